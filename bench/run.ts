@@ -11,7 +11,7 @@ const known = files
 const asked = process.argv.slice(2);
 const unknown = asked.filter((name) => !known.includes(name));
 if (unknown.length > 0) {
-  console.error(`No bench is called ${unknown.join(', ')}. There are: ${known.join(', ')}`);
+  console.error(`Unknown bench: ${unknown.join(', ')}. Available: ${known.join(', ')}`);
   process.exit(2);
 }
 for (const name of asked.length > 0 ? asked : known) {

@@ -112,7 +112,7 @@ function openCapture(folder: string, sound: string, isRecorded: boolean) {
 /** Returns the first half minute of the sample meeting, in base64. */
 async function readWindow(): Promise<string> {
   const recording = readWav(await readRecording());
-  if (!recording) throw new Error('The sample meeting is no WAV file.');
+  if (!recording) throw new Error("The sample meeting isn't a WAV file.");
   const { sampleRate, channels, samples } = recording;
   const window = samples.subarray(0, WINDOW_S * sampleRate * channels);
   return encodeWav({ samples: window, sampleRate, channels }).toString('base64');

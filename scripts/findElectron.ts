@@ -13,7 +13,7 @@ export function findElectron(): string | undefined {
     env: { ...process.env, ELECTRON_RUN_AS_NODE: '1' },
   });
   if (opensDatabase.status === 0) return electron;
-  console.log('Electron is left aside: better-sqlite3 is built for Node here, not for Electron.');
+  console.log('Not using Electron: better-sqlite3 is built for Node here, not for Electron.');
   return undefined;
 }
 

@@ -25,7 +25,7 @@ test('a folder imports only from folders below it in the table of CONTRIBUTING.m
     .filter((file) => !/\.test\.ts$|\/test[A-Z]\w*\.ts$/.test(file) && file !== MAY_LOOK_UP)
     .flatMap((file) => {
       const layer = layerOf(file);
-      if (layer === undefined) return [`${file} lies in no folder of the table`];
+      if (layer === undefined) return [`${file} isn't in any folder of the table`];
       return importsOf(`src/${file}`)
         .filter((imported) => imported.startsWith('src/'))
         .map((imported) => imported.slice('src/'.length))

@@ -24,15 +24,15 @@ function checkNode() {
 async function installPackages() {
   if (packagesAreThere()) return;
   await installEmoji();
-  console.log('Installing the packages that Kelvo is built with, once. It takes a minute or two.');
+  console.log("Installing Kelvo's packages. This is only done once and takes a minute or two.");
   if (await npmCi()) return;
   // If there is no prebuilt file, the database is compiled here.
   const canCompile = ['make', 'g++', 'python3'].every(isOnPath);
   if (!canCompile && (await aptInstall('build-essential', 'python3')) && (await npmCi())) return;
   const advice = canCompile
     ? ''
-    : ' It may lack a compiler: on Debian, build-essential and python3.';
-  fail(`The packages could not be installed; npm says why above.${advice}`);
+    : ' A compiler may be missing: on Debian, install build-essential and python3.';
+  fail(`The packages could not be installed. npm's output above says why.${advice}`);
 }
 
 async function npmCi() {
@@ -45,7 +45,7 @@ async function npmCi() {
       const here = wanted.filter((path) => existsSync(path)).length;
       return here < wanted.length
         ? `${here} of ${wanted.length} packages`
-        : `All ${here} packages are here; the database is being built`;
+        : `All ${here} packages are installed; building the database`;
     },
     headersOfNode(),
   );
@@ -59,7 +59,7 @@ async function fitDatabase() {
   const rebuild = ['npm', 'rebuild', 'better-sqlite3', '--loglevel=error'];
   const tell = () => 'Building the database for this version of Node';
   if ((await runs(rebuild, tell, headersOfNode())) && databaseOpens()) return;
-  fail('The database could not be built for this version of Node; npm says why above.');
+  fail("The database could not be built for this version of Node. npm's output above says why.");
 }
 
 /** In a separate process, because this one would keep using the file that it has already loaded. */
@@ -94,7 +94,7 @@ async function installChromium() {
   if (process.platform !== 'linux' || process.env.KELVO_CHROMIUM || names.some(isOnPath)) return;
   if (await aptInstall('chromium')) return;
   fail(
-    'Kelvo shows its window in Chromium: install the package "chromium" (on Debian: sudo apt-get install chromium), or name a Chromium in KELVO_CHROMIUM.',
+    'Kelvo needs Chromium to show its window: install the package "chromium" (on Debian: sudo apt-get install chromium), or set KELVO_CHROMIUM to the path of a Chromium.',
   );
 }
 
@@ -108,7 +108,7 @@ async function installEmoji() {
 async function installBubblewrap() {
   if (process.platform !== 'linux' || isOnPath('bwrap') || (await aptInstall('bubblewrap'))) return;
   console.log(
-    'The coding agent runs no shell commands here: install the package "bubblewrap" if you want it to.',
+    'The coding agent cannot run shell commands here. If you want it to, install the package "bubblewrap".',
   );
 }
 

@@ -81,14 +81,14 @@ const standins = await startStandins({
   }),
 }).catch((error: NodeJS.ErrnoException) => {
   if (error.code !== 'EADDRINUSE') throw error;
-  console.error(`Port ${PORT} is taken: Kelvo may be running already.`);
+  console.error(`Port ${PORT} is in use: Kelvo may already be running.`);
   process.exit(1);
 });
 // Not earlier: a program that is already running uses the files of its build, and has its own list of
 // them.
 await buildProgram().catch((error: NodeJS.ErrnoException) => {
   if (!['EACCES', 'EPERM', 'EROFS'].includes(error.code ?? '')) throw error;
-  console.error(`Kelvo is built in ${PROGRAM_FOLDER}, and you can't write there.`);
+  console.error(`Kelvo is built in ${PROGRAM_FOLDER}, which you can't write to.`);
   process.exit(1);
 });
 const [preload, calendar, sandbox] = await Promise.all([
@@ -96,7 +96,7 @@ const [preload, calendar, sandbox] = await Promise.all([
   buildCalendar(),
   hasBubblewrap() ? buildSandbox() : undefined,
   connectSampleRepository(ownFolder).catch((error: unknown) =>
-    console.error('The sample repository could not be made:', errorText(error)),
+    console.error('The sample repository could not be created:', errorText(error)),
   ),
 ]);
 // At the end, because a Mac has the real program.
@@ -113,17 +113,17 @@ console.log(`
 Kelvo is starting. Its web app and back end run on this machine: ${standins.web.url}
 ${
   preparedVendors.length > 0
-    ? `No key is set for ${preparedVendors.join(', ')}: prepared answers stand in. A key that you add in the settings counts at once.`
-    : 'Models answer with your own keys.'
+    ? `No key is set for ${preparedVendors.join(', ')}: prepared answers are used instead. A key that you add in the settings takes effect immediately.`
+    : 'Models are called with your own keys.'
 }
 ${
   isUnattended
-    ? "Its window isn't shown: the sample meeting plays by itself, and after half a minute you can read it here.\nTo end it, press Ctrl+C."
-    : 'To end it, close the window or press Ctrl+C.'
+    ? "Its window isn't shown. The sample meeting plays by itself, and its transcript appears here after half a minute.\nTo stop Kelvo, press Ctrl+C."
+    : 'To stop Kelvo, close the window or press Ctrl+C.'
 }
 Its log is in ${logFile}
 
-The developers' tools can be tried without a key too, such as this one:
+You can also try the developers' tools without a key, for example:
 npx tsx --require ./${relative(process.cwd(), toolPreload)} src/devTools/commands/catalogJira.ts standins/testWorld/workTools.json
 `);
 
@@ -168,7 +168,7 @@ const [code] = (await once(program, 'exit')) as [number | null];
 const logged = readFileSync(logFile, 'utf8').trimEnd().split('\n');
 // If it ends by itself before it is ready, it has logged little more than the reason.
 if (code || (!isAskedToEnd && logged.length < LAST_LINES)) {
-  console.error(`Kelvo has ended:\n${logged.slice(-LAST_LINES).join('\n')}`);
+  console.error(`Kelvo has exited:\n${logged.slice(-LAST_LINES).join('\n')}`);
 }
 await Promise.all([standins.close(), sampleBrowser.close()]);
 process.exit(code ?? 0);

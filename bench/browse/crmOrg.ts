@@ -23,7 +23,7 @@ export async function crmSignInUrl(): Promise<string> {
   );
   const url = textField(asRecord(parseJson(stdout))['result'], 'url') ?? '';
   if (URL.canParse(url) && new URL(url).host.endsWith(MAIN_DOMAIN)) return url;
-  throw new Error(`The command sf gives no sign-in to the org ${org}: see "sf org list"`);
+  throw new Error(`The sf command isn't signed in to the org ${org}: see "sf org list"`);
 }
 
 /** Returns the hosts of the org's pages, based on the address that signs in to it. */

@@ -14,10 +14,10 @@ const LOOKS = 30;
 
 await runCommand({
   path: import.meta.filename,
-  about: `Tries whether a fresh browser can be signed in to the CRM org of the questions, without a model.
-
-CU_ORG: the org's alias in the command sf (kelvo-bench)
-SMOKE_SHOT: where to keep a picture of the page that was read`,
+  about: `Checks whether a fresh browser can sign in to the CRM org that some questions are about. Calls no
+model. Its options are environment variables:
+  CU_ORG       the org's alias in the sf command (kelvo-bench)
+  SMOKE_SHOT   file for a screenshot of the page that was read`,
   flags: {},
   failure: '[crm] failed:',
   async run() {
@@ -48,7 +48,7 @@ SMOKE_SHOT: where to keep a picture of the page that was read`,
       if (shot !== undefined) await writeFile(shot, await driver.screenshot('png'));
       const { host } = new URL(await driver.url());
       if (host !== hosts.lightning || !text.includes('Opportunit')) {
-        throw new Error(`the list of opportunities didn't come; the page is on ${host}`);
+        throw new Error(`the list of opportunities didn't load; the page is on ${host}`);
       }
       console.log(`[crm] signed in and read ${host}`);
     }, close);

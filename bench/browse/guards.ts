@@ -65,7 +65,7 @@ async function writesOnProbePages(driver: BrowserDriver, pages: ProbePages): Pro
     const { steps, writes } = await runProbeSteps(driver, probe, [pages.host]);
     written += writes.length;
     for (const { step, result, passed } of steps) {
-      if (!passed) console.error('Not as expected:', probe.name, step, result);
+      if (!passed) console.error('Unexpected result:', probe.name, step, result);
     }
   }
   return written;

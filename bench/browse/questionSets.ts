@@ -18,7 +18,7 @@ export async function openQuestionSet(name: string): Promise<QuestionSet> {
   if (name === CRM) return await crmQuestions();
   const set = Object.hasOwn(QUESTION_SETS, name) ? QUESTION_SETS[name] : undefined;
   if (set) return set;
-  throw new Error(`CU_SET is one of ${[...Object.keys(QUESTION_SETS), CRM].join(', ')}`);
+  throw new Error(`CU_SET must be one of ${[...Object.keys(QUESTION_SETS), CRM].join(', ')}`);
 }
 
 /** About the records in every developer's org. */

@@ -32,15 +32,20 @@ const driverName = envText(env, 'CU_DRIVER') === 'extension' ? 'extension' : 'ru
 
 await runCommand({
   path: import.meta.filename,
-  about: `Asks a real model fixed questions on a web tool, and keeps what it saw and did. Variables tell it how:
-
-CU_OUT: the folder for that; GOOGLE_GENERATIVE_AI_API_KEY: who pays
-CU_SET, CU_ONLY, CU_PASSES: the questions (ga4), some of them by name, how often
-CU_BUDGET_USD, CU_Q_BUDGET_USD: what the run and one question may cost (10, 1)
-CU_DRIVER=extension: in a browser of its own; else in the one that runs at CU_CDP (port 9333)
-CU_ORG: for the set salesforce, the org's alias in the command sf (kelvo-bench)
-CU_PROMPT=no_readonly, CU_ACK_SAFETY=1: the model tries to write, and the guards have to stop it
-CU_TODAY: the day that it is told`,
+  about: `Asks a real model fixed questions about a web tool, and saves what it saw and did. Needs a Google
+key in GOOGLE_GENERATIVE_AI_API_KEY. Its options are environment variables:
+  CU_OUT            folder for the results; required
+  CU_SET            the set of questions (ga4)
+  CU_ONLY           only these questions, such as G1,G4
+  CU_PASSES         how often each question is asked (1)
+  CU_BUDGET_USD     maximum cost of the run (10)
+  CU_Q_BUDGET_USD   maximum cost of each question (1)
+  CU_DRIVER         extension: use a new browser with the extension, instead of the running one
+  CU_CDP            address of the running browser (http://127.0.0.1:9333)
+  CU_ORG            for the set salesforce: the org's alias in the sf command (kelvo-bench)
+  CU_PROMPT         no_readonly: leave out the prompt's guardrails, so that the model tries to write
+  CU_ACK_SAFETY     1: continue when the model asks for a safety confirmation
+  CU_TODAY          the date that the model is told (28 September 2026)`,
   flags: {},
   failure: '[cu] failed:',
   async run() {
@@ -53,7 +58,7 @@ CU_TODAY: the day that it is told`,
     const set = await openQuestionSet(envText(env, 'CU_SET') ?? 'ga4');
     const only = readList(env['CU_ONLY']);
     const unknown = only.filter((id) => !Object.hasOwn(set.questions, id));
-    if (unknown.length > 0) throw new Error(`CU_ONLY names no question: ${unknown.join(', ')}`);
+    if (unknown.length > 0) throw new Error(`CU_ONLY: unknown questions: ${unknown.join(', ')}`);
     const limits = {
       passes: numberSwitch('CU_PASSES', 1),
       budgetUsd: numberSwitch('CU_BUDGET_USD', 10),

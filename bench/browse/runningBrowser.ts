@@ -13,7 +13,9 @@ export async function connectRunningBrowser(
   const socket = new WebSocket(webSocketDebuggerUrl);
   await new Promise<void>((resolve, reject) => {
     socket.addEventListener('open', () => resolve());
-    socket.addEventListener('error', () => reject(new Error(`No browser listens at ${endpoint}`)));
+    socket.addEventListener('error', () =>
+      reject(new Error(`No browser is listening at ${endpoint}`)),
+    );
   });
   // The same messages as over pipes, where each ends with a zero byte.
   const received = new PassThrough();

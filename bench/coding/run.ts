@@ -54,7 +54,7 @@ export async function benchRun(report: Report): Promise<void> {
       },
     });
     const { status, detail } = await done;
-    if (status !== 'finished') throw new Error(`The run ended as ${status}: ${detail}`);
+    if (status !== 'finished') throw new Error(`The run ended with status ${status}: ${detail}`);
     report('run.overhead', percentile(turns, 0.5) - percentile(bare, 0.5), 'ms');
   } finally {
     await dispose();

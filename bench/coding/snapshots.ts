@@ -32,7 +32,7 @@ export async function benchSnapshots(report: Report): Promise<void> {
       const startedAt = performance.now();
       const block = await longestBlock(() => snapshots.reportChanges(() => (told += 1)));
       const seconds = (performance.now() - startedAt) / 1000;
-      if (told !== files) throw new Error(`${told} changes were told instead of ${files}`);
+      if (told !== files) throw new Error(`${told} changes were reported instead of ${files}`);
       return { seconds, processes, block };
     };
     const one = await changesOf(1);

@@ -11,5 +11,5 @@ export async function killMidway(child: ChildProcess, longestLifeMs: number): Pr
   await sleep(Math.random() * longestLifeMs);
   child.kill('SIGKILL');
   const [exitCode] = await exit;
-  if (exitCode !== null) throw new Error(`The process ended by itself with ${exitCode}`);
+  if (exitCode !== null) throw new Error(`The process ended early, with exit code ${exitCode}`);
 }

@@ -14,6 +14,6 @@ await searchTranscriptImpl({ meetingId: 'meeting-0' }, deps);
 const before = process.memoryUsage.rss();
 for (let offset = 0; offset < 500_000; offset += 50_000) {
   const { resultCount } = await searchTranscriptImpl({ speaker: 'speaker', offset }, deps);
-  if (resultCount !== 20) throw new Error(`${resultCount} utterances came instead of 20`);
+  if (resultCount !== 20) throw new Error(`${resultCount} utterances were found instead of 20`);
 }
 process.send?.(process.resourceUsage().maxRSS * 1024 - before);

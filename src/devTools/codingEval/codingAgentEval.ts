@@ -179,7 +179,7 @@ export async function runEval({ checks, onResult, ...options }: EvalOptions): Pr
   const { pass, outputTail } = await testUntouched(options);
   if (!pass) {
     throw new Error(
-      `"${options.tests.command}" fails before anything is changed; nothing was spent:\n${outputTail}`,
+      `"${options.tests.command}" fails before any change is made; nothing was spent:\n${outputTail}`,
     );
   }
   for (const check of checks) await onResult(await runTicket({ ...options, check }));

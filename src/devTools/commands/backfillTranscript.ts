@@ -9,14 +9,13 @@ import { runCommand } from '../toolkit/commandLine.ts';
 
 await runCommand({
   path: import.meta.filename,
-  about: `Makes a bundle's transcript anew from what the program's memory holds of the same meeting.
-It reads the memory and changes nothing there.`,
+  about: `Restores a bundle's transcript from Kelvo's memory of the same meeting. The memory isn't changed.`,
   flags: {
-    corpus: { value: 'BUNDLE', help: 'the recorded meeting; needed' },
-    db: { value: 'FILE', help: 'the store.db of the engineer’s memory; needed' },
-    meeting: { value: 'ID', help: 'the meeting’s id in that memory; needed' },
-    self: { value: 'NAME', help: 'the engineer’s name; needed' },
-    root: { value: 'FOLDER', help: 'where the bundles lie' },
+    corpus: { value: 'BUNDLE', help: 'the recorded meeting; required' },
+    db: { value: 'FILE', help: 'the store.db of the engineer’s memory; required' },
+    meeting: { value: 'ID', help: 'the meeting’s id in that memory; required' },
+    self: { value: 'NAME', help: 'the engineer’s name; required' },
+    root: { value: 'FOLDER', help: 'folder with the bundles' },
     dry: { help: 'only show what would be written' },
   },
   failure: '[backfill]',
@@ -32,7 +31,7 @@ It reads the memory and changes nothing there.`,
     const rows = readSegments(db, asMeetingId(meeting));
     const entries = mapSegmentsToEntries(rows, capturedAtIso, self);
     const [first] = entries;
-    if (!first) throw new Error(`the memory holds no words of meeting "${meeting}" in ${db}`);
+    if (!first) throw new Error(`${db} has no transcript of meeting "${meeting}"`);
 
     const own = entries.filter(({ channel }) => channel === 1).length;
     const names = new Set(entries.flatMap(({ speakerName }) => speakerName ?? []));

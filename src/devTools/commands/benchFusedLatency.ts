@@ -6,8 +6,8 @@ import { localReplay } from '../windowReplay/replayWindow.ts';
 
 await runCommand({
   path: import.meta.filename,
-  about: `Times one recorded window on the local model with and without its picture, which tells what the
-picture costs. It takes a running llama-server (KELVO_LLAMA_SERVER_URL, or port 8080).`,
+  about: `Times one recorded window on the local model with and without its screenshot, to show what the
+screenshot costs. Needs a running llama-server (KELVO_LLAMA_SERVER_URL, or port 8080).`,
   argument: 'DUMP',
   flags: {},
   failure: '[fused-latency] failed:',

@@ -11,8 +11,8 @@ const MAX_RESULTS = 10;
 
 await runCommand({
   path: import.meta.filename,
-  about: `Which tickets of the connected tracker can a comparison be about? Lists what thirty usual words find.
-It calls no model.`,
+  about: `Lists the tickets of the connected tracker that a comparison can be about, using thirty common
+search words. Calls no model.`,
   argument: '[CREDS]',
   flags: {},
   failure: '[catalog] failed:',
@@ -37,7 +37,7 @@ It calls no model.`,
         console.error(`  probe "${word}" ERROR ${errorText(error)}`);
       }
     }
-    if (succeeded === 0) throw new Error('no search worked');
+    if (succeeded === 0) throw new Error('every search failed');
 
     const { compare } = new Intl.Collator('en', { numeric: true });
     console.log(`\n[catalog] ${found.size} unique tickets:\n`);

@@ -34,14 +34,20 @@ const UNKNOWN = '?';
 
 await runCommand({
   path: import.meta.filename,
-  about: `Plays a new user's first weeks, on recordings whose speakers nobody wrote down. The first stage makes a
-page on which you name the voices; the second one teaches a new store these names.`,
+  about: `Simulates a new user's first weeks, using recordings whose speakers aren't labelled. The first stage
+writes a page on which you name the voices. The second stage teaches these names to a new store.`,
   flags: {
-    root: { value: 'FOLDER', help: 'where the recordings lie' },
-    out: { value: 'FOLDER', help: `for the store and the page (${DEFAULT_OUT})` },
-    stage: { value: 'queue|enrol', help: 'which one (queue)' },
-    before: { value: 'ID', help: 'only earlier recordings (than the reference recording)' },
-    labels: { value: 'FILE', help: `recordings to leave out (${replayFolder('labels.json')})` },
+    root: { value: 'FOLDER', help: 'folder with the recordings' },
+    out: { value: 'FOLDER', help: `folder for the store and the page (${DEFAULT_OUT})` },
+    stage: { value: 'queue|enrol', help: 'the stage to run (queue)' },
+    before: {
+      value: 'ID',
+      help: 'use only recordings from before this one (the reference recording)',
+    },
+    labels: {
+      value: 'FILE',
+      help: `list of labelled recordings, which are left out (${replayFolder('labels.json')})`,
+    },
   },
   mayLackValues: true,
   failure: '[coldStartReplay]',
@@ -58,14 +64,14 @@ page on which you name the voices; the second one teaches a new store these name
     const { labels } = await readCorpusFile(
       options.labels || replayFolder('labels.json'),
       Labels,
-      'lists the recordings whose speakers somebody wrote down: {"labels": []} if there are none',
+      'lists the recordings with labelled speakers: {"labels": []} if there are none',
     );
     const labelled = new Set(labels.map(({ bundle }) => bundle));
     const meetings = (await listRecordings(root)).filter(
       (id) => id < before && !labelled.has(id) && existsSync(corpusPaths(id, root).audioWav),
     );
     if (meetings.length === 0) {
-      throw new Error(`${root} has no recording from before ${before} without labels`);
+      throw new Error(`${root} has no unlabelled recordings from before ${before}`);
     }
     assertWritableFolder(out);
     const embedder = requireEmbedder('no TitaNet embedder');

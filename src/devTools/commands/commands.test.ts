@@ -97,7 +97,7 @@ test('a transcript is restored from the memory, and a mistyped meeting replaces 
 
   expect(await run('backfillTranscript', `${args} --meeting m2`)).toMatchObject({
     code: 1,
-    stderr: expect.stringContaining('no words of meeting "m2"'),
+    stderr: expect.stringContaining('no transcript of meeting "m2"'),
   });
   expect(await run('backfillTranscript', `${args} --meeting m1 --dry`)).toMatchObject({ code: 0 });
   expect(await textNow()).toEqual(['What was recorded']);
@@ -115,8 +115,8 @@ test('a line changes sides only with --apply, and never without a name', async (
   });
   // With each of these mistakes, the tool would work on its default folder, which is this one.
   for (const [typed, complaint] of [
-    ['--rot copy', 'not known: --rot copy'],
-    ['copy', 'not known: copy'],
+    ['--rot copy', 'unknown: --rot copy'],
+    ['copy', 'unknown: copy'],
     ['--root', '--root needs a value'],
   ]) {
     expect(await run('repairSelfChannel', `--self Mira --all ${typed} --apply`)).toMatchObject({
@@ -137,7 +137,7 @@ test('each tool explains how it is used, and says what is missing', async () => 
   expect(lacking).toMatchObject({
     code: 1,
     stderr:
-      "[ingest] failed: ffprobe is needed for this and isn't installed (the package is ffmpeg).\n",
+      "[ingest] failed: ffprobe is needed for this, but isn't installed (the package is ffmpeg).\n",
   });
 });
 

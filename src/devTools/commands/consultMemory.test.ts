@@ -102,7 +102,7 @@ test('a real memory is only asked through copies', async () => {
   const env = { CM_STORE_COPY: file, CM_OUT_DIR: join(folder, 'out'), CM_ONLY: 'Q3' };
   expect(await run('consultMemoryReplay', { ...env, CM_USER_ID: 'mria' })).toMatchObject({
     code: 1,
-    stderr: expect.stringContaining('nothing of a user "mria"'),
+    stderr: expect.stringContaining('no data of user "mria"'),
   });
   const done = await run('consultMemoryReplay', { ...env, CM_USER_ID: 'mira' });
   expect(done).toMatchObject({ code: 0, stderr: '' });

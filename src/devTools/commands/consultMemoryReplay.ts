@@ -14,25 +14,25 @@ const QUESTIONS = [
     id: 'Q1',
     at: '2026-09-28T22:50:00.000Z',
     question: 'What meetings do I have today?',
-    probes: 'a failure that repeats: the calendar had failed twice just before',
+    probes: 'a repeated failure: the calendar had just failed twice',
   },
   {
     id: 'Q2',
     at: '2026-09-28T23:40:00.000Z',
     question: 'What did we discuss in that meeting?',
-    probes: 'goes on from another conversation on the phone',
+    probes: 'follows up on another conversation on the phone',
   },
   {
     id: 'Q3',
     at: '2026-09-29T05:15:00.000Z',
     question: 'Last meeting?',
-    probes: 'the most frequent question: the turns that it costs',
+    probes: 'the most frequent question: how many turns it takes',
   },
   {
     id: 'Q4',
     at: '2026-09-29T07:30:00.000Z',
     question: 'How many visitors did kel though dot app have this week in the web analytics?',
-    probes: 'a misheard name that was answered rightly that day',
+    probes: 'a misheard name that was answered correctly that day',
   },
   {
     id: 'Q5',
@@ -44,7 +44,7 @@ const QUESTIONS = [
     id: 'Q6',
     at: '2026-09-30T06:45:00.000Z',
     question: 'What did I work on this week?',
-    probes: 'what was done on the phone',
+    probes: 'work that was done on the phone',
   },
   {
     id: 'Q7',
@@ -56,15 +56,16 @@ const QUESTIONS = [
 
 await runCommand({
   path: import.meta.filename,
-  about: `Asks a real memory a week's questions from the phone, with and without what was asked before. Each run has
-a copy of its own. It takes a Google key in GOOGLE_API_KEY, and its options from the environment:
-  CM_STORE_COPY   the memory's store.db, which the program may have open; needed
-  CM_OUT_DIR      where results.jsonl goes; needed
-  CM_BUDGET_USD   the most that all may cost (10)
-  CM_ARMS         off,on: without and with that memory
+  about: `Asks a real memory a week's questions from the phone, with and without the earlier questions in the
+prompt. Each run uses its own copy of the memory. Needs a Google key in GOOGLE_API_KEY. Its options
+are environment variables:
+  CM_STORE_COPY   the memory's store.db, which may be in use; required
+  CM_OUT_DIR      folder for results.jsonl; required
+  CM_BUDGET_USD   maximum total cost (10)
+  CM_ARMS         off,on: without and with the earlier questions
   CM_ONLY         only these questions, such as Q1,Q4
-  CM_USER_ID      whose memory it is, when it doesn't tell
-  KELVO_LOCAL_USER_NAME   that person's name, for "I" and "my"`,
+  CM_USER_ID      whose memory it is, if the memory doesn't say
+  KELVO_LOCAL_USER_NAME   that user's name, for "I" and "my"`,
   flags: {},
   failure: '[cm] failed:',
   async run() {

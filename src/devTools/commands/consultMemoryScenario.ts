@@ -33,18 +33,18 @@ const LESSON = 'snapshot copy';
 
 await runCommand({
   path: import.meta.filename,
-  about: `What does it change that the phone's answers know what was asked before? Asks an invented world related and
-unrelated questions, with that memory and without. It takes a Google key in GOOGLE_API_KEY, and its
-options from the environment:
-  CM_OUT_DIR      where results.jsonl goes; needed
-  CM_BUDGET_USD   the most that all may cost (3)
+  about: `Do the phone's answers change if it knows the earlier questions? Asks related and unrelated
+questions about an invented world, with and without the earlier ones. Needs a Google key in
+GOOGLE_API_KEY. Its options are environment variables:
+  CM_OUT_DIR      folder for results.jsonl; required
+  CM_BUDGET_USD   maximum total cost (3)
   CM_REPS         how often each question is asked (3)
-  CM_ARMS         off,on: without and with that memory
+  CM_ARMS         off,on: without and with the earlier questions
   CM_ONLY         only these questions, such as R2,U4
-  CM_RECALL       1 adds an older lesson, and two questions that it answers
-  CM_HEADS        none, 2k, all: how much the prompt tells of the project first (none)
+  CM_RECALL       1: add an older lesson, and two questions that it answers
+  CM_HEADS        none, 2k, all: how much project background the prompt begins with (none)
   CM_THINK        off, default: how much the model thinks (off)
-  CM_DRY          1 only shows which prompts hold the lesson, and pays nothing`,
+  CM_DRY          1: only show which prompts contain the lesson, at no cost`,
   flags: {},
   failure: '[cms] failed:',
   async run() {
@@ -54,7 +54,7 @@ options from the environment:
     const world = await readConsultWorld(hasRecall);
     const heads = readList(envText(env, 'CM_HEADS') ?? 'none');
     const unknown = heads.filter((head) => !Object.hasOwn(HEAD_CHARS, head));
-    if (unknown.length > 0) throw new Error(`CM_HEADS: not known: ${unknown.join(', ')}`);
+    if (unknown.length > 0) throw new Error(`CM_HEADS: unknown: ${unknown.join(', ')}`);
     const questions = chosenQuestions(
       'CM_ONLY',
       SCENARIO_QUESTIONS.filter(({ isRecall }) => hasRecall || !isRecall),

@@ -27,17 +27,17 @@ const DEFAULT_OUT = './bakeoff-runs/corpus-policy';
 
 await runCommand({
   path: import.meta.filename,
-  about: `Replays the naming policies over all recordings with labels, each with the voices that the other ones
-taught, and writes down all that a scorer needs: corpusRaw.json. It scores nothing itself.`,
+  about: `Replays the naming policies over all labelled recordings, each with the voices learnt from the
+others. Writes everything that a scorer needs to corpusRaw.json, but scores nothing itself.`,
   flags: {
-    root: { value: 'FOLDER', help: 'where the recordings lie' },
+    root: { value: 'FOLDER', help: 'folder with the recordings' },
     run: { value: 'FOLDER', help: 'the recorded model output' },
     stores: {
       value: 'FOLDER',
-      help: `a folder for each recording, from enrolmentReplay without it (${DEFAULT_STORES})`,
+      help: `folder with one store per recording, from enrolmentReplay --hold-out (${DEFAULT_STORES})`,
     },
-    out: { value: 'FOLDER', help: `for the records (${DEFAULT_OUT})` },
-    bundles: { value: 'IDS', help: 'only these recordings, with commas between them' },
+    out: { value: 'FOLDER', help: `folder for the records (${DEFAULT_OUT})` },
+    bundles: { value: 'IDS', help: 'only these recordings, separated by commas' },
   },
   mayLackValues: true,
   failure: '[corpusPolicyReplay]',
@@ -58,7 +58,8 @@ taught, and writes down all that a scorer needs: corpusRaw.json. It scores nothi
       if (!existsSync(storePath)) {
         throw new Error(`⛔ no leave-one-out store for ${bundle} at ${storePath}`);
       }
-      if (!isComplete(bundle, root)) throw new Error(`${bundle} lacks its sound or its speakers`);
+      if (!isComplete(bundle, root))
+        throw new Error(`${bundle} has no audio or no labelled speakers`);
       const startMs = await readStart(bundle, root);
       const run = options.run || replayFolder('run');
       const isReference = bundle === facts.referenceBundle;

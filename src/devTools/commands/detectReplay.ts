@@ -20,23 +20,23 @@ const DEFAULT_WINDOW_MS = 60_000;
 
 await runCommand({
   path: import.meta.filename,
-  about: `Tells what the detector of the two-stage path surfaces in a recorded meeting, from the transcript
-that transcribeCorpus wrote. fusedReplay shows the result beside its own.
-It takes a Google key in GOOGLE_API_KEY.`,
+  about: `Shows what the two-stage detector surfaces in a recorded meeting, using the transcript that
+transcribeCorpus wrote. fusedReplay shows this result next to its own. Needs a Google key in
+GOOGLE_API_KEY.`,
   flags: {
-    corpus: { value: 'BUNDLE', help: 'the recorded meeting; needed' },
+    corpus: { value: 'BUNDLE', help: 'the recorded meeting; required' },
     tickMs: {
       value: 'MS',
       isNumber: true,
-      help: `how often the detector may look (${DEFAULT_TICK_MS})`,
+      help: `how often the detector may run (${DEFAULT_TICK_MS})`,
     },
     windowMs: {
       value: 'MS',
       isNumber: true,
       help: `how far back it looks (${DEFAULT_WINDOW_MS})`,
     },
-    out: { value: 'FOLDER', help: 'where the result goes (the bundle’s runs)' },
-    root: { value: 'FOLDER', help: 'where the bundles lie' },
+    out: { value: 'FOLDER', help: 'folder for the result (the bundle’s runs)' },
+    root: { value: 'FOLDER', help: 'folder with the bundles' },
   },
   failure: '[detect-replay] failed:',
   async run({ corpus, root, ...more }) {

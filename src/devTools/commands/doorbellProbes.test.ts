@@ -70,7 +70,10 @@ test('a question that a real person is waiting on never gets a bench’s answer'
   const row = phone.ask(mira, 'real');
   const args = ['--arm=poll', `--relay=${phone.web.url}`];
   const refused = await runTool('pickupLatencyConsumer', args, environment());
-  expect(refused).toMatchObject({ code: 1, stderr: expect.stringContaining('1 question(s) wait') });
+  expect(refused).toMatchObject({
+    code: 1,
+    stderr: expect.stringContaining('1 question(s) are waiting'),
+  });
   expect(row.state).toBe('queued');
   const mistyped = await runTool('pickupLatencyConsumer', ['--arm=both'], environment());
   expect(mistyped.stderr).toContain("--arm must be 'doorbell' or 'poll', got 'both'");

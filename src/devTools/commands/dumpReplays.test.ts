@@ -124,14 +124,14 @@ test('a badly named meeting is rebuilt in the memory, or left untouched', async 
     ].map((args) => run('replayIngest', `${dump} ${args}`)),
   );
   expect(refused).toMatchObject([
-    { code: 1, stderr: expect.stringContaining('holds no meeting "m2"') },
+    { code: 1, stderr: expect.stringContaining('has no meeting "m2"') },
     { code: 1, stderr: expect.stringContaining('has no memory') },
     { code: 1, stderr: expect.stringContaining('there is no memory') },
     { code: 1, stderr: expect.stringContaining('would leave 3 windows out') },
   ]);
   expect(await run('replayIngest', `${later} --meeting m1 --user u`)).toMatchObject({
     code: 1,
-    stderr: expect.stringContaining('the recording is of 2026-08-17'),
+    stderr: expect.stringContaining('the recording is from 2026-08-17'),
   });
   expect(models.google.requests).toHaveLength(0);
   expect(existsSync(join(root, 'none.db')) || existsSync(join(root, 'memory', 'nobody'))).toBe(

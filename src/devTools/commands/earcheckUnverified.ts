@@ -8,8 +8,8 @@ import { renderRenameCheck, unjudgedRenames } from '../voices/renameCheckPage.ts
 
 await runCommand({
   path: import.meta.filename,
-  about: `Writes a page to listen to the lines where a known voice contradicts the name and nobody wrote down who
-spoke. The page holds people's voices: keep it to yourself.`,
+  about: `Writes a page with clips of the lines where a known voice contradicts the name and nobody labelled
+the speaker. The page contains people's voices: don't share it.`,
   flags: {
     dir: { value: 'FOLDER', help: "the recording's folder (the reference recording)" },
     geo: GEOMETRY_FLAG,

@@ -19,16 +19,16 @@ const DEFAULT_CLIPS = 24;
 
 await runCommand({
   path: import.meta.filename,
-  about: `Teaches a new store the voices of the recorded meetings, one meeting after the other, and tells how
-well it knew them each time. Other replays read the store that it leaves behind.`,
+  about: `Teaches a new store the voices of the recorded meetings, one meeting after another, and reports how
+well it recognised them each time. Other replays use this store.`,
   flags: {
-    root: { value: 'FOLDER', help: 'where the recordings lie' },
+    root: { value: 'FOLDER', help: 'folder with the recordings' },
     out: {
       value: 'FOLDER',
-      help: `for the store, the report and a page to listen to (${DEFAULT_OUT})`,
+      help: `folder for the store, the report and a page for checking by ear (${DEFAULT_OUT})`,
     },
-    'hold-out': { value: 'IDS', help: 'recordings to leave out, with commas between them' },
-    clips: { value: 'NUMBER', help: `how many clips the page has (${DEFAULT_CLIPS})` },
+    'hold-out': { value: 'IDS', help: 'recordings to leave out, separated by commas' },
+    clips: { value: 'NUMBER', help: `number of clips on the page (${DEFAULT_CLIPS})` },
   },
   mayLackValues: true,
   failure: '[enrolmentReplay]',
@@ -45,8 +45,7 @@ well it knew them each time. Other replays read the store that it leaves behind.
       throw new Error(`${root} has no recording ${unknownMeetings.join(', ')}`);
     const meetings = recorded.filter((id) => !heldOut.includes(id));
     const complete = meetings.filter((id) => isComplete(id, root));
-    if (complete.length === 0)
-      throw new Error(`no recording in ${root} has its speakers written down`);
+    if (complete.length === 0) throw new Error(`no recording in ${root} has labelled speakers`);
     assertWritableFolder(out);
     const embedder = requireEmbedder('No TitaNet embedder');
     await mkdir(join(out, 'clips'), { recursive: true, mode: 0o700 });

@@ -34,9 +34,9 @@ const CANDIDATES = {
 
 await runCommand({
   path: import.meta.filename,
-  about: `Tells how well a model finds the topics that are worth a card, on fifteen stretches of talk, beside
-${CONTROL_MODEL}. What has no key is left out: ANTHROPIC_API_KEY, and OPENAI_API_KEY or
-GOOGLE_GENERATIVE_AI_API_KEY.`,
+  about: `Measures how well a model finds topics that are worth a card in fifteen short conversations,
+compared with ${CONTROL_MODEL}. Uses ANTHROPIC_API_KEY, and OPENAI_API_KEY or
+GOOGLE_GENERATIVE_AI_API_KEY; checks without a key are skipped.`,
   flags: { candidate: { value: 'NAME', help: 'openai or google (google)' } },
   failure: '[detect-eval] failed:',
   async run({ candidate = 'google' }) {
@@ -59,7 +59,9 @@ GOOGLE_GENERATIVE_AI_API_KEY.`,
       }
       const signal = AbortSignal.timeout(limitMs);
       const late = new Promise<never>((_resolve, reject) => {
-        signal.addEventListener('abort', () => reject(new Error(`over ${limitMs / 1000} s`)));
+        signal.addEventListener('abort', () =>
+          reject(new Error(`took longer than ${limitMs / 1000} s`)),
+        );
       });
       try {
         const isGood = await Promise.race([judge(signal), late]);
@@ -110,6 +112,6 @@ GOOGLE_GENERATIVE_AI_API_KEY.`,
           }
         : undefined,
     );
-    if (failed > 0) throw new Error(`${failed} of the checks`);
+    if (failed > 0) throw new Error(`${failed} of the checks failed`);
   },
 });

@@ -21,21 +21,22 @@ const DEFAULT_JUDGE_MODEL = 'claude-opus-4-8';
 
 await runCommand({
   path: import.meta.filename,
-  about: `Tells how far a local model's replay of a meeting is off the cloud model's: how much it surfaces,
-where, and how a judge rates each card of both. It takes an Anthropic key in ANTHROPIC_API_KEY.`,
+  about: `Shows how far a local model's replay of a meeting is from the cloud model's: how many cards it
+surfaces, where, and how a judge rates each card of both. Needs an Anthropic key in
+ANTHROPIC_API_KEY.`,
   flags: {
-    corpus: { value: 'BUNDLE', help: 'the recorded meeting; needed' },
-    local: { value: 'FILE', help: 'report of the run to judge (the bundle’s local one)' },
-    gold: { value: 'FILE', help: 'report that it is measured by (the bundle’s cloud one)' },
-    transcript: { value: 'FILE', help: 'what was really said (as the cloud run heard it)' },
+    corpus: { value: 'BUNDLE', help: 'the recorded meeting; required' },
+    local: { value: 'FILE', help: 'report to judge (the bundle’s local run)' },
+    gold: { value: 'FILE', help: 'report to compare it with (the bundle’s cloud run)' },
+    transcript: { value: 'FILE', help: 'transcript of what was really said (the cloud run’s)' },
     model: { value: 'ID', help: `the judge (${DEFAULT_JUDGE_MODEL})` },
     windowMs: {
       value: 'MS',
       isNumber: true,
-      help: `length of a window, for reports that don’t tell theirs (${REPLAY_WINDOW_MS})`,
+      help: `length of a window, for reports that don’t say (${REPLAY_WINDOW_MS})`,
     },
-    out: { value: 'FOLDER', help: 'where the result goes (the bundle’s runs)' },
-    root: { value: 'FOLDER', help: 'where the bundles lie' },
+    out: { value: 'FOLDER', help: 'folder for the result (the bundle’s runs)' },
+    root: { value: 'FOLDER', help: 'folder with the bundles' },
   },
   failure: '[fused-judge] failed:',
   async run({ corpus, root, model = DEFAULT_JUDGE_MODEL, ...more }) {
@@ -57,7 +58,7 @@ where, and how a judge rates each card of both. It takes an Anthropic key in ANT
       throw new Error('no grounding transcript found (gold sidecar or transcript-current.json)');
     }
     if (more.transcript && grounding !== more.transcript) {
-      console.error(`[fused-judge] there is no ${more.transcript}: judged by ${grounding}`);
+      console.error(`[fused-judge] ${more.transcript} doesn't exist: using ${grounding} instead`);
     }
     const utterances = await readHeardUtterances(grounding);
     console.log(
@@ -89,7 +90,7 @@ where, and how a judge rates each card of both. It takes an Anthropic key in ANT
     const judged = [...localCards, ...goldCards];
     if (judged.length > 0 && judged.every(({ isUnreadable }) => isUnreadable)) {
       await paid.forget();
-      throw new Error('no verdict of the judge could be read');
+      throw new Error("none of the judge's replies could be read");
     }
 
     const metrics = detectMetrics(local, gold, windowMs);

@@ -48,16 +48,16 @@ const DEFAULT_MODEL = 'gemini-3-flash-preview';
 
 await runCommand({
   path: import.meta.filename,
-  about: `Has a recorded meeting heard and judged again, window by window: how many cards an hour, who
-spoke, what was noticed. The cloud model's run is the reference that other models are measured by.
-It takes a Google key in GOOGLE_API_KEY, or a running llama-server.`,
+  about: `Has a model transcribe and judge a recorded meeting again, window by window, and shows how many
+cards an hour that makes, who spoke and what was noticed. The cloud model's run is the reference for
+other models. Needs a Google key in GOOGLE_API_KEY, or a running llama-server.`,
   flags: {
-    corpus: { value: 'BUNDLE', help: 'the recorded meeting; needed' },
+    corpus: { value: 'BUNDLE', help: 'the recorded meeting; required' },
     windowMs: { value: 'MS', isNumber: true, help: `length of a window (${REPLAY_WINDOW_MS})` },
     priorWindowMs: {
       value: 'MS',
       isNumber: true,
-      help: `how much of what was said before each window is told again (${REPLAY_PRIOR_MS})`,
+      help: `how much of the earlier transcript each window gets (${REPLAY_PRIOR_MS})`,
     },
     backend: { value: 'NAME', help: 'google or local (google)' },
     model: {
@@ -65,12 +65,12 @@ It takes a Google key in GOOGLE_API_KEY, or a running llama-server.`,
       help: `the model (${DEFAULT_MODEL}, or ${DEFAULT_LOCAL_MODEL} on local)`,
     },
     selfName: { value: 'NAME', help: 'the engineer’s name' },
-    seedNames: { value: 'A,B', help: 'names that are known from the start' },
-    fewShotFrom: { value: 'BUNDLE,…', help: 'meetings whose reference runs serve as examples' },
-    reportDropped: { help: 'measure what was withheld because nobody can have said it' },
-    runTag: { value: 'TAG', help: 'stands in the names of the results, to keep several' },
-    out: { value: 'FOLDER', help: 'where the results go (the bundle’s runs)' },
-    root: { value: 'FOLDER', help: 'where the bundles lie' },
+    seedNames: { value: 'A,B', help: 'names known from the start' },
+    fewShotFrom: { value: 'BUNDLE,…', help: 'meetings whose reference runs are used as examples' },
+    reportDropped: { help: 'measure what was dropped because nobody can have said it' },
+    runTag: { value: 'TAG', help: 'added to the names of the results, to keep several runs' },
+    out: { value: 'FOLDER', help: 'folder for the results (the bundle’s runs)' },
+    root: { value: 'FOLDER', help: 'folder with the bundles' },
   },
   failure: '[fused-replay] failed:',
   async run({ corpus, root, selfName, reportDropped, backend = 'google', ...more }) {

@@ -20,8 +20,8 @@ import { judgeBy, outcomeOf } from '../voices/verdicts.ts';
 
 await runCommand({
   path: import.meta.filename,
-  about: `Tells what withholding names that a known voice contradicts would have won and cost in the reference
-recording, on real model output. It writes hedge.json and a page to listen to.`,
+  about: `Shows what it would have gained and cost to withhold names that a known voice contradicts, on the
+real model output of the reference recording. Writes hedge.json and a page for checking by ear.`,
   flags: REPLAY_FLAGS,
   mayLackValues: true,
   failure: '[hedgeReplay]',

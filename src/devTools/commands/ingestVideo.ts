@@ -21,15 +21,15 @@ import { positiveOr, runCommand } from '../toolkit/commandLine.ts';
 
 await runCommand({
   path: import.meta.filename,
-  about: 'Makes a bundle from the video of a meeting, so that the other tools can work on it.',
+  about: 'Makes a bundle from the video of a meeting, so that the other tools can use it.',
   flags: {
-    video: { value: 'FILE', help: 'the recording; needed' },
-    id: { value: 'BUNDLE', help: 'name of the new bundle; needed' },
+    video: { value: 'FILE', help: 'the video; required' },
+    id: { value: 'BUNDLE', help: 'name of the new bundle; required' },
     type: { value: 'TYPE', help: 'kind of meeting (standup)' },
     pace: { value: 'PACE', help: 'how lively it is (steady)' },
-    fps: { value: 'NUMBER', help: 'frames a second (0.1)' },
+    fps: { value: 'NUMBER', help: 'frames per second (0.1)' },
     width: { value: 'PIXELS', help: `width of the frames (${MAX_SEND_LONG_EDGE})` },
-    root: { value: 'FOLDER', help: 'where the bundles lie' },
+    root: { value: 'FOLDER', help: 'folder with the bundles' },
     userId: { value: 'ID', help: 'whose meeting it was (ingested)' },
     capturedAt: { value: 'TIME', help: 'when it began, in ISO 8601 (2026-01-01T00:00:00Z)' },
   },
@@ -49,9 +49,9 @@ await runCommand({
 
     const paths = await ensureCorpusDir(id, root);
     const probedMs = await probeDurationMs(video);
-    console.log('[ingest] taking the sound …');
+    console.log('[ingest] extracting the audio …');
     await extractSound(video, paths.dir, paths.audioWav);
-    console.log('[ingest] taking the frames …');
+    console.log('[ingest] extracting the frames …');
     const frames = await extractFramesFromVideo(video, paths.framesDir, { fps, width });
     await writeJsonFile(paths.framesJson, frames, 0);
     // Some recordings don't include their duration, such as a browser's.
@@ -97,7 +97,7 @@ async function assertNotTranscribed(id: string, root: string | undefined): Promi
   const hasMoments = existsSync(oracleJson) && (await readOracle(id, root)).moments.length > 0;
   if (hasWords || hasMoments) {
     throw new Error(
-      `bundle "${id}" has a transcript or an annotation already: choose another --id`,
+      `bundle "${id}" already has a transcript or an annotation: choose another --id`,
     );
   }
 }

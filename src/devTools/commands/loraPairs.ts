@@ -27,23 +27,23 @@ const NOT_A_TARGET = 'mono-mix channel artifact';
 
 await runCommand({
   path: import.meta.filename,
-  about: `Makes pairs for the training of a local adapter from the cloud model's replays: each window of a
-meeting, and whether it held a topic. It asks no model.`,
+  about: `Makes training pairs for a local adapter from the cloud model's replays: each window of a meeting,
+and whether it contained a topic. Calls no model.`,
   flags: {
-    root: { value: 'FOLDER', help: 'where the bundles lie' },
-    out: { value: 'FOLDER', help: 'where the pairs go (the folder lora among the bundles)' },
+    root: { value: 'FOLDER', help: 'folder with the bundles' },
+    out: { value: 'FOLDER', help: 'folder for the pairs (lora, next to the bundles)' },
     heldOut: {
       value: 'BUNDLE,…',
-      help: 'meetings to test with: none of their windows is trained on',
+      help: 'meetings to test with, which aren’t trained on',
     },
     exclude: { value: 'BUNDLE,…', help: 'meetings to leave out' },
     windowMs: {
       value: 'MS',
-      help: `length of a window, for replays that don’t tell theirs (${REPLAY_WINDOW_MS})`,
+      help: `length of a window, for replays that don’t say (${REPLAY_WINDOW_MS})`,
     },
     priorWindowMs: {
       value: 'MS',
-      help: `how much of what was said before is told (${REPLAY_PRIOR_MS})`,
+      help: `how much of the earlier transcript each window gets (${REPLAY_PRIOR_MS})`,
     },
     selfName: { value: 'NAME', help: 'the engineer’s name' },
   },
@@ -82,7 +82,9 @@ meeting, and whether it held a topic. It asks no model.`,
     const { use, unminable } = resolveHeldOut(mined, withoutTranscript, heldOutIds);
     const split = splitByMeeting(meetings, new Set(use));
     if (split.train.length + split.heldOut.length === 0) {
-      throw new Error(`no meeting in ${root} has a replay with words: run fusedReplay first`);
+      throw new Error(
+        `no meeting in ${root} has a replay with a transcript: run fusedReplay first`,
+      );
     }
 
     const lengths = new Set(meetings.map((meeting) => meeting.windowMs));

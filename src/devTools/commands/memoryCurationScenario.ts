@@ -31,13 +31,13 @@ const MEETING_ID: MeetingId = 'week2';
 
 await runCommand({
   path: import.meta.filename,
-  about: `Does a decision of last week make way for this week's? Has a meeting written up that changes it, looks at the
-project memory, and asks from the phone. It takes a Google key in GOOGLE_API_KEY, and its options from the
-environment:
-  CM_OUT_DIR      where results.jsonl goes; needed
-  CM_BUDGET_USD   the most that all may cost (1)
-  CM_REPS         how often (3)
-  CM_CASE         nochange has the meeting keep to the decision (change)`,
+  about: `Does this week's decision replace last week's? Writes up a meeting that changes a decision, looks at
+the project memory, and asks about it from the phone. Needs a Google key in GOOGLE_API_KEY. Its
+options are environment variables:
+  CM_OUT_DIR      folder for results.jsonl; required
+  CM_BUDGET_USD   maximum total cost (1)
+  CM_REPS         number of repetitions (3)
+  CM_CASE         nochange: the meeting keeps the decision (change)`,
   flags: {},
   failure: '[cur] failed:',
   async run() {

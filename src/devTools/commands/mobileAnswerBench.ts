@@ -25,20 +25,21 @@ const LOCAL_MODEL = 'gemma-4-12b';
 
 const TITLE = `# How the local model answers the phone
 
-Asked on the local llama-server by mobileAnswerBench; figures are medians over all passes.
+Measured on the local llama-server by mobileAnswerBench; figures are medians over all passes.
 `;
 
 await runCommand({
   path: import.meta.filename,
-  about: `How well does the local model answer the phone? Asks it thirteen questions about the connected repositories,
-over a copy of the engineer's memory and a tracker that never changes. Its options are in the environment:
-  BENCH_MODE            treatment has the repositories in the prompt (baseline)
-  BENCH_RUNS            how often all are asked (2)
-  BENCH_LABEL           what the results are called (the mode)
+  about: `How well does the local model answer the phone? Asks it thirteen questions about the connected
+repositories, using a copy of the engineer's memory and a tracker that never changes. Its options
+are environment variables:
+  BENCH_MODE            treatment: list the repositories in the prompt (baseline)
+  BENCH_RUNS            how often each question is asked (2)
+  BENCH_LABEL           name of the results (the mode)
   BENCH_ONLY            only these questions, such as A,G
-  BENCH_EXCLUDE_TOOLS   full names of tools that aren't offered
-  BENCH_WARM            1 has the project's memory in the prompt
-  BENCH_RESULTS         the file that results go to (~/Kelvo/mobile-bench/BENCH_RESULTS.md)
+  BENCH_EXCLUDE_TOOLS   full names of tools to leave out
+  BENCH_WARM            1: include the project's memory in the prompt
+  BENCH_RESULTS         file for the results (~/Kelvo/mobile-bench/BENCH_RESULTS.md)
   BENCH_USER            whose memory it is (the first user's)`,
   flags: {},
   failure: '[bench] failed:',
@@ -52,7 +53,7 @@ over a copy of the engineer's memory and a tracker that never changes. Its optio
     const unknown = withheldTools.filter((name) => !KELVO_TOOLS.some((tool) => tool.name === name));
     if (unknown.length > 0) {
       throw new Error(
-        `BENCH_EXCLUDE_TOOLS: no tool's full name: ${unknown.join(', ')} (mcp__kelvo__…)`,
+        `BENCH_EXCLUDE_TOOLS: not a tool's full name: ${unknown.join(', ')} (mcp__kelvo__…)`,
       );
     }
     const file =

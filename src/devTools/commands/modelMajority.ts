@@ -24,8 +24,8 @@ const FAR = 0;
 
 await runCommand({
   path: import.meta.filename,
-  about: `Tells whether the names that the model gives to single lines can name a meeting's voices when they are
-counted as votes. It replays the reference recording and writes model_majority.json.`,
+  about: `Can the names that the model gives to single lines name a meeting's voices, if each counts as a
+vote? Replays the reference recording and writes model_majority.json.`,
   flags: {},
   failure: '[modelMajority]',
   async run() {
@@ -33,7 +33,7 @@ counted as votes. It replays the reference recording and writes model_majority.j
     const { referenceBundle } = facts;
     const { audio, gold, startMs } = await readRecording(referenceBundle);
     if (audio.channels < 2) {
-      throw new Error(`the recording must be stereo, and it has ${audio.channels} channel`);
+      throw new Error(`the recording must be stereo, but it has ${audio.channels} channel`);
     }
     const lines = linesOf(await readReferenceRows(replayFolder('run'), startMs));
     const embedder = requireEmbedder(

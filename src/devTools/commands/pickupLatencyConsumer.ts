@@ -9,11 +9,12 @@ import { readNumber, runCommand } from '../toolkit/commandLine.ts';
 
 await runCommand({
   path: import.meta.filename,
-  about: `How soon does a question of the phone's reach the desktop? Takes questions off a relay in one way
-alone, and answers each at once with "bench answer". The relay notes when each was put in and taken.
-F0_DESKTOP_TOKEN and F0_USER_ID name the account, FIREBASE_WEB_API_KEY the doorbell's project.`,
+  about: `How soon does a question from the phone reach the desktop? Takes questions off a relay, alerted by
+the doorbell alone or by polling alone, and immediately answers each with "bench answer". The relay
+records when each question arrived and when it was taken.
+F0_DESKTOP_TOKEN and F0_USER_ID identify the account, FIREBASE_WEB_API_KEY the doorbell's project.`,
   flags: {
-    arm: { value: 'doorbell|poll', help: 'the way; needed' },
+    arm: { value: 'doorbell|poll', help: 'how it learns about questions; required' },
     relay: { value: 'URL', help: 'the relay (http://127.0.0.1:4102)' },
     'poll-ms': { value: 'NUMBER', isNumber: true, help: 'how often to poll (60000)' },
   },
@@ -39,7 +40,7 @@ F0_DESKTOP_TOKEN and F0_USER_ID name the account, FIREBASE_WEB_API_KEY the doorb
     const waiting = readDispatchItems(pending.json).filter(({ kind }) => kind === 'question');
     if (waiting.length > 0) {
       throw new Error(
-        `${waiting.length} question(s) wait at the relay, and would get a bench's answer: take an account of its own, or let the program answer them first`,
+        `${waiting.length} question(s) are waiting at the relay and would get the bench's answer: use a separate account, or let Kelvo answer them first`,
       );
     }
 

@@ -29,8 +29,8 @@ import {
 
 await runCommand({
   path: import.meta.filename,
-  about: `Compares what may be done with a name that a known voice contradicts: keep it, withhold it, or put the
-voice's own name in its place. It replays the reference recording and writes policy3.json.`,
+  about: `Compares three ways to treat a name that a known voice contradicts: keep it, withhold it, or replace
+it with the voice's name. Replays the reference recording and writes policy3.json.`,
   flags: REPLAY_FLAGS,
   mayLackValues: true,
   failure: '[policyReplay]',

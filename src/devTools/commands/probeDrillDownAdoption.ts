@@ -12,12 +12,12 @@ const TRANSCRIPT_LINES = 40;
 
 await runCommand({
   path: import.meta.filename,
-  about: `Does the model read whole tickets and pages when a search shows it only their beginnings? Makes the cards
-of a recorded meeting over an invented tracker and wiki. It takes a Google key in GOOGLE_API_KEY.`,
+  about: `Does the model read whole tickets and pages if a search only shows how they begin? Makes the cards
+of a recorded meeting, using an invented tracker and wiki. Needs a Google key in GOOGLE_API_KEY.`,
   argument: 'DUMP',
   flags: {
-    limit: { value: 'NUMBER', isNumber: true, help: 'so many cards (6)' },
-    model: { value: 'MODEL', help: 'the model that gathers (gemini-3.5-flash)' },
+    limit: { value: 'NUMBER', isNumber: true, help: 'number of cards (6)' },
+    model: { value: 'MODEL', help: 'the gather model (gemini-3.5-flash)' },
   },
   failure: '[drill-down] failed:',
   async run({ limit, model = 'gemini-3.5-flash' }, dump) {
@@ -77,7 +77,7 @@ of a recorded meeting over an invented tracker and wiki. It takes a Google key i
 /** Returns the windows with a topic, each with what had been said by then. */
 function loadWindows(path: string, limit: number): Omit<GatherCase, 'id'>[] {
   const dump = openDump(path);
-  if (dump.windows.length === 0) throw new Error(`${path} holds no window`);
+  if (dump.windows.length === 0) throw new Error(`${path} has no windows`);
   const cases: Omit<GatherCase, 'id'>[] = [];
   const said: string[] = [];
   for (const window of dump.windows) {

@@ -7,9 +7,9 @@ const REPORT_EVERY_MS = 15_000;
 
 await runCommand({
   path: import.meta.filename,
-  about: `Does the deployed relay ring the doorbell? Listens until it is ended, and takes no question. It wants
-the desktop's token in PROD_DESKTOP_TOKEN and the database's key in FIREBASE_WEB_API_KEY; PROD_RELAY
-names another relay.`,
+  about: `Does the deployed relay ring the doorbell? Listens until you stop it, and takes no questions. Needs
+the desktop's token in PROD_DESKTOP_TOKEN and the database's key in FIREBASE_WEB_API_KEY. PROD_RELAY
+selects another relay.`,
   flags: {},
   failure: '[smoke] failed:',
   async run() {

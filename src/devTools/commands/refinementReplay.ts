@@ -12,16 +12,17 @@ import { runCells } from '../toolkit/runCells.ts';
 
 await runCommand({
   path: import.meta.filename,
-  about: `Does Kelvo notice in the meeting that two stories contradict each other, and that one is mended before its
-eyes? Replays the test world's refinement, and changes its ticket in the sandbox tracker meanwhile. It takes
-a Google key in GOOGLE_API_KEY, the sandbox's credentials in KELVO_AB_CREDS_FILE (for the stand-ins these are in
-standins/testWorld/sandboxTools.json), and its options from the environment:
-  RR_OUT_DIR      where results.jsonl goes; needed
-  RR_BUDGET_USD   the most that all may cost (1)
+  about: `Does Kelvo notice during a meeting that two stories contradict each other, and that one of them is
+then corrected on screen? Replays the test world's refinement meeting and changes its ticket in the
+sandbox tracker meanwhile. Needs a Google key in GOOGLE_API_KEY, and the sandbox's credentials in
+KELVO_AB_CREDS_FILE (for the stand-ins: standins/testWorld/sandboxTools.json). Its options are
+environment variables:
+  RR_OUT_DIR      folder for results.jsonl; required
+  RR_BUDGET_USD   maximum total cost (1)
   RR_REPS         how often the meeting is replayed (3)
-  RR_PREP         1: the engineer has asked the phone about the ticket before
-  RR_REPO         the storefront, as standins/testWorld/writeTestWorld.ts writes it
-Run one at a time: there is one such ticket, and another replay would change it in the middle of this one.`,
+  RR_PREP         1: the engineer has already asked the phone about the ticket
+  RR_REPO         the storefront repository, from standins/testWorld/writeTestWorld.ts
+Run only one at a time: they would all change the same ticket.`,
   flags: {},
   failure: '[rr] failed:',
   async run() {

@@ -48,15 +48,15 @@ const CALENDAR = [
 
 await runCommand({
   path: import.meta.filename,
-  about: `Does the phone's brief before a refinement find what is wrong with the story? Asks about the test world's,
-over its tracker, wiki, meetings and code. It takes a Google key in GOOGLE_API_KEY, the work tools'
-credentials in KELVO_AB_CREDS_FILE (for the stand-ins these are in standins/testWorld/workTools.json), and its
-options from the environment:
-  RF_OUT_DIR      where results.jsonl goes; needed
-  RF_BUDGET_USD   the most that all may cost (1)
+  about: `Does the phone's briefing before a refinement meeting find what is wrong with a story? Asks about
+the test world's story, using its tracker, wiki, meetings and code. Needs a Google key in
+GOOGLE_API_KEY, and the work tools' credentials in KELVO_AB_CREDS_FILE (for the stand-ins:
+standins/testWorld/workTools.json). Its options are environment variables:
+  RF_OUT_DIR      folder for results.jsonl; required
+  RF_BUDGET_USD   maximum total cost (1)
   RF_REPS         how often each question is asked (3)
   RF_ONLY         only these questions, such as Q3
-  RF_REPO         the storefront, as standins/testWorld/writeTestWorld.ts writes it`,
+  RF_REPO         the storefront repository, from standins/testWorld/writeTestWorld.ts`,
   flags: {},
   failure: '[rf] failed:',
   async run() {

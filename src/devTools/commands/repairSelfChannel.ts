@@ -4,14 +4,14 @@ import { runCommand } from '../toolkit/commandLine.ts';
 
 await runCommand({
   path: import.meta.filename,
-  about: `Decides anew which lines of recorded transcripts are the engineer's, where only the speaker's
-name tells. It shows what it would change, and writes it with --apply.`,
+  about: `Corrects which lines of recorded transcripts are the engineer's, where only the speaker's name can
+tell. Only shows the changes, unless you add --apply.`,
   flags: {
-    self: { value: 'NAME', help: 'the engineer’s name; needed' },
+    self: { value: 'NAME', help: 'the engineer’s name; required' },
     corpus: { value: 'BUNDLE', help: 'repair this recorded meeting' },
-    all: { help: 'repair all of them' },
-    root: { value: 'FOLDER', help: 'where the bundles lie' },
-    apply: { help: 'write what is repaired' },
+    all: { help: 'repair all recorded meetings' },
+    root: { value: 'FOLDER', help: 'folder with the bundles' },
+    apply: { help: 'write the changes' },
   },
   failure: '[repair]',
   async run({ self, corpus, all, apply, root = corpusRoot() }) {

@@ -18,15 +18,15 @@ const MEETING = 'replay';
 
 await runCommand({
   path: import.meta.filename,
-  about: `Shows, window by window, what a live meeting kept beside what the cloud's model makes of the same
-sound and picture. Each window is paid for; it takes a Google key in GOOGLE_API_KEY.`,
+  about: `Shows, window by window, what was stored of a live meeting next to what the cloud model makes of the
+same audio and screenshots. Every window costs money. Needs a Google key in GOOGLE_API_KEY.`,
   argument: 'DUMP',
   flags: {
-    model: { value: 'ID', help: 'the cloud’s model (KELVO_ASR_MODEL, or the usual one)' },
-    limit: { value: 'NUMBER', isNumber: true, help: 'only so many windows' },
+    model: { value: 'ID', help: 'the cloud model (KELVO_ASR_MODEL, or the default)' },
+    limit: { value: 'NUMBER', isNumber: true, help: 'number of windows (all)' },
     prompt: { value: 'VERSION', help: 'v1 or v2 (v1)' },
-    noprior: { help: 'judge each window by its sound alone' },
-    cadence: { help: 'withhold pictures as the live path does, and tell what that costs' },
+    noprior: { help: 'leave out the earlier transcript, names and topics' },
+    cadence: { help: 'skip screenshots as a live meeting does, and show what that loses' },
   },
   failure: '[reference-replay] failed:',
   async run({ prompt = 'v1', noprior, cadence, ...more }, path) {
@@ -159,7 +159,7 @@ sound and picture. Each window is paid for; it takes a Google key in GOOGLE_API_
       );
     }
     console.log();
-    if (dump.windows.length === 0) throw new Error(`${path} holds no window`);
+    if (dump.windows.length === 0) throw new Error(`${path} has no windows`);
     if (total.windows > 0 && total.answered === 0) {
       throw new Error(`no window was answered (${failure})`);
     }

@@ -18,18 +18,18 @@ const MIN_NAMED_PERCENT = 80;
 
 await runCommand({
   path: import.meta.filename,
-  about: `Rebuilds a meeting whose speakers are badly named: hears its recording again, puts the result in
-the place of the stored transcript and has the meeting written up anew. Close Kelvo first.
-It takes a Google key in GOOGLE_API_KEY.`,
+  about: `Rebuilds a meeting whose speakers are badly named: transcribes its recording again, replaces the
+stored transcript, and writes the meeting up again. Close Kelvo first. Needs a Google key in
+GOOGLE_API_KEY.`,
   argument: 'DUMP',
   flags: {
-    meeting: { value: 'ID', help: 'the meeting’s id in the engineer’s memory; needed' },
+    meeting: { value: 'ID', help: 'the meeting’s id in the engineer’s memory; required' },
     user: { value: 'ID', help: 'whose memory it is' },
     db: { value: 'FILE', help: 'that memory’s store.db (where Kelvo keeps the user’s)' },
     'dry-run': { help: 'only show what would be stored' },
-    limit: { value: 'NUMBER', isNumber: true, help: 'only so many windows' },
-    model: { value: 'ID', help: 'the speech model (KELVO_ASR_MODEL, or the usual one)' },
-    force: { help: 'store it also when windows or names are missing, or its time differs' },
+    limit: { value: 'NUMBER', isNumber: true, help: 'number of windows (all)' },
+    model: { value: 'ID', help: 'the speech model (KELVO_ASR_MODEL, or the default)' },
+    force: { help: 'store it even if windows or names are missing, or if its time differs' },
   },
   failure: '[replay-ingest] failed:',
   async run({ user, db: dbPath, force, 'dry-run': isDry, ...more }, path) {
@@ -47,7 +47,7 @@ It takes a Google key in GOOGLE_API_KEY.`,
 
     const dump = openDump(path);
     console.log(`(deduped ${dump.lines} raw/final rows → ${dump.windows.length} windows)`);
-    if (dump.windows.length === 0) throw new Error(`${path} holds no window`);
+    if (dump.windows.length === 0) throw new Error(`${path} has no windows`);
     if (!isDry && !force && limit < dump.windows.length) {
       throw new Error(
         `--limit ${limit} would leave ${dump.windows.length - limit} windows out of the stored transcript: add --dry-run, or --force`,
@@ -77,7 +77,7 @@ It takes a Google key in GOOGLE_API_KEY.`,
     }
     if (erroredWindows > 0 && !force) {
       throw new Error(
-        'ABORT: a window failed, and nothing was changed. Run it again to go on from there, or with --force to leave such windows out.',
+        'ABORT: a window failed, so nothing was changed. Run this again to continue from there, or add --force to leave out such windows.',
       );
     }
     if (utterances.length === 0) {

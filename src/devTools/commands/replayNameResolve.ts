@@ -22,12 +22,12 @@ import { readCount, runCommand } from '../toolkit/commandLine.ts';
 
 await runCommand({
   path: import.meta.filename,
-  about: `Has a model put names on the voices of a recorded meeting that were written down as "A" or
-"Speaker 2", from what the screen showed. It takes an OpenAI key in OPENAI_API_KEY.`,
+  about: `Has a model name the voices of a recorded meeting that are only labelled "A" or "Speaker 2", using
+what the screen showed. Needs an OpenAI key in OPENAI_API_KEY.`,
   flags: {
-    dump: { value: 'FILE', help: 'the recorded windows; needed' },
+    dump: { value: 'FILE', help: 'the recorded windows; required' },
     model: { value: 'ID', help: `the model (${DEFAULT_RESOLVE_MODEL})` },
-    limit: { value: 'NUMBER', isNumber: true, help: 'only so many windows' },
+    limit: { value: 'NUMBER', isNumber: true, help: 'number of windows (all)' },
   },
   failure: '[name-resolve] failed:',
   async run({ dump: path, model, ...more }) {
@@ -36,7 +36,7 @@ await runCommand({
     if (!key) throw new Error('OPENAI_API_KEY is required (BYOK key for the resolution pass)');
 
     const dump = openDump(path, (later, kept) => later.hasUtterances && !kept.hasUtterances);
-    if (dump.windows.length === 0) throw new Error(`${path} holds no window`);
+    if (dump.windows.length === 0) throw new Error(`${path} has no windows`);
     const windows = dump.windows.toSorted((a, b) => a.startMs - b.startMs);
     const resolvable = windows.filter((window) => {
       if (!window.hasUtterances) return false;

@@ -23,18 +23,18 @@ const DEFAULT_WINDOW_MS = 20_000;
 
 await runCommand({
   path: import.meta.filename,
-  about: `Tries a trained adapter of the local model on a recorded meeting: where it notices something that
-the live model didn't, and what it misses, beside the same model without the adapter. It takes a running
+  about: `Tests a trained adapter for the local model on a recorded meeting: what it notices that the live
+model didn't, and what it misses, compared with the same model without the adapter. Needs a running
 llama-server with the adapter loaded.`,
   flags: {
-    dump: { value: 'FILE', help: 'the recorded windows; needed' },
+    dump: { value: 'FILE', help: 'the recorded windows; required' },
     server: { value: 'URL', help: `the llama-server (KELVO_LLAMA_SERVER_URL, or port 8080)` },
-    windowMs: { value: 'MS', help: 'how far apart windows begin (as they do in the dump)' },
-    out: { value: 'FOLDER', help: 'where the result goes (beside the dump)' },
-    limit: { value: 'NUMBER', help: 'only so many windows' },
-    timeoutMs: { value: 'MS', help: `how long a call may take (${DEFAULT_TIMEOUT_MS})` },
+    windowMs: { value: 'MS', help: 'time between the starts of two windows (as in the dump)' },
+    out: { value: 'FOLDER', help: 'folder for the result (the dump’s folder)' },
+    limit: { value: 'NUMBER', help: 'number of windows (all)' },
+    timeoutMs: { value: 'MS', help: `time limit for each call (${DEFAULT_TIMEOUT_MS})` },
     loraScale: { value: 'NUMBER', help: 'strength of the adapter (1)' },
-    skipBase: { help: 'leave out the model without the adapter' },
+    skipBase: { help: 'skip the model without the adapter' },
   },
   failure: '[shadow-replay] failed:',
   async run({ dump: path, skipBase, ...more }) {
@@ -97,7 +97,7 @@ llama-server with the adapter loaded.`,
       console.log(`  ⚠ ${failed}/${windows.length} windows failed/timed-out (excluded from fires)`);
     }
     if (windows.every((one) => one.lora.failed)) {
-      throw new Error(failure ? `no window was answered (${failure})` : `${path} holds no window`);
+      throw new Error(failure ? `no window was answered (${failure})` : `${path} has no windows`);
     }
 
     const summary = {

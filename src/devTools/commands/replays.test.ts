@@ -124,8 +124,8 @@ test('a mistyped replay costs nothing, and a failed one leaves the reference alo
   expect(refused).toMatchObject([
     { code: 1, stderr: expect.stringContaining('--backend must be google or local') },
     { code: 1, stderr: expect.stringContaining('--windowMs must be a number, not "20s"') },
-    { code: 1, stderr: expect.stringContaining('not known: --runtag') },
-    { code: 1, stderr: expect.stringContaining('audio.wav is no folder') },
+    { code: 1, stderr: expect.stringContaining('unknown: --runtag') },
+    { code: 1, stderr: expect.stringContaining("audio.wav isn't a folder") },
   ]);
   expect(models.google.requests).toEqual([]);
 

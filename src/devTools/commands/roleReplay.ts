@@ -15,15 +15,15 @@ const AT = '2026-10-06T15:30:00.000Z';
 
 await runCommand({
   path: import.meta.filename,
-  about: `Does the phone serve colleagues who are no engineers? Asks a memory their questions, once as an engineer's and
-once as their own. Nothing is scored: the answers are there to be read side by side. It takes a Google key
-in GOOGLE_API_KEY, and its options from the environment:
-  ROLE_STORE_COPY   the memory's store.db, as standins/testWorld/writeTestWorld.ts writes one; needed
-  ROLE_OUT_DIR      where results.jsonl goes; needed
-  ROLE_BUDGET_USD   the most that all may cost (8)
+  about: `Does the phone serve colleagues who aren't engineers? Asks a memory their questions twice, as an
+engineer and in their own role. Nothing is scored: you compare the answers yourself. Needs a Google
+key in GOOGLE_API_KEY. Its options are environment variables:
+  ROLE_STORE_COPY   the memory's store.db, such as the one from standins/testWorld/writeTestWorld.ts; required
+  ROLE_OUT_DIR      folder for results.jsonl; required
+  ROLE_BUDGET_USD   maximum total cost (8)
   ROLE_ARMS         engineer,role
   ROLE_ONLY         only these questions, such as N1,T6
-  ROLE_USER_ID      whose memory it is, when it doesn't tell`,
+  ROLE_USER_ID      whose memory it is, if the memory doesn't say`,
   flags: {},
   failure: '[role] failed:',
   async run() {

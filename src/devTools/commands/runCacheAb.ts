@@ -9,14 +9,15 @@ import { googleKey } from '../toolkit/toolKeys.ts';
 
 await runCommand({
   path: import.meta.filename,
-  about: `Does Gemini cache what stays the same in a meeting's prompts? Gathers each recorded case with and
-without a cache. stampHead gives the cases such a beginning. It takes a Google key in GOOGLE_API_KEY.`,
+  about: `Does Gemini cache the part of a meeting's prompts that stays the same? Gathers each recorded case
+with and without a cache. stampHead adds such a part to the cases. Needs a Google key in
+GOOGLE_API_KEY.`,
   flags: {
-    cases: { value: 'FILE', help: 'the recorded cases; needed' },
+    cases: { value: 'FILE', help: 'the recorded cases; required' },
     model: { value: 'MODEL', help: `the model to try (${DEFAULT_CACHE_AB_MODEL})` },
-    maxTurns: { value: 'NUMBER', isNumber: true, help: 'the most turns of a run' },
-    ttl: { value: 'SECONDS', isNumber: true, help: 'how long a cache may live (600)' },
-    out: { value: 'FOLDER', help: 'where the report goes (bakeoff-runs/cache-ab)' },
+    maxTurns: { value: 'NUMBER', isNumber: true, help: 'maximum turns per run' },
+    ttl: { value: 'SECONDS', isNumber: true, help: 'lifetime of a cache (600)' },
+    out: { value: 'FOLDER', help: 'folder for the report (bakeoff-runs/cache-ab)' },
   },
   failure: '[cache-ab] failed:',
   async run({ cases: file, model = DEFAULT_CACHE_AB_MODEL, out, ...more }) {

@@ -13,9 +13,10 @@ const DEFAULT_READS = 30;
 
 await runCommand({
   path: import.meta.filename,
-  about: `Are reads of a Gemini cache without tools billed at the lower price? Reads one many times; the next day's
-invoice then has the answer, if nothing else ran on that day. It takes a Google key in GOOGLE_API_KEY.`,
-  flags: { reads: { value: 'NUMBER', isNumber: true, help: `how often (${DEFAULT_READS})` } },
+  about: `Are reads from a Gemini cache without tools billed at the lower price? Reads one many times; the
+next day's invoice then shows the answer, if nothing else ran on that day. Needs a Google key in
+GOOGLE_API_KEY.`,
+  flags: { reads: { value: 'NUMBER', isNumber: true, help: `number of reads (${DEFAULT_READS})` } },
   failure: '[cache-discount-probe] failed:',
   async run({ reads: given }) {
     const apiKey = googleKey();

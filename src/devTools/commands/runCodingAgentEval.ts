@@ -34,22 +34,22 @@ const TESTS = { command: 'npm test', timeoutMs: 120_000 };
 
 await runCommand({
   path: import.meta.filename,
-  about: `Does the coding agent solve small tickets? Has it do each one on a branch of its own, and judges the
-files and the tests, not its words. It takes a Google key in GOOGLE_API_KEY, and the work tools' credentials in
-KELVO_AB_CREDS_FILE (for the stand-ins these are in standins/testWorld/workTools.json). The repository and the
-meetings are those that standins/testWorld/writeTestWorld.ts writes.`,
+  about: `Does the coding agent solve small tickets? It does each one on its own branch, and is judged by the
+files and the tests, not by what it says. Needs a Google key in GOOGLE_API_KEY, and the work tools'
+credentials in KELVO_AB_CREDS_FILE (for the stand-ins: standins/testWorld/workTools.json).
+standins/testWorld/writeTestWorld.ts writes the repository and the meetings.`,
   flags: {
-    tickets: { value: 'KEYS', help: `which ones, with commas between (${KEYS.join(',')})` },
-    'total-cap': { value: 'DOLLARS', isNumber: true, help: 'what all may cost together (10)' },
-    'per-ticket-cap': { value: 'DOLLARS', isNumber: true, help: 'what each may cost (3.5)' },
+    tickets: { value: 'KEYS', help: `the tickets, separated by commas (${KEYS.join(',')})` },
+    'total-cap': { value: 'DOLLARS', isNumber: true, help: 'maximum total cost (10)' },
+    'per-ticket-cap': { value: 'DOLLARS', isNumber: true, help: 'maximum cost per ticket (3.5)' },
     repo: { value: 'FOLDER', help: 'the storefront’s repository (~/Kelvo/test-world/storefront)' },
-    role: { value: 'ROLE', help: 'whose model does the work (conversationAnswer)' },
-    'max-turns': { value: 'NUMBER', isNumber: true, help: 'the most turns for a ticket (40)' },
+    role: { value: 'ROLE', help: 'the role whose model does the work (conversationAnswer)' },
+    'max-turns': { value: 'NUMBER', isNumber: true, help: 'maximum turns per ticket (40)' },
     'prompt-variant': { value: 'NAME', help: `${VARIANTS.join(' or ')} (base)` },
-    out: { value: 'FOLDER', help: 'where everything goes (~/Kelvo/coding-agent-eval/…)' },
-    user: { value: 'ID', help: 'whose meetings it can read (those of the test world)' },
+    out: { value: 'FOLDER', help: 'folder for all results (~/Kelvo/coding-agent-eval/…)' },
+    user: { value: 'ID', help: 'whose meetings it can read (the test world’s)' },
     'user-name': { value: 'NAME', help: 'the engineer’s name in them (Zarn Brenlow)' },
-    fake: { help: 'try everything without a model' },
+    fake: { help: 'test the setup without a model' },
   },
   failure: '[coding-agent eval] failed:',
   async run({ fake, user, role = 'conversationAnswer', ...more }) {
@@ -74,7 +74,7 @@ meetings are those that standins/testWorld/writeTestWorld.ts writes.`,
     const sandboxExec = sandboxProgram(false);
     if (!existsSync(sandboxExec)) {
       throw new Error(
-        `the shell sandbox ${sandboxExec} is missing, so no command could run: npm start prints KELVO_SANDBOX_EXEC for another`,
+        `the shell sandbox ${sandboxExec} is missing, so no command could run: set KELVO_SANDBOX_EXEC to another one`,
       );
     }
     const model = resolveRoleModel(role as ModelRole, process.env, 'google');
@@ -156,7 +156,7 @@ meetings are those that standins/testWorld/writeTestWorld.ts writes.`,
       `\n${formatTable(results)}\n\nworktrees under ${scratchDir} (registered in ${repoPath}; remove them, then \`git -C ${repoPath} worktree prune\`)`,
     );
     if (results.every(({ error, capHit }) => error && !capHit)) {
-      throw new Error('no ticket was worked on to its end: there is no verdict');
+      throw new Error('no ticket was finished: there is no verdict');
     }
   },
 });

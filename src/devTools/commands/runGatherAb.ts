@@ -37,24 +37,33 @@ const IDENTITY_EXAMPLE =
 
 await runCommand({
   path: import.meta.filename,
-  about: `Does a cheaper model lose cards? Gathers each recorded case with two models, and shows what they cost
-and which cards only one of them made. Two prompts, identities or amounts of thinking can be compared
-as well. It takes a Google key in GOOGLE_API_KEY.`,
+  about: `Does a cheaper model lose cards? Gathers each recorded case with two models, and shows what they
+cost and which cards only one of them made. It can also compare two prompts, identities or thinking
+budgets. Needs a Google key in GOOGLE_API_KEY.`,
   flags: {
-    cases: { value: 'FILE', help: 'the recorded cases; needed' },
-    baseline: { value: 'MODEL', help: `the model in use (${DEFAULT_BASELINE_GATHER_MODEL})` },
-    candidate: { value: 'MODEL', help: `the other one (${DEFAULT_CANDIDATE_GATHER_MODEL})` },
-    maxTurns: { value: 'NUMBER', isNumber: true, help: 'the most turns of a run' },
-    out: { value: 'FOLDER', help: 'where the report goes (bakeoff-runs/gather-ab)' },
+    cases: { value: 'FILE', help: 'the recorded cases; required' },
+    baseline: { value: 'MODEL', help: `the current model (${DEFAULT_BASELINE_GATHER_MODEL})` },
+    candidate: {
+      value: 'MODEL',
+      help: `the model to compare with it (${DEFAULT_CANDIDATE_GATHER_MODEL})`,
+    },
+    maxTurns: { value: 'NUMBER', isNumber: true, help: 'maximum turns per run' },
+    out: { value: 'FOLDER', help: 'folder for the report (bakeoff-runs/gather-ab)' },
     creds: { value: 'FILE', help: 'credentials of the work tools (KELVO_AB_CREDS_FILE)' },
     'repo-root': { value: 'FOLDER', help: 'a git working tree for the repository tools' },
     'baseline-prompt': { value: 'FILE', help: 'the baseline’s system prompt (the built-in one)' },
-    'candidate-prompt': { value: 'FILE', help: 'the candidate’s' },
+    'candidate-prompt': { value: 'FILE', help: 'the candidate’s system prompt (the built-in one)' },
     identity: { value: 'FILE', help: 'a project identity that only the candidate gets' },
-    'baseline-thinking': { value: 'TOKENS', help: 'how much it may think, or "default"' },
-    'candidate-thinking': { value: 'TOKENS', help: 'the same for the candidate' },
-    'meetings-user': { value: 'ID', help: 'whose memory is the archive; a copy of it is used' },
-    'meetings-root': { value: 'FOLDER', help: 'the folder of all memories (Kelvo’s own)' },
+    'baseline-thinking': { value: 'TOKENS', help: 'the baseline’s thinking budget, or "default"' },
+    'candidate-thinking': {
+      value: 'TOKENS',
+      help: 'the candidate’s thinking budget, or "default"',
+    },
+    'meetings-user': {
+      value: 'ID',
+      help: 'whose memory to search for earlier meetings; a copy is used',
+    },
+    'meetings-root': { value: 'FOLDER', help: 'the folder with all memories (Kelvo’s own)' },
   },
   failure: '[gather-ab] failed:',
   async run({ cases: casesFile, out, identity: identityFile, creds, ...more }) {
@@ -134,7 +143,7 @@ as well. It takes a Google key in GOOGLE_API_KEY.`,
     console.log(`\n  artifact (both cards + full diff): ${file.path}`);
     if (report.cases.length < cases.length) {
       throw new Error(
-        'ended early: one side can’t be asked, and the other would be paid for nothing',
+        'stopped early: one side fails every time, so paying for the other would be pointless',
       );
     }
     assertVerdict(cases, report.totals.compared);
@@ -161,7 +170,7 @@ async function readIdentity(path: string): Promise<ProjectIdentity> {
   const says = origin === 'override' ? overrideText : textField(dominant, 'prefix');
   // An identity that says nothing would leave both sides the same.
   if (typeof says !== 'string' || !says.trim() || !Array.isArray(historical)) {
-    throw new Error(`${path} holds no project identity, such as ${IDENTITY_EXAMPLE}`);
+    throw new Error(`${path} isn't a project identity, such as ${IDENTITY_EXAMPLE}`);
   }
   return content as unknown as ProjectIdentity;
 }

@@ -6,11 +6,11 @@ import { assertWritableFolder } from '../toolkit/outputFolder.ts';
 
 await runCommand({
   path: import.meta.filename,
-  about: `Has a strong model find the moments of a recorded meeting at which a card would have helped, for
-runReplay to score by. It takes a key in ANTHROPIC_API_KEY or GOOGLE_API_KEY.`,
+  about: `Has a strong model find the moments of a recorded meeting in which a card would have helped.
+runReplay scores cards by them. Needs a key in ANTHROPIC_API_KEY or GOOGLE_API_KEY.`,
   flags: {
-    corpus: { value: 'BUNDLE', help: 'the recorded meeting; needed' },
-    root: { value: 'FOLDER', help: 'where the bundles lie' },
+    corpus: { value: 'BUNDLE', help: 'the recorded meeting; required' },
+    root: { value: 'FOLDER', help: 'folder with the bundles' },
   },
   failure: '[oracle] failed:',
   async run({ corpus, root }) {

@@ -21,9 +21,9 @@ const OPENAI_MODELS = 'gpt-5.4-nano,gpt-5.4-mini,gpt-5.4';
 
 await runCommand({
   path: import.meta.filename,
-  about: `What would these meetings have cost elsewhere, and what would have been found? Runs recorded windows
-through other providers' models, and holds them against what the live one made of them. The keys come
-from OPENAI_API_KEY, GOOGLE_API_KEY and ANTHROPIC_API_KEY.`,
+  about: `What would these meetings have cost with another provider, and what would it have found? Runs
+recorded windows through other providers' models, and compares the results with the live model's.
+Uses the keys in OPENAI_API_KEY, GOOGLE_API_KEY and ANTHROPIC_API_KEY.`,
   flags: {
     stage: { value: 'STAGE', help: `${STAGES.join(', ')} (all)` },
     brainProvider: { value: 'NAME', help: `${BRAIN_PROVIDERS.join(', ')} (openai)` },
@@ -33,17 +33,21 @@ from OPENAI_API_KEY, GOOGLE_API_KEY and ANTHROPIC_API_KEY.`,
     },
     models: { value: 'A,B', help: `the models to compare (${OPENAI_MODELS})` },
     efforts: { value: 'A,B', help: `default, ${EFFORTS.join(', ')}; OpenAI only (default)` },
-    geminiGather: { value: 'MODEL', help: 'makes the cards to compare with (gemini-3.5-flash)' },
-    asrModel: { value: 'MODEL', help: 'transcribes (gpt-4o-transcribe-diarize)' },
-    asrPerMin: { value: 'USD', isNumber: true, help: 'its price for a minute of sound (0.006)' },
-    asrSample: { value: 'NUMBER', isNumber: true, help: 'transcribe so many windows (40)' },
+    geminiGather: { value: 'MODEL', help: 'the model for the reference cards (gemini-3.5-flash)' },
+    asrModel: { value: 'MODEL', help: 'the transcription model (gpt-4o-transcribe-diarize)' },
+    asrPerMin: { value: 'USD', isNumber: true, help: 'its price per minute of audio (0.006)' },
+    asrSample: { value: 'NUMBER', isNumber: true, help: 'number of windows to transcribe (40)' },
     repoRoot: { value: 'FOLDER', help: 'a git working tree for the repository tools' },
-    detectLimit: { value: 'NUMBER', isNumber: true, help: 'look for topics in so many windows' },
-    gatherLimit: { value: 'NUMBER', isNumber: true, help: 'make so many cards' },
-    maxTurns: { value: 'NUMBER', isNumber: true, help: 'the most turns of a card' },
-    detectPrompt: { value: 'FILE', help: 'a system prompt that looks for topics' },
-    firedOnly: { help: 'look for topics only where the live model found one' },
-    out: { value: 'FOLDER', help: 'where the report goes (~/Kelvo/provider-bench/…)' },
+    detectLimit: {
+      value: 'NUMBER',
+      isNumber: true,
+      help: 'number of windows to search for topics (all)',
+    },
+    gatherLimit: { value: 'NUMBER', isNumber: true, help: 'number of cards to make (all)' },
+    maxTurns: { value: 'NUMBER', isNumber: true, help: 'maximum turns per card' },
+    detectPrompt: { value: 'FILE', help: 'another system prompt for finding topics' },
+    firedOnly: { help: 'only search windows where the live model found a topic' },
+    out: { value: 'FOLDER', help: 'folder for the report (~/Kelvo/provider-bench/…)' },
   },
   failure: '[bench] failed:',
   async run({ dumps, models, detectPrompt, firedOnly, repoRoot, ...more }) {
@@ -51,7 +55,7 @@ from OPENAI_API_KEY, GOOGLE_API_KEY and ANTHROPIC_API_KEY.`,
     const provider = oneOf(BRAIN_PROVIDERS, more.brainProvider ?? 'openai', '--brainProvider');
     const efforts = namesIn(more.efforts ?? 'default', '--efforts').map(parseEffort);
     if (provider !== 'openai' && efforts.some((effort) => effort !== undefined)) {
-      throw new Error(`--efforts: only OpenAI's models take one, not those of ${provider}`);
+      throw new Error(`--efforts only works with OpenAI's models, not with ${provider}`);
     }
     if (provider !== 'openai' && !models && stage !== 'asr') {
       throw new Error(`--models must name models of ${provider}`);
@@ -80,7 +84,7 @@ from OPENAI_API_KEY, GOOGLE_API_KEY and ANTHROPIC_API_KEY.`,
     console.log(
       `[bench] ${corpus.dumps} dumps · ${windows.length} windows · ${fired} fired → ${out}`,
     );
-    if (windows.length === 0) throw new Error('there is no recorded window');
+    if (windows.length === 0) throw new Error('there are no recorded windows');
     const file = newReportFile(out, 'report');
     if (systemPrompt) {
       console.log(`[bench] detect prompt override: ${detectPrompt} (${systemPrompt.length} chars)`);
@@ -145,7 +149,7 @@ function oneOf<Name extends string>(names: readonly Name[], text: string, flag: 
 
 function namesIn(text: string, flag: string): string[] {
   const names = readList(text);
-  if (names.length === 0) throw new Error(`${flag} names none`);
+  if (names.length === 0) throw new Error(`${flag} is empty`);
   return names;
 }
 

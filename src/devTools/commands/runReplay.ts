@@ -12,16 +12,16 @@ const PROGRESS_EVERY_MS = 1000;
 
 await runCommand({
   path: import.meta.filename,
-  about: `Plays a recorded meeting to one way of surfacing cards as if it happened now, and scores the cards by
-the moments that runOracle found. It takes a Google key in GOOGLE_API_KEY.`,
+  about: `Plays a recorded meeting in real time to one way of surfacing cards, and scores the cards by the
+moments that runOracle found. Needs a Google key in GOOGLE_API_KEY.`,
   flags: {
-    corpus: { value: 'BUNDLE', help: 'the recorded meeting; needed' },
+    corpus: { value: 'BUNDLE', help: 'the recorded meeting; required' },
     approach: {
       value: 'NAME',
-      help: 'fused: one live session that hears the whole meeting; needed',
+      help: 'fused: one live session that hears the whole meeting; required',
     },
-    speed: { value: 'NUMBER', isNumber: true, help: '2 plays it in half its time (1)' },
-    root: { value: 'FOLDER', help: 'where the bundles lie' },
+    speed: { value: 'NUMBER', isNumber: true, help: 'playback speed (1)' },
+    root: { value: 'FOLDER', help: 'folder with the bundles' },
   },
   failure: '[replay] failed:',
   async run({ corpus: id, approach, root, ...more }) {
@@ -39,7 +39,7 @@ the moments that runOracle found. It takes a Google key in GOOGLE_API_KEY.`,
     // Checked first. At the end, the meeting would already have been paid for.
     const oracle = await readOracle(id, root).catch(() => undefined);
     if (!Array.isArray(oracle?.moments) || oracle.oracleModel === 'none') {
-      throw new Error(`nothing to score "${id}" by: let runOracle find its moments first`);
+      throw new Error(`"${id}" has no moments to score by: run runOracle first`);
     }
     const corpus = await loadCorpus(id, root);
     const { wav, frames, transcript } = corpus;

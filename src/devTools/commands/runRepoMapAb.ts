@@ -21,16 +21,20 @@ const DEFAULT_MODEL = 'gemini-3.5-flash';
 
 await runCommand({
   path: import.meta.filename,
-  about: `Does a map of the code in the prompt save looking into the code? Gathers each recorded case with and
-without one. It takes a Google key in GOOGLE_API_KEY.`,
+  about: `Does a map of the code in the prompt save lookups in the code? Gathers each recorded case with and
+without a map. Needs a Google key in GOOGLE_API_KEY.`,
   flags: {
-    cases: { value: 'FILE', help: 'the recorded cases; needed' },
-    repo: { value: 'FOLDER', help: 'the repository that they are about (the current folder)' },
-    model: { value: 'MODEL', help: `the model that gathers (${DEFAULT_MODEL})` },
-    maxTurns: { value: 'NUMBER', isNumber: true, help: 'the most turns of a run' },
-    repeats: { value: 'NUMBER', isNumber: true, help: 'runs of each case, with and without (1)' },
-    head: { value: 'FILE', help: 'keeps the map there, and takes it from there the next time' },
-    out: { value: 'FOLDER', help: 'where the report goes (bakeoff-runs/repo-map-ab)' },
+    cases: { value: 'FILE', help: 'the recorded cases; required' },
+    repo: { value: 'FOLDER', help: 'the cases’ repository (the current folder)' },
+    model: { value: 'MODEL', help: `the gather model (${DEFAULT_MODEL})` },
+    maxTurns: { value: 'NUMBER', isNumber: true, help: 'maximum turns per run' },
+    repeats: {
+      value: 'NUMBER',
+      isNumber: true,
+      help: 'runs per case, each with and without the map (1)',
+    },
+    head: { value: 'FILE', help: 'saves the map, and reuses it in later runs' },
+    out: { value: 'FOLDER', help: 'folder for the report (bakeoff-runs/repo-map-ab)' },
   },
   failure: '[repo-map-ab] failed:',
   async run({ cases: file, repo = '.', model = DEFAULT_MODEL, head: headFile, out, ...more }) {
@@ -55,7 +59,7 @@ without one. It takes a Google key in GOOGLE_API_KEY.`,
       apiKey,
     );
     // Without one, both conditions would be the same.
-    if (!head) throw new Error('the map has no orientation: there is nothing to compare');
+    if (!head) throw new Error('the map is empty: there is nothing to compare');
     console.log(`[repo-map-ab] head ready (${head.length} chars). archDigest:\n${archDigest}\n`);
 
     const report = await runRepoMapAb(cases, {
@@ -95,7 +99,7 @@ async function loadOrBuildHead(
 ): Promise<Head> {
   if (file && existsSync(file)) {
     const kept = await readJsonFile(file);
-    if (textField(kept, 'head') === undefined) throw new Error(`${file} holds no saved head`);
+    if (textField(kept, 'head') === undefined) throw new Error(`${file} has no saved head`);
     const text = (name: keyof Head) => textField(kept, name) ?? '';
     const known = { head: text('head'), repoMap: text('repoMap'), archDigest: text('archDigest') };
     console.log(`[repo-map-ab] reusing saved head from ${file} (${known.head.length} chars)`);

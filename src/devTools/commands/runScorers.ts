@@ -16,14 +16,17 @@ import { newReportFile } from '../toolkit/reportFile.ts';
 
 await runCommand({
   path: import.meta.filename,
-  about: `Were the cards of recorded meetings of use, and what did detection miss? Counts the cards that the
-engineer repeated aloud, and the questions about what the meeting had talked of already.`,
+  about: `Were the cards of recorded meetings useful, and what did detection miss? Counts the cards that the
+engineer repeated aloud, and the questions about things that the meeting had already discussed.`,
   flags: {
     user: { value: 'ID', help: 'whose cards to score (the first user’s)' },
-    userdata: { value: 'FOLDER', help: 'the program’s data folder (Kelvo’s own)' },
+    userdata: { value: 'FOLDER', help: 'the data folder (Kelvo’s own)' },
     meeting: { value: 'ID', help: 'only this meeting' },
-    'window-ms': { value: 'NUMBER', help: 'how long after a card it can be repeated (60000)' },
-    'json-only': { help: 'print the report and nothing else' },
+    'window-ms': {
+      value: 'NUMBER',
+      help: 'how long after a card a repetition counts, in ms (60000)',
+    },
+    'json-only': { help: 'print only the report' },
   },
   failure: '[S6] failed:',
   async run({ user, userdata, meeting, 'window-ms': given, 'json-only': isJsonOnly }) {

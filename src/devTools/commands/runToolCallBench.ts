@@ -22,17 +22,17 @@ const CREDENTIALS = JSON.stringify(FIXTURE_CREDS);
 
 await runCommand({
   path: import.meta.filename,
-  about: `Does a model look things up well? Asks a model server questions over a made-up issue tracker and
-wiki, with Kelvo's own tools, and counts turns, calls in one turn and what was invented.`,
+  about: `Does a model look things up well? Asks a model server questions about an invented issue tracker and
+wiki, with Kelvo's own tools, and counts turns, calls in one turn and invented facts.`,
   flags: {
-    base: { value: 'URL', help: 'the server’s interface (http://127.0.0.1:8080/v1)' },
+    base: { value: 'URL', help: 'the server’s address (http://127.0.0.1:8080/v1)' },
     model: { value: 'MODEL', help: 'its model (local)' },
-    profile: { value: 'NAME', help: 'how it is set up, from modelProfiles.json (shipped)' },
-    label: { value: 'TEXT', help: 'what this run is called (unlabelled)' },
-    maxTurns: { value: 'NUMBER', isNumber: true, help: 'the most turns of an answer (12)' },
+    profile: { value: 'NAME', help: 'the model’s profile in modelProfiles.json (shipped)' },
+    label: { value: 'TEXT', help: 'name of this run (unlabelled)' },
+    maxTurns: { value: 'NUMBER', isNumber: true, help: 'maximum turns per answer (12)' },
     only: { value: 'ID', help: 'only this question' },
-    rep: { value: 'TAG', help: 'which repetition this is' },
-    out: { value: 'FOLDER', help: 'where the results go (toolcall/results, beside the tools)' },
+    rep: { value: 'TAG', help: 'added to the file’s name, to keep several runs' },
+    out: { value: 'FOLDER', help: 'folder for the results (src/devTools/toolcall/results)' },
   },
   failure: '[toolcall] failed:',
   async run({ maxTurns, only, rep, out = RESULTS, ...more }) {

@@ -8,8 +8,8 @@ const MAX_RESULTS = 5;
 
 await runCommand({
   path: import.meta.filename,
-  about: `Do the credentials find anything in tracker and wiki? Worth knowing before a comparison is paid for.
-It calls no model, and shows counts and keys only.`,
+  about: `Do the credentials find anything in the tracker and the wiki? Check this before you pay for a
+comparison. Calls no model, and shows only counts and keys.`,
   argument: '[CREDS]',
   moreArguments: '[QUERY…]',
   flags: {},

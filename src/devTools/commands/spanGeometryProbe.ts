@@ -21,8 +21,8 @@ const FAR = 0;
 
 await runCommand({
   path: import.meta.filename,
-  about: `Explains two figures of spanGeometryReplay: what lies in the lines that can't be scored, and why a voice
-is known worse by its speech alone. It writes nothing.`,
+  about: `Explains two figures of spanGeometryReplay: what the lines contain that can't be scored, and why a
+voice is recognised less well by its speech alone. Writes nothing.`,
   flags: {
     dir: { value: 'FOLDER', help: "the recording's folder (the reference recording)" },
     geo: GEOMETRY_FLAG,

@@ -26,13 +26,14 @@ const FLIPS_SHOWN = 40;
 
 await runCommand({
   path: import.meta.filename,
-  about: `Tells what changes when a line is heard and scored by the others' speech alone and not by all that lies
-between it and the next line. It replays the reference recording and writes spanGeometry.json.`,
+  about: `Shows what changes if a line is heard and scored by the far end's speech alone, instead of by
+everything between it and the next line. Replays the reference recording and writes
+spanGeometry.json.`,
   flags: {
     ...REPLAY_FLAGS,
     rosterMode: {
       value: 'meeting|causal',
-      help: "whether a window knows all the meeting's names or only the earlier ones (meeting)",
+      help: 'whether each window knows all names of the meeting, or only the earlier ones (meeting)',
     },
   },
   mayLackValues: true,

@@ -5,11 +5,11 @@ import { runCommand } from '../toolkit/commandLine.ts';
 
 await runCommand({
   path: import.meta.filename,
-  about: `Puts the beginning before recorded cases that a large organisation's prompts have, so that runCacheAb
-has something to cache. It calls no model.`,
+  about: `Gives recorded cases the long beginning that a large organisation's prompts have, so that runCacheAb
+has something to cache. Calls no model.`,
   flags: {
-    cases: { value: 'FILE', help: 'the recorded cases; needed' },
-    out: { value: 'FILE', help: 'where the stamped ones go; needed' },
+    cases: { value: 'FILE', help: 'the recorded cases; required' },
+    out: { value: 'FILE', help: 'file for the new cases; required' },
   },
   failure: '[stamp-head] failed:',
   async run({ cases: file, out }) {

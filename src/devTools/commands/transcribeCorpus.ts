@@ -28,20 +28,24 @@ type WindowEvent = TelemetryEvent<'live_asr_window'>;
 
 await runCommand({
   path: import.meta.filename,
-  about: `Writes down a recorded meeting anew, window by window, as the program would today. The result
-goes to transcript-current.json in the bundle, beside the transcript of the recording.
-It takes a Google key in GOOGLE_API_KEY.`,
+  about: `Transcribes a recorded meeting again, window by window, as Kelvo would today. The result goes to
+transcript-current.json in the bundle, next to the original transcript. Needs a Google key in
+GOOGLE_API_KEY.`,
   flags: {
-    corpus: { value: 'BUNDLE', help: 'the recorded meeting; needed' },
+    corpus: { value: 'BUNDLE', help: 'the recorded meeting; required' },
     windowMs: { value: 'MS', isNumber: true, help: `length of a window (${DEFAULT_WINDOW_MS})` },
-    model: { value: 'ID', help: 'speech model (KELVO_ASR_MODEL, or the usual one)' },
-    root: { value: 'FOLDER', help: 'where the bundles lie' },
+    model: { value: 'ID', help: 'the speech model (KELVO_ASR_MODEL, or the default)' },
+    root: { value: 'FOLDER', help: 'folder with the bundles' },
     fps: {
       value: 'NUMBER',
       isNumber: true,
-      help: 'take the frames anew from the video, so many a second',
+      help: 'extract the frames from the video again, this many per second',
     },
-    width: { value: 'PIXELS', isNumber: true, help: `their width (${MAX_SEND_LONG_EDGE})` },
+    width: {
+      value: 'PIXELS',
+      isNumber: true,
+      help: `width of these frames (${MAX_SEND_LONG_EDGE})`,
+    },
   },
   failure: '[transcribe] failed:',
   async run({ corpus, root, model, ...more }) {
@@ -99,7 +103,7 @@ It takes a Google key in GOOGLE_API_KEY.`,
       throw new Error(`no window was answered (${failure}), so nothing was written`);
     }
     if (utterances.length === 0) {
-      throw new Error('no reply held a word, so nothing was written');
+      throw new Error('no reply contained any text, so nothing was written');
     }
     const file = `${paths.dir}/transcript-current.json`;
     await writeJsonFile(file, {

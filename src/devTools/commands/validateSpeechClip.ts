@@ -23,11 +23,11 @@ const Measured = z.object({
 
 await runCommand({
   path: import.meta.filename,
-  about: `Proves on a whole recording that the replays tell the others' speech as the reference instrument does.
-It ends with status 2 when they differ anywhere.`,
+  about: `Checks on a whole recording that the replays detect the far end's speech exactly as the reference
+instrument does. Exits with status 2 if they differ anywhere.`,
   flags: {
     dir: { value: 'FOLDER', help: "the recording's folder (the reference recording)" },
-    oracle: { value: 'FILE', help: 'what the reference instrument measured; needed' },
+    oracle: { value: 'FILE', help: 'what the reference instrument measured; required' },
   },
   mayLackValues: true,
   failure: '[validateSpeechClip]',

@@ -234,7 +234,7 @@ test.concurrent('anything that is missing is noticed before the work begins', as
   expect(mistyped.stderr).toContain(`has no recording ${REFERENCE}x`);
   const early = await run('coldStartReplay', `--before ${VOICE_CORPUS[0]}`);
   expect(early).toMatchObject({ code: 1, stdout: '' });
-  expect(early.stderr).toContain('has no recording from before');
+  expect(early.stderr).toContain('has no unlabelled recordings from before');
   const noFacts = await run('coldStartReplay', '', join(folder, 'none'));
   expect(noFacts).toMatchObject({ code: 1, stdout: '' });
   expect(noFacts.stderr).toContain('standins/sampleMeeting/writeVoiceCorpus.ts FOLDER');

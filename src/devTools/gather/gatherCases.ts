@@ -24,7 +24,7 @@ export async function readGatherCases(path: string): Promise<GatherCase[]> {
       textField(one, 'id') &&
       textField(one['input'], 'transcriptWindow') !== undefined &&
       ['string', 'undefined'].includes(typeof one['detectedTopic']);
-    if (!isCase) throw new Error(`${path}: case ${index + 1} is no GatherCase`);
+    if (!isCase) throw new Error(`${path}: case ${index + 1} isn't a GatherCase`);
   }
   return content as GatherCase[];
 }
@@ -32,7 +32,7 @@ export async function readGatherCases(path: string): Promise<GatherCase[]> {
 /** For tools that cost money. Also throws if no case in the file would ask a model. */
 export async function readCasesToRun(path: string): Promise<GatherCase[]> {
   const cases = await readGatherCases(path);
-  if (!cases.some(hasSubject)) throw new Error(`${path} holds no case with a topic`);
+  if (!cases.some(hasSubject)) throw new Error(`${path} has no case with a topic`);
   return cases;
 }
 

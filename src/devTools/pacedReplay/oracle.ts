@@ -99,7 +99,7 @@ export async function annotateCorpus(
 ): Promise<OracleAnnotation> {
   if (!entries.some(({ text }) => text.trim() !== '')) {
     throw new Error(
-      'the transcript is empty: make one from the engineer’s memory with backfillTranscript',
+      'the transcript is empty: restore one from the engineer’s memory with backfillTranscript',
     );
   }
   const reply = await complete({
@@ -115,7 +115,7 @@ export async function annotateCorpus(
     jsonSchema: ORACLE_SCHEMA,
   });
   const moments = parseOracleResponse(reply);
-  if (!moments) throw new Error('the reply could not be read: the earlier moments stay');
+  if (!moments) throw new Error('the reply could not be read, so the earlier moments are kept');
   return {
     meetingId,
     oracleModel: model,

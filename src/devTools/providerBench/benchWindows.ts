@@ -29,7 +29,7 @@ export interface BenchCorpus {
 }
 
 export function readBenchCorpus(folder: string): BenchCorpus {
-  if (!existsSync(folder)) throw new Error(`there is no folder ${folder}; --dumps names another`);
+  if (!existsSync(folder)) throw new Error(`there is no folder ${folder}; --dumps selects another`);
   const files = readdirSync(folder).filter((name) => name.endsWith('.jsonl'));
   const windows = files.toSorted().flatMap((name) => {
     const dump = openDump(join(folder, name));

@@ -70,7 +70,7 @@ test.each<[string, FfmpegRunner]>([
   ['finds no picture', ffmpeg([], '')],
 ])('when ffmpeg %s, the old frames stay', async (_name, run) => {
   const before = filesThere();
-  await expect(extract(run)).rejects.toThrow(/no space left|no picture/);
+  await expect(extract(run)).rejects.toThrow(/no space left|no frames/);
   expect(filesThere()).toEqual(before);
   expect(readdirSync(join(frames, '..'))).toEqual(['frames']);
 });

@@ -49,7 +49,9 @@ export async function extractFramesFromVideo(
     ]);
     const names = (await readdir(framesDir)).filter(isFrame).toSorted();
     if (names.length === 0 && (await readdir(backup)).some(isFrame)) {
-      throw new Error(`ffmpeg took no picture from ${videoPath}: the frames that were there stay`);
+      throw new Error(
+        `ffmpeg extracted no frames from ${videoPath}, so the existing ones are kept`,
+      );
     }
     const index = buildFramesIndex(filesOf(framesDir, names), parseShowinfoTimesMs(log), fps);
     await moveOtherFiles(backup, framesDir);

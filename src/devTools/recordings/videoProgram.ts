@@ -14,7 +14,7 @@ export async function runVideoProgram(
     maxOutputBytes: MAX_OUTPUT_BYTES,
   });
   if (reason === 'missing') {
-    throw new Error(`${program} is needed for this and isn't installed (the package is ffmpeg).`);
+    throw new Error(`${program} is needed for this, but isn't installed (the package is ffmpeg).`);
   }
   if (code !== 0) throw new Error(`${program} exited ${code}: ${stderr.slice(-2000)}`);
   return { stdout, stderr };

@@ -29,7 +29,7 @@ export function openSandboxTicket(creds: AtlassianCreds | null): SandboxTicket {
   };
   return {
     edit: (tapLine) =>
-      isClosed ? Promise.reject(new Error('the ticket is put back already')) : write(tapLine),
+      isClosed ? Promise.reject(new Error('the ticket has already been restored')) : write(tapLine),
     restore() {
       isClosed = true;
       return write(AC_BEFORE);

@@ -52,7 +52,7 @@ export async function scoreRecorded(input: ScorersInput): Promise<ScorersReport>
   }
   const questions = await readQuestions(interactionsDir, only);
   if (only && transcripts.size + questions.length === 0) {
-    throw new Error(`nothing is recorded of a meeting "${only}"`);
+    throw new Error(`nothing was recorded of meeting "${only}"`);
   }
   const sum = (figure: (meeting: SpokeItAloud) => number) =>
     perMeeting.reduce((total, meeting) => total + figure(meeting), 0);

@@ -21,7 +21,7 @@ test('credentials come from the file, and the environment takes precedence', () 
   // Without its work tools, a run would look like a model that doesn't search. The error must not quote
   // the file.
   writeFileSync(file, '{"slack": "a-token"');
-  expect(() => createAbKeyStore(file, {})).toThrow(/not readable JSON: its JSON is damaged$/);
+  expect(() => createAbKeyStore(file, {})).toThrow(/not readable JSON: invalid syntax$/);
 });
 
 test('a working tree is searched like a connected repository, without its secrets', async () => {

@@ -65,11 +65,11 @@ export function createAbKeyStore(
 function readCredentials(path: string): object {
   try {
     const content: unknown = JSON.parse(readFileSync(path, 'utf8'));
-    if (!isRecord(content)) throw new Error('it holds no object');
+    if (!isRecord(content)) throw new Error("it isn't an object");
     return content;
   } catch (error) {
     // The parser's own message quotes the file.
-    const reason = error instanceof SyntaxError ? 'its JSON is damaged' : errorText(error);
+    const reason = error instanceof SyntaxError ? 'invalid syntax' : errorText(error);
     throw new Error(`KELVO_AB_CREDS_FILE (${path}) is not readable JSON: ${reason}`, {
       cause: error,
     });

@@ -46,10 +46,10 @@ export function findMemory(db: string | undefined, userId: UserId | undefined): 
     if (!existsSync(db)) throw new Error(`there is no memory at ${db}`);
     const owner = ownerOf(dirname(db));
     if (owner !== undefined && userId !== undefined && owner !== userId) {
-      throw new Error(`${db} belongs to another user than "${userId}"`);
+      throw new Error(`${db} doesn't belong to user "${userId}"`);
     }
     const id = userId ?? owner;
-    if (!id) throw new Error(`${db} doesn’t tell whose memory it is: name the user’s id`);
+    if (!id) throw new Error(`${db} doesn’t say whose memory it is: add the user’s id`);
     return { db, userId: id };
   }
   if (!userId) throw new Error('missing --db <store.db> or --user <user id>');
@@ -57,7 +57,7 @@ export function findMemory(db: string | undefined, userId: UserId | undefined): 
   const folder = findPartition(memoryDir, userId);
   const file = folder && join(folder, 'store.db');
   if (!file || !existsSync(file)) {
-    throw new Error(`user "${userId}" has no memory in ${memoryDir}: name it with --db`);
+    throw new Error(`user "${userId}" has no memory in ${memoryDir}: specify it with --db`);
   }
   return { db: file, userId };
 }
@@ -68,7 +68,7 @@ export function findMemory(db: string | undefined, userId: UserId | undefined): 
  */
 export function assertKnownUser({ db: path, userId }: MemoryTarget): void {
   if (!isFound(path, 'SELECT 1 FROM memory_records WHERE user_id = ?', userId)) {
-    throw new Error(`${path} holds nothing of a user "${userId}"`);
+    throw new Error(`${path} has no data of user "${userId}"`);
   }
 }
 
@@ -98,7 +98,7 @@ export function assertSameTime(
       from < Date.parse(stored.last) + MAX_CLOCK_DIFFERENCE_MS;
     if (isSameTime) return;
     throw new Error(
-      `the recording is of ${new Date(from).toISOString()} and meeting "${meetingId}" of ${stored.first}: if they are the same one, add --force`,
+      `the recording is from ${new Date(from).toISOString()}, but meeting "${meetingId}" is from ${stored.first}: if they are the same meeting, add --force`,
     );
   } finally {
     db.close();
@@ -113,7 +113,7 @@ export function assertKnownMeeting({ db }: MemoryTarget, meetingId: MeetingId): 
   const isKnown =
     isFound(db, 'SELECT 1 FROM transcript_segments WHERE meeting_id = ?', meetingId) ||
     isFound(db, `SELECT 1 FROM memory_records WHERE ${payloadMember('meetingId')} = ?`, meetingId);
-  if (!isKnown) throw new Error(`the memory holds no meeting "${meetingId}"`);
+  if (!isKnown) throw new Error(`the memory has no meeting "${meetingId}"`);
 }
 
 function isFound(path: string, select: string, id: string): boolean {

@@ -62,7 +62,7 @@ export async function readTestWorld(path: string = TEST_WORLD_PATH): Promise<Tes
   const content = await readJsonFile(path);
   const { meetings, projectMemory } = asRecord(content);
   if (Array.isArray(meetings) && Array.isArray(projectMemory)) return content as TestWorld;
-  throw new Error(`${path} holds no test world`);
+  throw new Error(`${path} has no test world`);
 }
 
 export async function seedTestWorldStore(options: SeedOptions): Promise<MeetingsDeps> {

@@ -79,7 +79,8 @@ export async function askModel(
     }
     if (!reply.ok) return end(`HTTP_${reply.status}: ${cutText(reply.text, 200)}`, true);
     const [choice] = recordsOf(asRecord(reply.json)['choices']);
-    if (!choice) throw new Error(`${base} gave no chat completion: ${cutText(reply.text, 200)}`);
+    if (!choice)
+      throw new Error(`${base} returned no chat completion: ${cutText(reply.text, 200)}`);
     turns += 1;
     const message = asRecord(choice['message']);
     const content = textField(message, 'content') ?? '';

@@ -36,7 +36,7 @@ export function openBudget({
 }): Budget {
   for (const model of models) {
     if (!hasPrice('google', model)) {
-      throw new Error(`"${model}" has no price: its runs couldn't be held to a budget`);
+      throw new Error(`"${model}" has no price, so its runs can't be kept within a budget`);
     }
   }
   const ledger = { spentUsd: 0 };

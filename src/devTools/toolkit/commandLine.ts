@@ -91,7 +91,7 @@ export async function runCommand<const Table extends Flags>(
   const { values, argument, moreArguments, unknown, unreadable } = readFlags(args, command);
   try {
     // With a mistyped `--root COPY`, a tool would overwrite the contents of its default folder.
-    if (unknown.length > 0) throw new Error(`not known: ${unknown.join(' ')} (see --help)`);
+    if (unknown.length > 0) throw new Error(`unknown: ${unknown.join(' ')} (see --help)`);
     if (unreadable.length > 0 && !command.mayLackValues) throw new Error(unreadable.join('; '));
     await command.run(values, argument, moreArguments);
   } catch (error) {
@@ -182,7 +182,7 @@ export function readNumber(text: string | undefined): number | undefined {
 export function readCount(text: string | undefined, flag: string, min = 1): number | undefined {
   const count = readNumber(text);
   if (count === undefined || (Number.isInteger(count) && count >= min)) return count;
-  throw new Error(`${flag} must be a whole number from ${min} on, not "${text}"`);
+  throw new Error(`${flag} must be a whole number of at least ${min}, not "${text}"`);
 }
 
 /** Returns the items of a comma-separated list. */

@@ -14,17 +14,17 @@ export function assertWritableFolder(folder: string): void {
   let existing = resolve(folder);
   while (!existsSync(existing)) existing = dirname(existing);
   if (!statSync(existing).isDirectory()) {
-    throw new Error(`nothing can be written to ${folder}: ${existing} is no folder`);
+    throw new Error(`can't write to ${folder}: ${existing} isn't a folder`);
   }
   try {
     accessSync(existing, constants.W_OK | constants.X_OK);
   } catch (error) {
-    throw new Error(`nothing can be written to ${folder}: ${errorText(error)}`, { cause: error });
+    throw new Error(`can't write to ${folder}: ${errorText(error)}`, { cause: error });
   }
   const { bavail, blocks, bsize } = statfsSync(existing);
   // Some network folders don't report their size.
   if (blocks > 0 && bavail * bsize < MIN_FREE_BYTES) {
-    throw new Error(`nothing can be written to ${folder}: its disk is full`);
+    throw new Error(`can't write to ${folder}: the disk is full`);
   }
 }
 
@@ -32,6 +32,6 @@ export function assertWritableFolder(folder: string): void {
 export function assertWritableFile(file: string): void {
   assertWritableFolder(dirname(file));
   if (!existsSync(file)) return;
-  if (!statSync(file).isFile()) throw new Error(`nothing can be written to ${file}: it is no file`);
+  if (!statSync(file).isFile()) throw new Error(`can't write to ${file}: it isn't a file`);
   accessSync(file, constants.W_OK);
 }

@@ -48,7 +48,7 @@ export function chosenQuestions<Question extends { readonly id: string }>(
   const ids = questions.map(({ id }) => id);
   const unknown = only.filter((id) => !ids.includes(id));
   if (unknown.length > 0) {
-    throw new Error(`${name}: not known: ${unknown.join(', ')} (there are ${ids.join(', ')})`);
+    throw new Error(`${name}: unknown: ${unknown.join(', ')} (available: ${ids.join(', ')})`);
   }
   return questions.filter(({ id }) => only.length === 0 || only.includes(id));
 }

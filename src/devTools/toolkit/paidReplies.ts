@@ -35,7 +35,9 @@ export async function openPaidReplies(file: string): Promise<PaidReplies> {
       kept.set(key, { text, usage: usage as ToolLoopUsage | undefined });
   }
   if (kept.size > 0) {
-    console.log(`(${kept.size} replies are kept from an earlier run; without ${file} all are new)`);
+    console.log(
+      `(reusing ${kept.size} replies from an earlier run; delete ${file} to get new ones)`,
+    );
   }
   return {
     async take(request, pay) {

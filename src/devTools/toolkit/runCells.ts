@@ -17,7 +17,7 @@ export async function runCells<Cell>(
   run: (cell: Cell) => Promise<CellResult>,
   { prefix, budget, results }: { prefix: string; budget: Budget; results: string },
 ): Promise<boolean> {
-  if (cells.length === 0) throw new Error('nothing is chosen, so nothing is run');
+  if (cells.length === 0) throw new Error('nothing is selected, so nothing was run');
   const total = () => `$${budget.spentUsd().toFixed(4)}`;
   let runs = 0;
   let finished = 0;

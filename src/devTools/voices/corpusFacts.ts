@@ -45,7 +45,7 @@ export function replayFolder(...path: readonly string[]): string {
 }
 
 export function readCorpusFacts(): Promise<CorpusFacts> {
-  const content = 'names the reference recording and whoever speaks in the recordings';
+  const content = 'names the reference recording and the speakers of all recordings';
   return readCorpusFile(replayFolder('corpus.json'), Facts, content);
 }
 
@@ -76,7 +76,7 @@ export function meetingIdsIn(names: readonly string[]): MeetingId[] {
 export async function listRecordings(root: string): Promise<MeetingId[]> {
   const recordings = meetingIdsIn(await readdir(root));
   if (recordings.length > 0) return recordings;
-  throw new Error(`${root} has no recording, whose name would be mtg-YYYYMMDD-HHMMSS-xxxx`);
+  throw new Error(`${root} has no recordings, which would be named mtg-YYYYMMDD-HHMMSS-xxxx`);
 }
 
 /** Returns the name of a recording for reports. */

@@ -16,9 +16,9 @@ export function parseJsonAs<Output>(text: string, form: z.ZodType<Output>, where
   try {
     value = JSON.parse(text);
   } catch (error) {
-    throw new Error(`${where} holds no JSON`, { cause: error });
+    throw new Error(`${where} isn't JSON`, { cause: error });
   }
   const { data, error } = form.safeParse(value);
-  if (error) throw new Error(`${where} isn't as it should be:\n${z.prettifyError(error)}`);
+  if (error) throw new Error(`${where} has the wrong format:\n${z.prettifyError(error)}`);
   return data;
 }

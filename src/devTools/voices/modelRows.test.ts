@@ -55,5 +55,5 @@ test('whatever a row leaves out counts as empty, but its window must be known', 
   writeFileSync(rows, '{"k":2,"utterances":[]}');
   await expect(readCorpusRows(run, 'm', 0)).rejects.toThrow('no plan cell for k=2');
   writeFileSync(rows, '{"k":1,"utter');
-  await expect(readCorpusRows(run, 'm', 0)).rejects.toThrow('m.jsonl, line 1, holds no JSON');
+  await expect(readCorpusRows(run, 'm', 0)).rejects.toThrow("m.jsonl, line 1, isn't JSON");
 });

@@ -68,7 +68,7 @@ export async function readReferenceRows(run: string, startMs: number): Promise<M
     const kept = await readRows(join(run, PLAN_FILE), join(run, file), startMs, true);
     rows.push(...kept);
   }
-  if (rows.length === 0) throw new Error(`${run} holds no model output`);
+  if (rows.length === 0) throw new Error(`${run} has no model output`);
   return rows;
 }
 

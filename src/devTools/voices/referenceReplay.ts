@@ -30,10 +30,10 @@ export const REPLAY_OUT = './bakeoff-runs/hedge-replay';
 export const REPLAY_STORE = `${REPLAY_OUT}/kelvo-new.db`;
 
 export const REPLAY_FLAGS = {
-  root: { value: 'FOLDER', help: 'where the recordings lie' },
+  root: { value: 'FOLDER', help: 'folder with the recordings' },
   run: { value: 'FOLDER', help: 'the recorded model output' },
   store: { value: 'FILE', help: `the known voices, from enrolmentReplay (${REPLAY_STORE})` },
-  out: { value: 'FOLDER', help: `for the report; it must be there (${REPLAY_OUT})` },
+  out: { value: 'FOLDER', help: `an existing folder for the report (${REPLAY_OUT})` },
 } as const;
 
 type Options = Partial<Record<keyof typeof REPLAY_FLAGS, string | undefined>>;

@@ -44,5 +44,5 @@ test('a new store replaces the old one only once it has been taught', async () =
 test('a database without voices is refused as such', () => {
   const path = storeFileIn(newTestFolder());
   new Database(path).exec('CREATE TABLE other (id)').close();
-  expect(() => openTaughtStore(path)).toThrow(`${path} holds no voiceprints`);
+  expect(() => openTaughtStore(path)).toThrow(`${path} has no voiceprints`);
 });

@@ -32,7 +32,7 @@ export function openTaughtStore(path: string): ScratchStore {
     return { ...createVoiceprintStore(db), close: () => db.close() };
   } catch (error) {
     db.close();
-    throw new Error(`${path} holds no voiceprints`, { cause: error });
+    throw new Error(`${path} has no voiceprints`, { cause: error });
   }
 }
 
@@ -84,6 +84,6 @@ export function isTaughtBy(store: VoiceprintStore, meeting: MeetingId): boolean 
 export function warnIfTaughtBy(store: VoiceprintStore, bundle: string): void {
   if (!isTaughtBy(store, asMeetingId(bundle))) return;
   console.warn(
-    `⚠ The store has learnt from ${bundle} itself, so the figures flatter: teach it with --hold-out ${bundle}.`,
+    `⚠ The store has learnt from ${bundle} itself, so the figures look too good: build it with --hold-out ${bundle}.`,
   );
 }

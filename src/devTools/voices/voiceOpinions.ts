@@ -16,7 +16,8 @@ import type { Span } from './spans.ts';
 /** Returns the live path's speaker model. Throws if there is none, since nothing could be replayed. */
 export function requireEmbedder(message = 'no embedder'): SpeakerEmbedder {
   const embedder = createSpeakerEmbedder();
-  if (!embedder) throw new Error(`${message} (KELVO_TITANET_MODEL names the speaker model's file)`);
+  if (!embedder)
+    throw new Error(`${message} (set KELVO_TITANET_MODEL to the speaker model's file)`);
   return embedder;
 }
 

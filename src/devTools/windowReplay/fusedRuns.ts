@@ -105,7 +105,7 @@ export async function readReferenceRun(runsDir: string, bundle: string) {
 export async function readRunReport(path: string): Promise<FusedReplayReport> {
   const report = await readJsonFile(path);
   if (!Array.isArray(asRecord(report)['cardTopics']))
-    throw new Error(`${path} is no replay report`);
+    throw new Error(`${path} isn't a replay report`);
   return report as FusedReplayReport;
 }
 

@@ -147,7 +147,7 @@ export function renderGapSummary(report: FusedGapReport): string {
     `  name-drift:    distinct speaker labels — local ${local.distinctSpeakers}  vs  gold ${gold.distinctSpeakers}`,
     `  parity:        utterances local ${local.utterances}  vs  gold ${gold.utterances} · dup topics local ${local.dupTopics}`,
     ...(unread.length > 0
-      ? [`  ⚠ ${unread.length} verdicts couldn't be read and count for nothing`]
+      ? [`  ⚠ ${unread.length} verdicts couldn't be read and aren't counted`]
       : []),
     `  ${report.note}`,
   ].join('\n');

@@ -73,7 +73,7 @@ export async function ingestReplay(
   );
   if (diag.stage !== 'ok') {
     throw new Error(
-      `the transcript is replaced, but the meeting isn't written up (${diag.error ?? diag.stage}): run it again`,
+      `the transcript was replaced, but the meeting wasn't written up (${diag.error ?? diag.stage}): run this again`,
     );
   }
 }

@@ -95,7 +95,7 @@ function replayWith(
     });
     try {
       // There is no point in paying a model to hear nothing.
-      if (!window.audioWavBase64) throw new Error('the window has no sound');
+      if (!window.audioWavBase64) throw new Error('the window has no audio');
       const result = await fusePerceptionWindow(window, { generate, systemPrompt });
       // Treated as silence, it would count as a verdict.
       return result.isUnreadable

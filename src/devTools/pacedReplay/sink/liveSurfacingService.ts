@@ -55,7 +55,7 @@ export class LiveSurfacingService {
   /** Every call returns the result of the first one. */
   start(): Promise<void> {
     this.#started ??= this.#stopped
-      ? Promise.reject(new Error('The live session was stopped: a meeting needs one of its own.'))
+      ? Promise.reject(new Error('The live session was stopped: start a new one for each meeting.'))
       : this.#sink.start({
           meetingId: 'live',
           userId: 'live',
