@@ -4,6 +4,6 @@ import { openDump } from '../../src/devTools/recordings/captureDumpReader.ts';
 const [, , path = ''] = process.argv;
 const dump = openDump(path);
 for (const window of dump.windows) {
-  if (!dump.read(window).audioWavBase64) throw new Error('a window has no sound');
+  if (!dump.read(window).audioWavBase64) throw new Error('a window has no audio');
 }
 process.send?.(dump.windows.length > 0 ? process.resourceUsage().maxRSS * 1024 : Number.NaN);

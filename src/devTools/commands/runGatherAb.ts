@@ -143,7 +143,7 @@ budgets. Needs a Google key in GOOGLE_API_KEY.`,
     console.log(`\n  artifact (both cards + full diff): ${file.path}`);
     if (report.cases.length < cases.length) {
       throw new Error(
-        'stopped early: one side fails every time, so paying for the other would be pointless',
+        'stopped early: one of the models can’t be used, and running only the other would waste money',
       );
     }
     assertVerdict(cases, report.totals.compared);

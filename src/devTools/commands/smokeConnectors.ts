@@ -47,6 +47,6 @@ comparison. Calls no model, and shows only counts and keys.`,
         });
       }
     }
-    if (succeeded === 0) throw new Error('no search worked');
+    if (succeeded === 0) throw new Error('every search failed');
   },
 });

@@ -28,7 +28,7 @@ test('credentials are tried on the tracker and the wiki before anybody pays', as
   services.script(...Array.from({ length: 2 }, () => ({ status: 401, body: 'no' })));
   expect(await run('smokeConnectors', [CREDS, 'idempotency'])).toMatchObject({
     code: 1,
-    stderr: expect.stringContaining('no search worked'),
+    stderr: expect.stringContaining('every search failed'),
   });
   await services.close();
 });
