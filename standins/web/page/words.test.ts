@@ -37,3 +37,12 @@ test('the line with most of the words is found, and shown from just before them'
   expect(wanted.from(lines[1]!)).toBe('One order.');
   expect(wanted.from('See jira.example/browse/order-17 today')).toBe('…order-17 today');
 });
+
+test('a letter that an apostrophe splits off a word is not looked for', () => {
+  for (const [typed, text, shown] of [
+    ['don’t', 'Two things that we really don’t know', '…we really don’t know'],
+    ["O'Brien", 'Order of parts for Mister O’Brien', '…for Mister O’Brien'],
+  ] as const) {
+    expect(lookFor(typed).from(text)).toBe(shown);
+  }
+});

@@ -14,6 +14,8 @@ export interface Wanted {
 }
 
 const WORD = /[\p{L}\p{M}\p{N}]+/gu;
+/** The "t" of "don't" and the "O" of "O'Brien": by themselves, they would be in every text. */
+const SPLIT_OFF = /(?<![\p{L}\p{M}])\p{L}['’](?=\p{L})|(?<=\p{L}\p{M}*)['’]\p{L}(?![\p{L}\p{M}])/gu;
 const MAX_WORDS = 12;
 /** A line in the list has room for little more than the result itself. */
 const CHARS_BEFORE = 14;
@@ -27,7 +29,8 @@ export function vocabulary(texts: Iterable<string>): string {
 
 /** Finds words in the same way as the program's own search, and also by their first letters. */
 export function lookFor(typed: string): Wanted {
-  const words = [...new Set((typed.match(WORD) ?? []).map(plain))].slice(0, MAX_WORDS);
+  const typedWords = typed.replace(SPLIT_OFF, ' ').match(WORD) ?? [];
+  const words = [...new Set(typedWords.map(plain))].slice(0, MAX_WORDS);
   const wanted = words.map((word) => {
     const stem = stemOf(word);
     /** The common beginning of all forms of the word. */
