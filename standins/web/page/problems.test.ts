@@ -30,19 +30,24 @@ test('a failure on this computer isn’t blamed on the selected vendor', async (
   expect(text).toContain('local model');
 });
 
-test('if a run only says that it failed, the vendor’s answer about the key explains it', async () => {
-  const session = choosing('openai', null);
-  Object.assign(session.bridge, {
-    keys: {
-      status: () => Promise.resolve({ services: ['openai'] }),
-      validate: () => Promise.resolve({ ok: false, errorClass: 'AUTH', error: 'Invalid key.' }),
-    },
-  });
-  expect(await modelTrouble(session)).toEqual({
-    text: 'OpenAI refused your key.',
-    isInSettings: true,
-  });
-});
+test.each([
+  ['AUTH', 'Invalid key.', 'OpenAI refused your key.', true],
+  ['ERROR', 'This operation was aborted', 'OpenAI didn’t answer in time.', false],
+  ['ERROR', '503 server error: oops', 'OpenAI is having trouble just now.', false],
+])(
+  'a run that only says that it failed is explained by testing the key: %s, %s',
+  async (...row) => {
+    const [errorClass, error, text, isInSettings] = row;
+    const session = choosing('openai', null);
+    Object.assign(session.bridge, {
+      keys: {
+        status: () => Promise.resolve({ services: ['openai'] }),
+        validate: () => Promise.resolve({ ok: false, errorClass, error }),
+      },
+    });
+    expect(await modelTrouble(session)).toEqual({ text, isInSettings });
+  },
+);
 
 test('a failure is explained by its class, without another request to the vendor', async () => {
   const session = choosing('openai', null);

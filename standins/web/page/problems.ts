@@ -109,6 +109,12 @@ export async function serverProblem({
   return ok ? undefined : problemWith('local', { errorClass: 'NETWORK' });
 }
 
+/** When a key is tested, only the text tells these failures from other errors. */
+const TOLD_BY_TEXT: readonly (readonly [said: RegExp, errorClass: FailureClass])[] = [
+  [/\baborted\b/, 'TIMEOUT'],
+  [/^5\d\d /, 'SERVER'],
+];
+
 /** Asks the vendor whether the stored key works. Returns undefined if it does. */
 export async function keyProblem(
   { bridge }: Pick<Session, 'bridge'>,
@@ -116,6 +122,10 @@ export async function keyProblem(
 ): Promise<Problem | undefined> {
   const reply = await bridge.keys.validate(provider);
   if (reply.ok) return undefined;
+  if (reply.errorClass === 'ERROR') {
+    const errorClass = TOLD_BY_TEXT.find(([said]) => said.test(reply.error))?.[1];
+    return problemWith(provider, { errorClass }, reply.error);
+  }
   // Only the program knows where to add credit for a Google key.
   const isTold = provider === 'google' && reply.errorClass === 'CREDITS';
   return isTold
