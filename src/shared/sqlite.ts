@@ -7,7 +7,7 @@ export type SharedStatement<Parameters extends unknown[], Row> = Pick<
 >;
 
 const statements = new WeakMap<Database.Database, Map<string, SharedStatement<never[], unknown>>>();
-const menders = new WeakMap<Database.Database, (error: unknown) => boolean>();
+const repairs = new WeakMap<Database.Database, (error: unknown) => boolean>();
 
 /**
  * Returns the statement, compiled once per connection. Use `all` for writes that return rows: `get`
@@ -21,11 +21,11 @@ export function prepared<Parameters extends unknown[], Row = unknown>(
   if (!known) statements.set(db, (known = new Map()));
   let statement = known.get(sql);
   if (!statement) {
-    const own = mending(db, () => db.prepare<never[]>(sql));
+    const own = repairing(db, () => db.prepare<never[]>(sql));
     statement = {
-      run: (...values) => mending(db, () => own.run(...values)),
-      get: (...values) => mending(db, () => own.get(...values)),
-      all: (...values) => mending(db, () => own.all(...values)),
+      run: (...values) => repairing(db, () => own.run(...values)),
+      get: (...values) => repairing(db, () => own.get(...values)),
+      all: (...values) => repairing(db, () => own.all(...values)),
     };
     known.set(sql, statement);
   }
@@ -38,20 +38,20 @@ export function prepared<Parameters extends unknown[], Row = unknown>(
  * The work may run twice, so it must change nothing but the database.
  */
 export function inTransaction<Result>(db: Database.Database, work: () => Result): Result {
-  return mending(db, () => db.transaction(work).immediate());
+  return repairing(db, () => db.transaction(work).immediate());
 }
 
-/** From now on, whatever fails on the connection runs once more if `mend` returns true. */
-export function repairWith(db: Database.Database, mend: (error: unknown) => boolean): void {
-  menders.set(db, mend);
+/** From now on, whatever fails on the connection runs once more if `repair` returns true. */
+export function repairWith(db: Database.Database, repair: (error: unknown) => boolean): void {
+  repairs.set(db, repair);
 }
 
-function mending<Result>(db: Database.Database, work: () => Result): Result {
+function repairing<Result>(db: Database.Database, work: () => Result): Result {
   try {
     return work();
   } catch (error) {
     // Half a transaction can't be repeated, so its outermost caller does that.
-    if (db.inTransaction || !menders.get(db)?.(error)) throw error;
+    if (db.inTransaction || !repairs.get(db)?.(error)) throw error;
     return work();
   }
 }

@@ -172,7 +172,7 @@ test('sound without text waits for the next start of the program, or for a model
   try {
     await page.until(`document.querySelector('.toasts')?.innerText.includes('interrupted')`);
     const banner = `document.querySelector('.troubles > div')`;
-    await page.until(`${banner}?.textContent.includes('One part is not written down yet')`);
+    await page.until(`${banner}?.textContent.includes('One part hasn’t been written down yet')`);
     // Silence is an answer too, even from a model that says nothing else about a window.
     Object.assign(page.model, { isAway: false, isDeaf: true });
     await page.evaluate(`${banner}.querySelector('button').click()`);
@@ -205,7 +205,7 @@ test('untranscribed parts of the previous meeting are shown under its name, and 
   const tells = async (isAgainOffered: boolean) => {
     await page.until(`${banner}.includes('Try again') === ${isAgainOffered}`);
     const told = String(await page.evaluate(banner));
-    expect(told).toMatch(/Order service \(\d\d:\d\d\): One part is not written down/);
+    expect(told).toMatch(/Order service \(\d\d:\d\d\): One part hasn’t been written down/);
     // Two meetings are waiting for the same thing at the end.
     expect(told.match(/Google can’t be reached/g) ?? []).toHaveLength(isAgainOffered ? 1 : 0);
   };

@@ -25,7 +25,7 @@ test('the start of a meeting names it, and says immediately if nothing here coul
   const open = (place: string) => evaluate(`location.hash = '${place}'`);
   const says = (selector: string, words: string) =>
     until(`document.querySelector('${selector}')?.innerText.includes('${words}')`);
-  const noServer = 'The local model server doesn’t answer.';
+  const noServer = 'The local model server isn’t responding.';
   try {
     await signIn();
     await says('.start h2', 'Hello, Mira');
@@ -42,7 +42,7 @@ test('the start of a meeting names it, and says immediately if nothing here coul
     isServerThere = false;
     await evaluate(`document.querySelector('.start input[value=sample]').click()`);
     await evaluate(`document.querySelector('.start').requestSubmit()`);
-    await says('.troubles', `Nothing can be written down yet. ${noServer}`);
+    await says('.troubles', `Kelvo can’t write anything down yet. ${noServer}`);
   } finally {
     await close();
     await standin.close();

@@ -59,7 +59,7 @@ test('the day’s meetings appear immediately, their briefings follow, and the k
     tell({ type: 'events', events });
     await says('.entries', 'Preparing the briefing');
     expect(await text('.entries')).toContain('Yes or no?');
-    expect(await text('.stage')).toMatch(/on for 12 minutes\. Last time: Monday, 5 January/);
+    expect(await text('.stage')).toMatch(/started 12 minutes ago\. Last time: Monday, 5 January/);
     expect(await evaluate(`document.querySelector('.today .row a').href`)).toBe(joinUrl);
 
     await evaluate(`document.querySelector('.today .entries a').focus()`);

@@ -80,15 +80,15 @@ test('a damaged file is set aside and replaced, at the start and later', () => {
   const path = join(dir, 'spool.db');
   const bytes = readFileSync(path);
   writeFileSync(path, bytes.fill(7, 40_000));
-  const mended = createSpool(dir);
-  mended.getPending(1000);
-  expect(mended.collect('a', [eventOf(7)], 7)).toBe(true);
-  expect(idsIn(mended)).toEqual(['e7']);
-  expect(mended.deviceId()).toBe(deviceId);
+  const repaired = createSpool(dir);
+  repaired.getPending(1000);
+  expect(repaired.collect('a', [eventOf(7)], 7)).toBe(true);
+  expect(idsIn(repaired)).toEqual(['e7']);
+  expect(repaired.deviceId()).toBe(deviceId);
   expect(existsSync(`${path}.damaged`)).toBe(true);
   expect(warn).toHaveBeenCalledTimes(2);
   warn.mockRestore();
-  mended.close();
+  repaired.close();
 });
 
 test('if no file can be created, nothing is read', async () => {

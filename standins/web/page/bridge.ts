@@ -53,7 +53,7 @@ export async function call<Reply>(request: Promise<Reply>): Promise<Fulfilled<Re
     const reason = textField(reply, 'error');
     if (reason?.endsWith('not available') === true) throw new NotAvailable('Not available yet');
     const errorClass = reply['errorClass'] as FailureClass | undefined;
-    throw new Refused(inPlainWords(reason ?? 'Kelvo could not do that.'), errorClass);
+    throw new Refused(inPlainWords(reason ?? 'Kelvo couldn’t do that.'), errorClass);
   }
   return reply as Fulfilled<Reply>;
 }

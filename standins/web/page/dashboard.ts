@@ -63,7 +63,10 @@ async function signIn(
   const unwritten = openUnwrittenWindows(account.id);
   const heardAt = await unwritten.takeInterrupted().catch(() => undefined);
   if (heardAt !== undefined && Date.now() - heardAt < GOES_ON_MS) {
-    toast('The recording was interrupted. Start it again if the meeting goes on.', 'error');
+    toast(
+      'The recording was interrupted. If the meeting is still going on, start it again.',
+      'error',
+    );
   }
   const cards = createLiveCards(session);
   const day = createDay(session);
@@ -90,12 +93,12 @@ async function signIn(
     if (recorder.meeting) {
       const isSure = await confirm(
         'Kelvo is recording a meeting.',
-        'Signing out ends the recording. What was said until now is kept.',
+        'Signing out ends the recording. Everything said so far is kept.',
         'Stop and sign out',
       );
       if (!isSure) return;
       await recorder.stop();
-      toast('The last words are being written down.');
+      toast('Finishing the transcript…');
       await Promise.race([
         recorder.written(),
         new Promise((done) => setTimeout(done, LAST_WORDS_MS)),

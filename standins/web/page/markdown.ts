@@ -134,10 +134,41 @@ function linkView({ href, text }: Tokens.Link | Tokens.Image, name: Child[]): Ch
   return [el('a', link, ...shown)];
 }
 
-/** Replaces HTML entities such as `&rarr;` with their characters. */
+/** The named entities that models use. The page may not turn text into markup, which would know them all. */
+const ENTITIES = new Map(
+  Object.entries({
+    amp: '&',
+    apos: "'",
+    bull: '•',
+    copy: '©',
+    deg: '°',
+    euro: '€',
+    ge: '≥',
+    gt: '>',
+    harr: '↔',
+    hellip: '…',
+    larr: '←',
+    le: '≤',
+    lt: '<',
+    mdash: '—',
+    middot: '·',
+    nbsp: '\u00A0',
+    ndash: '–',
+    ne: '≠',
+    plusmn: '±',
+    pound: '£',
+    quot: '"',
+    rarr: '→',
+    sect: '§',
+    times: '×',
+  }),
+);
+
+/** Replaces HTML entities such as `&rarr;` with their characters. Unknown ones stay as they are. */
 function decodeEntities(text: string): string {
-  return text.replace(
-    /&#?\w+;/g,
-    (entity) => new DOMParser().parseFromString(entity, 'text/html').body.textContent,
-  );
+  return text.replace(/&(?:#(?:x([\da-f]+)|(\d+))|(\w+));/gi, (entity, hex, decimal, name) => {
+    if (name) return ENTITIES.get(name) ?? entity;
+    const code = hex ? parseInt(hex, 16) : Number(decimal);
+    return code > 0 && code <= 0x10ffff ? String.fromCodePoint(code) : entity;
+  });
 }

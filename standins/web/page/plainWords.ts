@@ -6,10 +6,10 @@ const PLAIN: readonly (readonly [said: RegExp, plain: string])[] = [
   [/^(Selected folder|Path) is not a git repository/, 'This folder isn’t a git repository.'],
   [/^Repository already configured/, 'Kelvo has this repository already.'],
   [/^Repository path no longer exists/, 'This folder isn’t there any more.'],
-  [/^migration failed/, 'The facts in your account can’t be read just now. Try again later.'],
-  [/^Slack connection cancelled/, 'Slack’s window was closed before you had signed in.'],
-  [/^Timed out waiting for Slack/, 'Nobody has signed in for five minutes.'],
-  [/^Could not (load|reach) Slack/, 'Slack can’t be reached. Is the network there?'],
+  [/^migration failed/, 'The facts in your account can’t be read right now. Try again later.'],
+  [/^Slack connection cancelled/, 'The Slack window was closed before you signed in.'],
+  [/^Timed out waiting for Slack/, 'Nobody signed in within five minutes.'],
+  [/^Could not (load|reach) Slack/, 'Slack can’t be reached. Are you online?'],
   [/^Slack rejected/, 'Slack didn’t accept the sign-in. Sign in again.'],
 ];
 

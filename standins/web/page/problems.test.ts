@@ -31,9 +31,9 @@ test('a failure on this computer isn’t blamed on the selected vendor', async (
 });
 
 test.each([
-  ['AUTH', 'Invalid key.', 'OpenAI refused your key.', true],
+  ['AUTH', 'Invalid key.', 'OpenAI rejected your key.', true],
   ['ERROR', 'This operation was aborted', 'OpenAI didn’t answer in time.', false],
-  ['ERROR', '503 server error: oops', 'OpenAI is having trouble just now.', false],
+  ['ERROR', '503 server error: oops', 'OpenAI is having problems right now.', false],
 ])(
   'a run that only says that it failed is explained by testing the key: %s, %s',
   async (...row) => {
@@ -57,15 +57,15 @@ test('a failure is explained by its class, without another request to the vendor
   };
   // The vendor's words may mention anything.
   const error = '500 server error: our billing is down';
-  expect(await saying({ error, errorClass: 'OVERLOADED' })).toBe('OpenAI is overloaded just now.');
+  expect(await saying({ error, errorClass: 'OVERLOADED' })).toBe('OpenAI is overloaded right now.');
   expect(await saying({ error, errorClass: 'NO_KEY' })).toContain('no key for OpenAI');
-  expect(await saying({ error, errorClass: 'WEB_PAGE' })).toContain('a web page came instead');
+  expect(await saying({ error, errorClass: 'WEB_PAGE' })).toContain('A web page came back instead');
   expect(await saying({ error, errorClass: 'ERROR' })).toBe(error);
   expect(await saying({ error: 'No answer after 50 steps.' })).toBe('No answer after 50 steps.');
 
   const { text } = await problemOf(session, { errorCode: 'QUERY_THREW', errorClass: 'AUTH' });
-  expect(text).toBe('OpenAI refused your key.');
+  expect(text).toBe('OpenAI rejected your key.');
   expect((await problemOf(session, { errorCode: 'EMIT_MISSING' })).text).toBe(
-    'OpenAI gave no answer.',
+    'OpenAI didn’t answer.',
   );
 });

@@ -29,23 +29,23 @@ interface Words {
   readonly say: (model: string) => string;
   readonly isInSettings: boolean;
 }
-const mend = (say: Words['say']): Words => ({ say, isInSettings: true });
+const settings = (say: Words['say']): Words => ({ say, isInSettings: true });
 const retry = (say: Words['say']): Words => ({ say, isInSettings: false });
 
 /** Each failure in the engineer's words. "ERROR" only says that there was one. */
 const WORDS: Readonly<Record<Exclude<FailureClass, 'ERROR'>, Words>> = {
-  NO_KEY: mend((model) => `Kelvo has no key for ${model} yet.`),
-  AUTH: mend((model) => `${model} refused your key.`),
-  CREDITS: mend((model) => `Your ${model} account has no credit left.`),
-  MODEL: mend((model) => `${model} doesn’t know the model that Kelvo asked for.`),
-  RATE_LIMIT: retry((model) => `${model} is getting too many requests just now.`),
-  OVERLOADED: retry((model) => `${model} is overloaded just now.`),
-  SERVER: retry((model) => `${model} is having trouble just now.`),
+  NO_KEY: settings((model) => `Kelvo has no key for ${model} yet.`),
+  AUTH: settings((model) => `${model} rejected your key.`),
+  CREDITS: settings((model) => `Your ${model} account has no credit left.`),
+  MODEL: settings((model) => `${model} doesn’t know the model that Kelvo asked for.`),
+  RATE_LIMIT: retry((model) => `${model} is rate-limiting requests. Try again shortly.`),
+  OVERLOADED: retry((model) => `${model} is overloaded right now.`),
+  SERVER: retry((model) => `${model} is having problems right now.`),
   TIMEOUT: retry((model) => `${model} didn’t answer in time.`),
-  NETWORK: retry((model) => `${model} can’t be reached. Is the network there?`),
+  NETWORK: retry((model) => `${model} can’t be reached. Are you online?`),
   WEB_PAGE: retry(
     (model) =>
-      `${model} didn’t answer: a web page came instead. A VPN, a proxy or the network’s sign-in page may be in the way.`,
+      `${model} didn’t answer. A web page came back instead. A VPN, a proxy or your network’s sign-in page may be in the way.`,
   ),
 };
 
@@ -71,12 +71,12 @@ export async function problemOfRefusal(session: Session, error: unknown): Promis
 export function problemWith(
   provider: ProviderId,
   { errorClass, errorCode }: Failure,
-  said = `${MODELS[provider]} gave no answer.`,
+  said = `${MODELS[provider]} didn’t answer.`,
 ): Problem {
   const code = errorClass ?? errorCode;
   if (provider === 'local' && code === 'NETWORK') {
     return {
-      text: 'The local model server doesn’t answer. Is it running?',
+      text: 'The local model server isn’t responding. Is it running?',
       isInSettings: true,
     };
   }

@@ -67,7 +67,7 @@ test('a window that the model refuses holds up no other, but an outage holds up 
   expect(await tryRest('ERROR')).toEqual({
     asked: [1000, 2000, 3000],
     written: [2000, 3000],
-    waiting: [['meeting', 1, expect.stringContaining('no answer')]],
+    waiting: [['meeting', 1, expect.stringContaining('didn’t answer')]],
   });
   expect(await tryRest('NETWORK')).toEqual({
     asked: [1000],
@@ -94,7 +94,7 @@ test('waiting windows follow once the model answers again', async () => {
   const first = [5000, 6000, 7000, 8000];
   expect(asked).toEqual([...first, 9000, ...first, 10_000]);
   expect(written).toEqual([9000, 5000, 6000, 7000, 10_000]);
-  expect(waiting.at(-1)).toContainEqual(['now', 1, expect.stringContaining('no answer')]);
+  expect(waiting.at(-1)).toContainEqual(['now', 1, expect.stringContaining('didn’t answer')]);
   expect(scribe.isWhole(meeting)).toBe(false);
 });
 

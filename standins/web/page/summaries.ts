@@ -120,7 +120,7 @@ async function stateAfter(
   }
   const problem =
     errorCode === 'WRITE'
-      ? { text: `It can’t be stored: ${error}`, isInSettings: false }
+      ? { text: `It can’t be saved: ${error}`, isInSettings: false }
       : await problemOf(session, diag);
   if (stage === 'analysis') return withoutSummary(problem);
   // On a full disk, there may have been no room for the summary itself.

@@ -79,7 +79,7 @@ function drawTurn(turn: Turn, sinceStart: (ms: number) => string): HTMLElement {
             'span',
             {
               className: 'quiet',
-              title: `The transcription said “${withheld}”, but the sound contradicts it.`,
+              title: `The transcription said “${withheld}”, but the voice doesn’t match.`,
             },
             'name withheld',
           ),
@@ -95,7 +95,7 @@ function drawGap({ fromMs, isLate }: Gap, sinceStart: (ms: number) => string): H
     // Screen readers will read its text, but needn't announce the wait for it.
     { className: isLate ? 'waiting' : 'waiting busy', ariaLive: 'off' },
     isLate
-      ? `What was said from ${from} waits for another try`
+      ? `What was said from ${from} is waiting for another try`
       : `Writing down what was said from ${from}`,
   );
 }

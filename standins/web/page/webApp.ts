@@ -40,6 +40,6 @@ async function ask(account: Account, what: string, content?: object): Promise<Un
     headers: { authorization: `Bearer ${account.token}` },
     ...(content ? { body: JSON.stringify(content) } : {}),
   });
-  if (!reply.ok) throw new Error('The web app gave no answer. Try again in a moment.');
+  if (!reply.ok) throw new Error('The web app didn’t answer. Try again in a moment.');
   return (await reply.json()) as UnknownRecord;
 }

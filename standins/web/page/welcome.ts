@@ -6,9 +6,7 @@ import { el, quiet, reasonOf } from './ui.ts';
 export function showOutside(): void {
   welcome(
     'Kelvo lives in its own window',
-    quiet(
-      'This page is the inside of the Kelvo desktop app. Open it there, and your meetings are here.',
-    ),
+    quiet('This page is the inside of the Kelvo desktop app. Open it there to see your meetings.'),
     el('p', {}, el('a', { className: 'button main', href: '/download' }, 'Get the app')),
   );
 }

@@ -119,9 +119,9 @@ function whyUnheard(error: unknown): string {
     case 'NotFoundError':
       return 'Kelvo can’t find a microphone. Plug one in and try again.';
     case 'NotAllowedError':
-      return 'Kelvo may not use your microphone. Allow it in the system’s settings and try again.';
+      return 'Kelvo isn’t allowed to use your microphone. Allow it in your system settings and try again.';
     default:
-      return 'Your microphone can’t be heard. Another program may be using it: close that one and try again.';
+      return 'Kelvo can’t use your microphone. Another program may be using it. Close that one and try again.';
   }
 }
 
@@ -141,7 +141,7 @@ async function shareWithSound(bridge: DesktopBridge): Promise<MediaStream> {
     });
   } catch (error) {
     throw new Error(
-      'Nothing was shared, so the others could not be heard. Start again to choose.',
+      'Nothing was shared, so Kelvo couldn’t hear the others. Start again and choose what to share.',
       {
         cause: error,
       },
@@ -151,7 +151,7 @@ async function shareWithSound(bridge: DesktopBridge): Promise<MediaStream> {
   }
   if (shared.getAudioTracks().length > 0) return shared;
   shared.getTracks().forEach((track) => track.stop());
-  throw new Error('The share came without sound. Start again and switch its sound on.');
+  throw new Error('The sound wasn’t shared. Start again and turn it on.');
 }
 
 function pictureOf(shared: MediaStream | undefined): () => Promise<string | undefined> {
@@ -182,7 +182,7 @@ async function jpegOf(canvas: OffscreenCanvas): Promise<string> {
 /** A recorded two-channel meeting, heard as it plays. */
 export async function openSampleMeeting(url: string, engineerName: string): Promise<MeetingSource> {
   const reply = await fetch(url);
-  if (!reply.ok) throw new Error('The sample meeting isn’t there.');
+  if (!reply.ok) throw new Error('The sample meeting is missing.');
   const file = await reply.arrayBuffer();
   let player: AudioBufferSourceNode | undefined;
   let secondsPlayed = (): number => 0;

@@ -15,7 +15,7 @@ export function createCorrectionForm(
   const form = el(
     'form',
     { className: 'correct' },
-    el('label', { htmlFor: text.id }, 'What is right?'),
+    el('label', { htmlFor: text.id }, 'What’s correct?'),
     text,
     says,
     el(
@@ -23,7 +23,7 @@ export function createCorrectionForm(
       { className: 'row' },
       button,
       cancel,
-      el('span', { className: 'quiet small push' }, 'Kelvo keeps it in your project memory.'),
+      el('span', { className: 'quiet small push' }, 'Kelvo adds it to your project memory.'),
     ),
   );
   const send = (): void =>
@@ -32,7 +32,7 @@ export function createCorrectionForm(
       try {
         await save(text.value.trim());
       } catch (error) {
-        says.textContent = `It isn’t saved: ${reasonOf(error)}`;
+        says.textContent = `Couldn’t save it: ${reasonOf(error)}`;
         says.hidden = false;
         form.scrollIntoView({ block: 'nearest' });
       }

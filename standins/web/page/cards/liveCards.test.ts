@@ -71,7 +71,7 @@ test('if topics are detected separately, the user is told when that fails, until
     cards.hear(meeting, { startMs: Date.now(), lines: [line] }, undefined, () => undefined);
   hear();
   tell(0, { type: 'error', data: { errorCode: 'AUTH' } }, { type: 'complete' });
-  await vi.waitFor(() => expect(cards.problem?.text).toBe('Google refused your key.'));
+  await vi.waitFor(() => expect(cards.problem?.text).toBe('Google rejected your key.'));
   expect(cards.cards).toEqual([]);
   hear();
   tell(1, { type: 'no_topic' }, { type: 'complete' });

@@ -56,7 +56,7 @@ export function createPastCards(
         .then((cards) => {
           const card = cards.find(({ id }) => id === cardId);
           if (card) show(meetingId, card, back);
-          else toast('This card is not there any more.', 'error');
+          else toast('This card no longer exists.', 'error');
         })
         .catch(note);
     },

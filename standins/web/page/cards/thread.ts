@@ -78,7 +78,7 @@ export function createThread(session: Session, subject: Subject): Thread {
 
   const ask = (question: string): boolean => {
     if (isAsking) {
-      toast('Kelvo is still answering the last question.');
+      toast('Kelvo is still answering your last question.');
       return false;
     }
     isAsking = true;
@@ -110,7 +110,7 @@ export function createThread(session: Session, subject: Subject): Thread {
 
 /** Warns about an answer that is shown but will be gone after a restart. */
 export function tellIfLost({ notKept }: { readonly notKept?: string }): void {
-  if (notKept !== undefined) toast(`Kelvo can’t keep this answer: ${notKept}`, 'error');
+  if (notKept !== undefined) toast(`Kelvo can’t save this answer: ${notKept}`, 'error');
 }
 
 function turnsOf({ question, answer }: Exchange): CardChatTurn[] {

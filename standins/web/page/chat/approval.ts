@@ -42,14 +42,14 @@ export function approvalForm(
       el('h2', {}, asks),
       quiet('Documents/Kelvo/handoffs/', el('strong', {}, filename)),
     ),
-    replaced !== undefined && el('div', {}, quiet('In place of'), el('pre', {}, replaced)),
+    replaced !== undefined && el('div', {}, quiet('Replaces'), el('pre', {}, replaced)),
     text,
     el(
       'div',
       { className: 'row' },
       el('button', { className: 'button main' }, yes),
       decline,
-      el('span', { className: 'quiet small push' }, 'Change the text first if you like.'),
+      el('span', { className: 'quiet small push' }, 'You can edit the text first.'),
     ),
   );
   form.addEventListener('submit', (event) => {

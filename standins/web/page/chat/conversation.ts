@@ -25,7 +25,7 @@ export function openConversation(userId: UserId): Conversation {
   const exchanges = recordsOf(parseJson(localStorage.getItem(key) ?? '')).map(
     (stored): Exchange => {
       const answer = textField(stored, 'answer');
-      const { failure = 'This page was closed before the answer came.' } = stored;
+      const { failure = 'This page was closed before the answer arrived.' } = stored;
       return {
         question: textField(stored, 'question') ?? '',
         lookups: textsOf(stored['lookups']),

@@ -62,7 +62,7 @@ export function createExchangeView(
       else questions.replaceChildren();
       if (failure !== undefined) {
         now = [failed(failure, isInSettings), taskButton('Ask again', async () => askAgain())];
-      } else if (final === '') now = [el('p', { className: 'quiet' }, 'Kelvo had nothing to say.')];
+      } else if (final === '') now = [el('p', { className: 'quiet' }, 'Kelvo had no answer.')];
       fill(state, ...now);
     },
   };

@@ -61,15 +61,15 @@ export function createStartForm(
     } else if (withoutKey !== undefined && kind !== 'sample') {
       fill(
         note,
-        `Without a ${withoutKey} key, Kelvo understands the sample meeting only. `,
-        el('a', { href: '#settings/models' }, 'Set your key'),
+        `Without a ${withoutKey} key, Kelvo only understands the sample meeting. `,
+        el('a', { href: '#settings/models' }, 'Add your key'),
       );
     } else {
       fill(
         note,
         kind === 'shared' &&
           asksWhatToShare &&
-          'Next, choose the entire screen and switch on its sound. ',
+          'Next, choose your entire screen and turn on its sound. ',
         'The first words appear after about half a minute.',
       );
     }
@@ -96,7 +96,7 @@ export function createStartForm(
     if (access === 'granted') return openSharedMeeting(bridge);
     await call(bridge.openScreenRecordingSettings());
     throw new Error(
-      'Allow Kelvo to record the screen in the settings that opened, then start it again.',
+      'In the settings that just opened, allow Kelvo to record the screen. Then restart Kelvo.',
     );
   };
 

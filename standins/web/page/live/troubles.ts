@@ -11,7 +11,7 @@ type Kind = `writing ${string}` | 'farEnd' | 'microphone' | 'memory' | 'cards';
 
 /** After the last words of a meeting, nothing tells this page that they have been stored. */
 const MAKE_ROOM =
-  'Is the disk full? Make room before you close Kelvo, and half a minute later all of it is stored.';
+  'Is the disk full? Free up some space before you close Kelvo. Half a minute later, everything is saved.';
 
 export interface Troubles {
   readonly element: HTMLElement;
@@ -55,8 +55,8 @@ export function createTroubles(context: PlaceContext): Troubles {
     if (recorder.meeting !== meeting || isWaiting(meeting)) return;
     keyProblem = problem;
     if (problem) {
-      const mend = problem.isInSettings && settingsLink();
-      say(writingOf(meeting), 'Nothing can be written down yet.', problem.text, mend);
+      const action = problem.isInSettings && settingsLink();
+      say(writingOf(meeting), 'Kelvo can’t write anything down yet.', problem.text, action);
     } else end(writingOf(meeting));
     showBlindness();
   };
@@ -67,7 +67,7 @@ export function createTroubles(context: PlaceContext): Troubles {
     for (const { meeting, parts, problem } of waiting) {
       // The program follows one meeting at a time.
       const isLater = current !== undefined && meeting !== current;
-      const what = `${parts === 1 ? 'One part is' : `${parts} parts are`} not written down yet.`;
+      const what = `${parts === 1 ? 'One part hasn’t' : `${parts} parts haven’t`} been written down yet.`;
       const reason = isLater ? 'That waits until this meeting is over.' : (problem?.text ?? '');
       // One attempt covers all of them, so each reason is shown only once.
       const isNew = !told.has(reason);
@@ -98,8 +98,8 @@ export function createTroubles(context: PlaceContext): Troubles {
     }
     const { text, isInSettings } = problem;
     // After an answer, the program resumes what it held back because of a key or missing credit.
-    const detail = isInSettings ? `${text} Once that is mended, ask Kelvo anything.` : text;
-    say('cards', 'No cards can appear just now.', detail, isInSettings && settingsLink());
+    const detail = isInSettings ? `${text} Once that’s fixed, ask Kelvo anything to resume.` : text;
+    say('cards', 'No cards can appear right now.', detail, isInSettings && settingsLink());
   };
 
   recorder.listen({
@@ -125,15 +125,15 @@ export function createTroubles(context: PlaceContext): Troubles {
         await shareAgain();
         end('farEnd');
       });
-      say('farEnd', 'The others are not heard any more.', 'You still are.', again);
+      say('farEnd', 'Kelvo can’t hear the others any more.', 'It can still hear you.', again);
     },
     onMicrophone(isHeard) {
       if (isHeard) end('microphone');
-      else say('microphone', 'You are not heard any more.', 'Plug in a microphone.');
+      else say('microphone', 'Kelvo can’t hear you any more.', 'Plug in a microphone.');
     },
     onKept(isKept) {
       if (isKept) end('memory');
-      else say('memory', 'What is said can’t be stored just now.', MAKE_ROOM);
+      else say('memory', 'Kelvo can’t save what’s being said right now.', MAKE_ROOM);
     },
     onWaiting(unwritten) {
       const before = waiting;

@@ -35,8 +35,8 @@ export function createFind(
   const element = el('input', {
     className: 'field find',
     type: 'search',
-    placeholder: 'Find in your meetings',
-    ariaLabel: 'Find in your meetings',
+    placeholder: 'Search your meetings',
+    ariaLabel: 'Search your meetings',
   });
   const writeUps = createWriteUps(session);
   let wanted = lookFor('');

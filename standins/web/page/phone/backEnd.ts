@@ -87,7 +87,7 @@ async function send(method: string, route: string, body?: unknown): Promise<unkn
   if (!reply) throw new Error('No connection. Try again in a moment.');
   // A late answer about an earlier pairing says nothing about the current one.
   if (reply.status === 401 && token === tokenNow()) {
-    throw new NotPaired('This phone has to be paired again.');
+    throw new NotPaired('This phone needs to be paired again.');
   }
   const json = (await reply.json()) as { error?: string };
   if (!reply.ok) throw new Error(json.error ?? 'That didn\u2019t work. Try again in a moment.');

@@ -11,7 +11,7 @@ import { respondToCoding, tellCoding } from './backEnd.ts';
 /** Why a run ended before it was finished. */
 const ENDS = new Map([
   ['stopped', 'Stopped.'],
-  ['cost-cap', 'Stopped: it has cost as much as one run may.'],
+  ['cost-cap', 'Stopped: it reached the cost limit for one run.'],
   ['failed', 'It failed.'],
   ['kelvo-restarted', 'Interrupted, because Kelvo was restarted.'],
 ]);
@@ -105,7 +105,7 @@ function rowView(row: CodingAgentEvent, all: readonly CodingAgentEvent[]): Child
       return [
         el('p', {}, el('strong', {}, text('request'))),
         row === all.at(-1) &&
-          quiet('waiting for your desktop, where the coding agent has to be on'),
+          quiet('waiting for your desktop, where the coding agent must be turned on'),
       ];
     case 'reply':
       return [el('p', {}, el('strong', {}, text('text')))];
@@ -149,7 +149,7 @@ function rowView(row: CodingAgentEvent, all: readonly CodingAgentEvent[]): Child
     case 'interrupted':
       return [quiet(`${ENDS.get(text('reason')) ?? 'Interrupted.'} ${text('detail')}`.trim())];
     case 'handed-off':
-      return [quiet('Closed at the desk')];
+      return [quiet('Closed on the desktop')];
     default:
       return [];
   }

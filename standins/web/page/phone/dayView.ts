@@ -14,7 +14,7 @@ export function dayView({ name, bundle }: PhoneDay, now = Date.now()): HTMLEleme
     return [
       el('h1', {}, dayOf(now)),
       quiet(
-        `Each evening at 21:00 the desktop of ${name} prepares the next working day. It appears here.`,
+        `Every evening at 21:00, ${name}’s desktop prepares the next working day. It appears here.`,
       ),
     ];
   }

@@ -151,7 +151,7 @@ function showDay(): void {
       if (input?.value === '') input.value = question;
     });
     return true;
-  }, 'Ask your Kelvo');
+  }, 'Ask Kelvo');
 
   document.body.className = 'phone';
   document.body.replaceChildren(main, line.element);

@@ -44,7 +44,7 @@ export const chatPlace: Place = {
     const another = el('button', { type: 'button', className: 'button push' }, 'New chat');
     const askLine = createAskLine((question) => {
       if (run && !last) {
-        toast('Kelvo is still answering the last question.');
+        toast('Kelvo is still answering your last question.');
         return false;
       }
       void ask(question);

@@ -72,8 +72,8 @@ export const meetingsPlace: Place = {
       const chosen = entries.find(({ id }) => id === path[0]) ?? found[0] ?? entries[0];
       showPage(chosen);
       find.element.hidden = entries.length === 0;
-      if (!chosen) return [quiet('Your meetings will be here.')];
-      if (found.length === 0) return [quiet('In no meeting.')];
+      if (!chosen) return [quiet('Your meetings will appear here.')];
+      if (found.length === 0) return [quiet('No meetings found.')];
       return byDay(
         found,
         ({ startedAt }) => startedAt,
@@ -125,7 +125,9 @@ export const meetingsPlace: Place = {
       if (!entry) {
         fill(
           page,
-          quiet('After a meeting, its summary is here: what was decided, and what is left to do.'),
+          quiet(
+            'After a meeting, you’ll find its summary here: what was decided, and what’s left to do.',
+          ),
         );
         return;
       }
@@ -166,7 +168,7 @@ export const meetingsPlace: Place = {
       }
       const linked = facts([{ title: 'Cards', points: links }]);
       if (entry.id === context.recorder.meeting?.id) {
-        return [quiet('This meeting is still going on. Its summary will be here.'), linked];
+        return [quiet('This meeting is still going on. Its summary will appear here.'), linked];
       }
       if (state === 'writing') {
         return [el('p', { className: 'quiet busy' }, 'Writing the summary'), linked];
@@ -196,7 +198,9 @@ export const meetingsPlace: Place = {
     const showStatus = async (): Promise<void> => {
       const { total, unsynced } = await call(bridge.memory.status(account.id));
       const copied =
-        unsynced === 0 ? 'All copied to your account' : 'Not all copied to your account yet';
+        unsynced === 0
+          ? 'Everything is copied to your account'
+          : 'Not everything is copied to your account yet';
       status.textContent = total === 0 ? '' : copied;
     };
 

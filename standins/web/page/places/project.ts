@@ -10,7 +10,7 @@ import { el, fill, filler, quiet, taskButton, toast } from '../ui.ts';
 
 const TITLES: Readonly<Record<ProjectMemorySection, string>> = {
   summary: 'In short',
-  activeWork: 'Under way',
+  activeWork: 'In progress',
   decisions: 'Decisions',
   architecture: 'Architecture',
   codebase: 'Code',
@@ -33,7 +33,7 @@ export const projectPlace: Place = {
   open({ bar, log, stage }, { bridge, account }) {
     const latest = el('div', { className: 'days' });
     const page = el('article', { className: 'read' });
-    log.ariaLabel = 'Learnt lately';
+    log.ariaLabel = 'Learnt recently';
     log.append(latest);
     stage.append(page);
 
@@ -56,7 +56,7 @@ export const projectPlace: Place = {
       if (all.length === 0) {
         return [
           quiet(
-            'Lasting facts from your meetings will be here. They help Kelvo with the next one.',
+            'Lasting facts from your meetings will appear here. They help Kelvo in the next one.',
           ),
         ];
       }
@@ -71,12 +71,12 @@ export const projectPlace: Place = {
     });
 
     const bringIn = taskButton(
-      'Bring in facts from my account',
+      'Import facts from my account',
       async () => {
         const { imported, skipped } = await call(bridge.memory.migrateProjectMemory(account.id));
         toast(
           skipped
-            ? 'They are here already.'
+            ? 'They’re already here.'
             : `${imported === 1 ? 'One fact' : `${imported} facts`} brought in.`,
         );
         await refresh();

@@ -63,7 +63,7 @@ export const todayPlace: Place = {
 
     const showFailure = async (key: string): Promise<void> => {
       const say = (problem: Problem): void => fill(body, problemView(problem, read));
-      say({ text: 'The model gave no briefing.', isInSettings: false });
+      say({ text: 'The model didn’t write a briefing.', isInSettings: false });
       const reason = await modelTrouble(context).catch(() => undefined);
       if (reason && key === shown) say(reason);
     };
@@ -82,7 +82,7 @@ export const todayPlace: Place = {
       list.show(meetings ?? [], chosen?.id);
       if (chosen) {
         if (trouble !== undefined)
-          status.textContent = trouble || 'The calendar can’t be read just now';
+          status.textContent = trouble || 'The calendar can’t be read right now';
         showMeeting(chosen);
         return;
       }
@@ -119,7 +119,7 @@ function countOf({ length }: readonly unknown[], isToday: boolean): string {
 function timesOf({ scheduledAt, priorInstance }: DayMeeting): string {
   const start = Date.parse(scheduledAt);
   const left = start - Date.now();
-  const from = left > 0 ? `in ${roughly(left)}` : `on for ${roughly(-left)}`;
+  const from = left > 0 ? `in ${roughly(left)}` : `started ${roughly(-left)} ago`;
   const isToday = dayOf(start) === dayOf(Date.now());
   const time = isToday ? `${clockTime(start)}, ${from}.` : `${clockTime(start)}.`;
   return priorInstance ? `${time} Last time: ${dayOf(Date.parse(priorInstance.startedAt))}.` : time;

@@ -24,10 +24,10 @@ export const accountPage: SettingsPage = {
     ),
     group(
       'Your questions',
-      'Kelvo’s makers see how it is used, but never what is said in a meeting.',
+      'Kelvo’s developers see how it’s used, but never what’s said in a meeting.',
       async () => [
         checkRow(
-          'They may also read the questions that I ask Kelvo',
+          'They may also read the questions I ask Kelvo',
           await mayQuestionsBeRead(account),
           (wanted) => letQuestionsBeRead(account, wanted),
         ),
@@ -37,7 +37,7 @@ export const accountPage: SettingsPage = {
       Promise.resolve([
         quiet(
           `Kelvo ${bridge.appVersion}. Once installed, it updates itself, and never during a meeting. `,
-          el('a', { href: '/download', target: '_blank' }, 'Download by hand'),
+          el('a', { href: '/download', target: '_blank' }, 'Download it manually'),
         ),
       ]),
     ),

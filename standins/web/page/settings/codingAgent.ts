@@ -16,7 +16,7 @@ function agent({ bridge }: Session): Group {
   const open = taskButton('Open its page', () => call(bridge.codingAgent.open()));
   return group(
     'Coding agent',
-    'It works on copies of your repositories, on branches of its own, and only after you have read its plan. It never pushes, but its commands can reach the internet, so they can send what it reads anywhere. Google’s model sees the code, with your Google key.',
+    'It works on copies of your repositories, on its own branches, and only after you’ve read its plan. It never pushes. But its commands can reach the internet, so they could send what they read anywhere. Google’s model sees the code, using your Google key.',
     async () => {
       const { enabled } = await call(bridge.codingAgent.getSettings());
       return [
@@ -78,7 +78,7 @@ function folders({ bridge }: Session): Group {
 
   const projects = group(
     'Repositories by Jira project',
-    'With a ticket, Kelvo works in the folder of its project. Without one, name the folder or the key.',
+    'For a ticket, Kelvo works in its project’s folder. Otherwise, name the folder or the project key.',
     async () => {
       const { repoMap } = await call(bridge.codingAgent.getSettings());
       return [el('ul', { className: 'things' }, ...Object.entries(repoMap).map(row), form())];

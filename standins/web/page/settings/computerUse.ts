@@ -24,7 +24,7 @@ export const computerUsePage: SettingsPage = {
 function level({ bridge }: Session): Group {
   return group(
     'Computer use',
-    'To answer you, Kelvo can look into the web tools that you are signed in to, in your own browser. Google’s model sees the pages, with your Google key.',
+    'To answer your questions, Kelvo can look at the web tools you’re signed in to, in your own browser. Google’s model sees the pages, using your Google key.',
     async () => {
       const { mode, writeAvailable } = await call(bridge.browseSettings.get());
       return [
@@ -35,7 +35,7 @@ function level({ bridge }: Session): Group {
             {
               value: 'read',
               label: 'Read',
-              hint: 'it looks and follows links, and changes nothing',
+              hint: 'it reads pages and follows links, but changes nothing',
             },
             ...(writeAvailable
               ? [
@@ -62,7 +62,7 @@ function allowedSites({ bridge }: Session): Group {
     async () => {
       const { allowedHosts } = await call(bridge.browseSettings.get());
       if (allowedHosts.length === 0) {
-        return [quiet('None. A site for which you choose “Always allow” appears here.')];
+        return [quiet('None. Sites for which you choose “Always allow” appear here.')];
       }
       const rows = allowedHosts.map((host) =>
         el(
@@ -92,7 +92,7 @@ function extension({ bridge }: Session): Group {
   });
   return group(
     'Browser extension',
-    'It opens a window of its own in Chrome, where you can watch Kelvo and stop it.',
+    'It opens its own window in Chrome, where you can watch Kelvo and stop it.',
     async () => {
       const { extensionConnected } = await call(bridge.browseSettings.get());
       const shown = extensionConnected

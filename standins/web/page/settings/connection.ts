@@ -65,7 +65,7 @@ export function connectionRow(connection: Connection): HTMLElement {
   const save = el('button', { className: 'button main' }, connection.action);
   const form = el(
     'form',
-    { className: 'mend' },
+    { className: 'edit' },
     ...inputs.slice(0, -1),
     el(
       'div',

@@ -58,7 +58,7 @@ export function modelKeys({ bridge }: Session): Group {
       title: el('label', {}, input, el('strong', {}, name)),
       isConnected,
       state: isConnected ? keyState(provider) : el('span', { className: 'quiet' }, 'No key'),
-      hint: `Paste a key of your ${name} account.`,
+      hint: `Paste a key from your ${name} account.`,
       fields: [{ label: `${name} key`, isSecret: true }],
       action: 'Save the key',
       async save([key = '']) {
@@ -74,7 +74,7 @@ export function modelKeys({ bridge }: Session): Group {
 
   const keys = group(
     'Models',
-    'Kelvo asks the one that you choose, with your own key. A key stays on this computer and is never shown again.',
+    'Kelvo uses the one you choose, with your own key. Keys stay on this computer and are never shown again.',
     async () => {
       const [{ services, secure }, { provider }] = await Promise.all([
         call(bridge.keys.status()),
@@ -89,7 +89,7 @@ export function modelKeys({ bridge }: Session): Group {
           ),
         ),
         quiet(
-          'In meetings, Google tells who is speaking. OpenAI calls the others A, B and so on, and starts over every half minute. Anthropic can’t listen: with it, Google writes down what is said, with your Google key.',
+          'In meetings, Google can tell who is speaking. OpenAI calls the others A, B and so on, and starts again every half minute. Anthropic can’t listen, so Google transcribes the meeting, using your Google key.',
         ),
         !secure &&
           quiet(

@@ -33,7 +33,9 @@ function inferenceMode({ bridge }: Session): Group {
         mode ?? 'cloud',
         (value) => call(bridge.inferenceMode.set(value)),
       ),
-      quiet(healthy ? 'The local model server answers.' : 'The local model server doesn’t answer.'),
+      quiet(
+        healthy ? 'The local model server is running.' : 'The local model server isn’t responding.',
+      ),
     ];
   });
   return where;

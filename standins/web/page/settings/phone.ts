@@ -21,13 +21,13 @@ export const phonePage: SettingsPage = {
       if (!info) {
         return [
           quiet(
-            'The app answers with your own key, and none is saved for the model that you chose. ',
+            'The app needs your own key, and there is none for the model you chose. ',
             el('a', { href: '#settings/models' }, 'Add your key'),
           ),
         ];
       }
       return [
-        el('p', {}, `The code hands your ${MODELS[info.provider]} key to the phone that scans it.`),
+        el('p', {}, `The code gives your ${MODELS[info.provider]} key to the phone that scans it.`),
         el(
           'div',
           { className: 'row' },
@@ -43,7 +43,7 @@ export const phonePage: SettingsPage = {
     }),
     group(
       'Without the companion app',
-      'A small page in any browser stands in for it. It needs no key.',
+      'You can use a small page in any browser instead. It needs no key.',
       async () => {
         const told = el('p', { role: 'status' });
         const show = async (): Promise<void> => {

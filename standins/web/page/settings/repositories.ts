@@ -39,12 +39,12 @@ export function repositories({ bridge }: Session): Group {
 
   const repos = group(
     'Repositories',
-    'Kelvo reads them where they are. It changes nothing in them.',
+    'Kelvo reads them in place and never changes them.',
     async () => {
       const { repos: entries } = await call(bridge.repos.list());
       if (entries.length === 0) {
         return [
-          quiet('Add the folders of your code, and Kelvo answers from what the code really does.'),
+          quiet('Add your code folders, and Kelvo will answer from what the code really does.'),
         ];
       }
       return [el('ul', { className: 'things' }, ...(await Promise.all(entries.map(row))))];

@@ -21,7 +21,7 @@ const atlassian = (name: string, service: ServiceKey): WorkTool => ({
   hint: 'Make an API token in your Atlassian account’s security settings.',
   action: 'Save the account',
   fields: [
-    { label: `${name} site`, placeholder: 'Site, as in your-team.atlassian.net' },
+    { label: `${name} site`, placeholder: 'Site, for example your-team.atlassian.net' },
     {
       label: `E-mail address of your ${name} account`,
       placeholder: 'E-mail address of the account',
@@ -103,7 +103,7 @@ export function workTools({ bridge }: Session): Group {
     name: 'Slack',
     isConnected,
     state: isConnected ? state(true, 'Connected') : notConnected(),
-    hint: 'Slack opens in a window of its own. Sign in there as in a browser.',
+    hint: 'Slack opens in a separate window. Sign in there as you would in a browser.',
     fields: [],
     action: isConnected ? 'Sign in again' : 'Sign in to Slack',
     loss: 'Until then, cards and briefings leave your channels out.',

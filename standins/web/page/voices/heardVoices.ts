@@ -26,7 +26,7 @@ export function heardVoices(
         await call(bridge.voiceprints.unname(account.id, meetingId, id, name));
         await onNamed();
       },
-      { className: 'plain', ariaLabel: `Take back the name ${name}` },
+      { className: 'plain', ariaLabel: `Remove the name ${name}` },
     );
 
   const row = (meetingId: MeetingId, voice: HeardVoice, reply: VoicesReply): HTMLElement => {
@@ -92,10 +92,12 @@ export function heardVoices(
 
   const forget = (meetingId: MeetingId): HTMLElement =>
     taskButton(
-      'Forget the names of this meeting',
+      'Forget the names from this meeting',
       async () => {
         const { forgotten } = await call(bridge.voiceprints.forgetMeeting(account.id, meetingId));
-        toast(forgotten.length === 0 ? 'None was given.' : `Forgotten: ${forgotten.join(', ')}`);
+        toast(
+          forgotten.length === 0 ? 'There were no names.' : `Forgotten: ${forgotten.join(', ')}`,
+        );
         await onNamed();
       },
       { className: 'plain' },
@@ -103,12 +105,14 @@ export function heardVoices(
 
   return group(
     'Who was that?',
-    'Name the voices of your last meeting, and Kelvo tells them apart in the next ones.',
+    'Name the voices from your last meeting, and Kelvo will recognise them in the next ones.',
     async (): Promise<Child[]> => {
       const meeting = lastMeeting();
       const { lacksModel } = await call(bridge.voiceprints.list(account.id));
       if (!meeting) {
-        return [lacksModel ? noModel() : quiet('After your first meeting, its voices are here.')];
+        return [
+          lacksModel ? noModel() : quiet('After your first meeting, its voices will appear here.'),
+        ];
       }
       const reply = await call(bridge.voiceprints.voices(account.id, meeting.id));
       const { voices, named = [] } = reply;

@@ -30,12 +30,12 @@ export function knownVoices({ bridge, account }: Session, onChanged: () => Promi
       async () => {
         const isSure = await confirm(
           `Never learn ${name}’s voice?`,
-          'Kelvo won’t learn a voice of this name again. This can’t be taken back.',
+          'Kelvo won’t learn a voice with this name again. You can’t undo this.',
           'Never learn it',
         );
         if (!isSure) return;
         await call(bridge.voiceprints.resolve(account.id, name, 'decline'));
-        toast(`${name} won’t be learnt.`);
+        toast(`${name} won’t be learnt again.`);
         await onChanged();
       },
       { className: 'plain', ariaLabel: `Never learn this voice: ${name}` },
@@ -53,7 +53,7 @@ export function knownVoices({ bridge, account }: Session, onChanged: () => Promi
             'li',
             {},
             el('strong', {}, name),
-            el('span', {}, `Heard alike in ${meetings} meetings. Is it the same person?`),
+            el('span', {}, `Similar voices in ${meetings} meetings. Is it the same person?`),
             el(
               'span',
               {},
