@@ -258,7 +258,7 @@ test('a failure says why, and the card continues in its place once that is fixed
   const run = await page.askForCard('How many duplicates?');
   run.tell({ type: 'error', data: { errorCode: 'AUTH' } });
   run.end();
-  await until(`document.querySelector('.finding .problem')?.innerText.includes('Google refused')`);
+  await until(`document.querySelector('.finding .problem')?.innerText.includes('Google rejected')`);
   expect(await evaluate(`document.querySelector('.finding .button').hash`)).toBe(
     '#settings/models',
   );

@@ -341,7 +341,7 @@ test('whether others may read questions is the engineer’s own choice', async (
     await page.until(`document.querySelector('.start')`);
     await page.evaluate(`location.hash = 'settings/account'`);
     const box = `[...document.querySelectorAll('label')]
-      .find((label) => label.textContent.includes('questions that I ask') && label.checkVisibility())
+      .find((label) => label.textContent.includes('questions I ask') && label.checkVisibility())
       ?.firstChild`;
     await page.until(`${box}?.checked === false`);
     for (const wanted of [true, false]) {
@@ -393,7 +393,7 @@ test('a lost microphone is replaced by the next one, and an ended share can be s
     await page.evaluate(`lose(${share})`);
     await page.until(`${levels} === 'false,true'`);
     await page.until(
-      `document.querySelector('.toasts')?.innerText.startsWith('The others are not')`,
+      `document.querySelector('.toasts')?.innerText.startsWith('Kelvo can’t hear the others')`,
     );
     await page.evaluate(`document.querySelector('.troubles button').click()`);
     await page.until(`${levels} === 'true,true' && !document.querySelector('.troubles > div')`);
@@ -421,7 +421,9 @@ test('the single microphone of a room isn’t the engineer’s channel, even if 
       document.querySelector('.start input[value=room]').click();
       document.querySelector('.start').requestSubmit();
     })()`);
-    await page.until(`document.querySelector('.troubles').innerText.includes('not written down')`);
+    await page.until(
+      `document.querySelector('.troubles').innerText.includes('been written down yet')`,
+    );
     page.model.isAway = false;
     const heard = (isAgain: boolean) =>
       page.sent

@@ -77,11 +77,11 @@ test('a browser is paired by a link, asks, and reads the evening\u2019s bundle',
     await vi.waitFor(() => shows('.pairing'));
     await says('not known');
     await enter(phone.newPairingCode(tomas).toLowerCase());
-    await says('the desktop of Tomas Okoro');
+    await says('Tomas Okoro’s desktop');
     // Her link replaces his pairing, and may be opened twice.
     for (let time = 0; time < 2; time++) {
       await evaluate(`location.href = ${JSON.stringify(link)}`);
-      await says('the desktop of Mira Solberg');
+      await says('Mira Solberg’s desktop');
       await until(`location.hash === ''`);
     }
     expect(publish(tomas, mira.id)).toMatchObject({ status: 403 });
