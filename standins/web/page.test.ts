@@ -265,6 +265,45 @@ test('a page that is reloaded asks again for the text that it was waiting for', 
   }
 });
 
+test('what is said while the disk is full is stored once there is room', async () => {
+  const standin = await startWebStandin({
+    port: 0,
+    sampleMeeting: Buffer.from(wavBase64(new Int16Array(32_000).fill(900)), 'base64'),
+    preparedVendors: () => ['Google'],
+  });
+  const page = await openPage(standin);
+  const stored = () =>
+    page.evaluate(`new Promise((done, fail) => {
+      const request = indexedDB.open('kelvo.transcripts.mira-solberg');
+      request.onerror = fail;
+      request.onsuccess = () => {
+        const meetings = request.result.transaction('meetings').objectStore('meetings').getAll();
+        meetings.onsuccess = () => done(JSON.stringify(meetings.result));
+      };
+    })`);
+  try {
+    await page.evaluate(`{
+      const { transaction } = IDBDatabase.prototype;
+      const later = setTimeout;
+      window.setTimeout = (task, ms) => later(task, ms / 50);
+      window.isFull = true;
+      IDBDatabase.prototype.transaction = function (stores, mode) {
+        if (window.isFull && mode === 'readwrite') throw new Error('The disk is full');
+        return transaction.call(this, stores, mode);
+      };
+    }`);
+    await page.startMeeting();
+    await page.until(`document.querySelector('.live')?.innerText.includes('Ended after')`);
+    await page.until(`document.querySelector('.turns')?.innerText.includes('Part 4')`);
+    expect(await stored()).toBe('[]');
+    await page.evaluate(`window.isFull = false`);
+    await vi.waitFor(async () => expect(await stored()).toContain('Part 4'));
+  } finally {
+    await page.close();
+    await standin.close();
+  }
+});
+
 test('while recording, every place shows it, a wrong key is reported immediately, and signing out asks first', async () => {
   const standin = await startWebStandin({
     port: 0,

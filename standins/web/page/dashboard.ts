@@ -108,6 +108,8 @@ async function signIn(
     // The next user may open the phone's page in this browser.
     if (isPaired()) await unpair();
     localStorage.removeItem(ACCOUNT_KEY);
+    // The next user doesn't start in the middle of the settings, or with somebody else's meeting.
+    history.replaceState(null, '', location.pathname);
     location.reload();
   };
   showFrame(PLACES, {

@@ -80,6 +80,9 @@ const MAX_LATEST = 30;
 /** Everything else on the page gets its turn in between. */
 const READ_AT_ONCE = 20;
 
+/** How soon what a full disk had no room for is stored again. */
+const RETRY_MS = 10_000;
+
 const MEETINGS = 'meetings';
 /** The outlines of the meetings before the latest ones. */
 const EARLIER = 'earlier';
@@ -120,6 +123,22 @@ export async function openTranscripts(userId: UserId): Promise<Transcripts> {
     for (const outline of outlines) transaction.objectStore(EARLIER).put(outline, outline.id);
     // Also works for a page that is closed right afterwards.
     transaction.commit();
+  };
+  const unstored = new Set<Meeting>();
+  const store = (meeting: Meeting, outlines: readonly Outline[]): void => {
+    write(meeting, outlines).then(
+      () => unstored.delete(meeting),
+      (error: unknown) => {
+        note(error);
+        if (unstored.size === 0) setTimeout(storeRest, RETRY_MS);
+        unstored.add(meeting);
+      },
+    );
+  };
+  const storeRest = (): void => {
+    const rest = [...unstored];
+    unstored.clear();
+    for (const meeting of rest) store(meeting, []);
   };
   for (const [key, meeting] of formerCopies(userId)) {
     // After a crash, the browser may restore what was removed.
@@ -186,7 +205,7 @@ export async function openTranscripts(userId: UserId): Promise<Transcripts> {
         held.delete(outline.id);
         earlier.set(outline.id, outline);
       }
-      write(meeting, outlines).catch(note);
+      store(meeting, outlines);
     },
   };
 }
