@@ -56,7 +56,7 @@ async function answer(
   const own = { ...request, projectIdentity: identity, userName };
   const memory = userId ? await context.getMemory()?.forUser(userId) : undefined;
   // The live transcript is included only during the meeting.
-  const underWay = request.transcriptWindow ? meetingId : undefined;
+  const currentMeeting = request.transcriptWindow ? meetingId : undefined;
   const deps = {
     engine,
     systemPrompt,
@@ -64,7 +64,7 @@ async function answer(
       repoServices: context.repoServices,
       compactRepoMap: repoMap || undefined,
       connectors,
-      meetings: memory && meetingsIn(memory, userName, underWay),
+      meetings: memory && meetingsIn(memory, userName, currentMeeting),
     },
     telemetry: withContext(context.telemetry, { meetingId, cardId: request.card.id }),
     interactions: context.interactions,

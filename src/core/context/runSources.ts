@@ -25,13 +25,13 @@ export function userNameOf(
 export async function meetingsOf(
   context: AgentContext,
   userId: UserId | undefined,
-  underWay?: MeetingsDeps['currentMeeting'],
+  currentMeeting?: MeetingsDeps['currentMeeting'],
 ): Promise<MeetingsDeps | undefined> {
   const userName = userNameOf(context, userId);
   if (!userId) return undefined;
   try {
     const memory = await context.getMemory()?.forUser(userId);
-    return memory && meetingsIn(memory, userName, underWay);
+    return memory && meetingsIn(memory, userName, currentMeeting);
   } catch {
     return undefined;
   }
@@ -40,7 +40,7 @@ export async function meetingsOf(
 export function meetingsIn(
   { db, store, userId }: UserMemory,
   userName: string | undefined,
-  underWay: MeetingsDeps['currentMeeting'],
+  currentMeeting: MeetingsDeps['currentMeeting'],
 ): MeetingsDeps {
-  return { db, store, userId, userName, currentMeeting: underWay };
+  return { db, store, userId, userName, currentMeeting };
 }

@@ -21,11 +21,7 @@ export interface MeetingIndexEntry {
 }
 
 /** Returns all past meetings, newest first, with undated ones at the end. */
-export function buildIndex({
-  db,
-  userId,
-  currentMeeting: underWay,
-}: MeetingsDeps): MeetingIndexEntry[] {
+export function buildIndex({ db, userId, currentMeeting }: MeetingsDeps): MeetingIndexEntry[] {
   const { analysed, ofSeries } = readMeetingRecords(db);
   const ids = new Set([
     ...[...analysed.keys()].reverse(),
@@ -33,7 +29,7 @@ export function buildIndex({
   ]);
   return [...ids]
     .filter((meetingId) => !meetingId.startsWith(MOBILE_QA_PREFIX))
-    .filter((meetingId) => meetingId !== underWay || analysed.has(meetingId))
+    .filter((meetingId) => meetingId !== currentMeeting || analysed.has(meetingId))
     .map((meetingId) => {
       const latest = analysed.get(meetingId);
       const meeting = ofSeries.get(meetingId);

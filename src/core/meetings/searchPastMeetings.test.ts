@@ -58,7 +58,7 @@ test('the current meeting doesn’t count as past until it has been written up',
   await addCard('m1', { title: 'Kafka lag' });
   await addCard('m2', { title: 'Kafka lag' });
   await say('m1', '2026-06-01T09:00:00.000Z', ['Callum: Kafka lags again.']);
-  const during = { ...deps, underWay: 'm1' } as const;
+  const during = { ...deps, currentMeeting: 'm1' } as const;
   const find = async () => (await searchPastMeetingsImpl({ query: 'kafka' }, during)).text;
   expect(await find()).toMatch(/^1 matching.*meetingId: m2/s);
   // What was said in it can be looked up.
