@@ -30,7 +30,7 @@ const journeyFolders = [
 class SpreadJourneys extends BaseSequencer {
   override async sort(files: TestSpecification[]): Promise<TestSpecification[]> {
     const sorted = await super.sort(files);
-    // A worker keeps its modules for as long as the next file is of the same project.
+    // A worker keeps its modules until the next file belongs to another project.
     const projects = new Set(sorted.map(({ project }) => project));
     return [...projects].flatMap((project) => {
       const all = sorted.filter((file) => file.project === project);
@@ -49,7 +49,7 @@ const testsIn = (folder: string) => readdirSync(folder).filter((name) => name.en
 export default defineConfig({
   test: {
     sequence: { sequencer: SpreadJourneys },
-    // Tests bundle the window's page themselves, so no import tells that they need it.
+    // Tests bundle the window's page themselves, so no import shows that they depend on it.
     watchTriggerPatterns: [
       {
         pattern: /\/standins\/web\/page\/.+(?<!\.test\.ts)$/,

@@ -3,7 +3,7 @@ import { benchRun } from './coding/run.ts';
 import { benchSnapshots } from './coding/snapshots.ts';
 import type { Report } from './report.ts';
 
-/** What the coding agent adds to the time of its model and its commands, and its page to each step. */
+/** How much time the coding agent adds to its model and its commands, and its page to each step. */
 export default async function benchCoding(report: Report): Promise<void> {
   await benchSnapshots(report);
   await benchRun(report);

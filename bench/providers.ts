@@ -77,7 +77,7 @@ export default async (report: Report): Promise<void> => {
   }
   console.error = silent;
 
-  // Texts that make a careless regular expression start again at every character.
+  // Texts on which a careless regular expression starts over at every character.
   const longFailure = new Error('insufficient model not rate '.repeat(36_000));
   report('classify.1mb', await median(() => classifyLlmError(longFailure)), 'ms');
   const manySecrets = `${'-eyJabcdefgh'.repeat(40_000)} Bearer${' '.repeat(500_000)}`;

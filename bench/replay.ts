@@ -10,7 +10,7 @@ import { createCaptureDump } from '../src/data/recording/captureDump.ts';
 import type { Report } from './report.ts';
 
 const DUMP_BYTES = 1e9;
-/** Half a minute in two channels, and a full-size picture of the screen. */
+/** Half a minute in two channels, and a full-size image of the screen. */
 const AUDIO_BYTES = 30 * 16_000 * 2 * 2;
 const FRAME_BYTES = 400_000;
 

@@ -32,12 +32,12 @@ export default async (report: Report): Promise<void> => {
   const [url] = (await once(model, 'message')) as [string];
   process.env['GOOGLE_GEMINI_BASE_URL'] = url;
   const folder = await mkdtemp(join(tmpdir(), 'kelvo-bench-'));
-  const sound = await readWindow();
+  const audio = await readWindow();
   const log = console.log;
   try {
     for (const records of ['off', 'on'] as const) {
       const suffix = records === 'on' ? '.recorded' : '';
-      const capture = openCapture(join(folder, records), sound, records === 'on');
+      const capture = openCapture(join(folder, records), audio, records === 'on');
       const ms: number[] = [];
       const blocks: number[] = [];
       console.log = () => undefined;
@@ -66,7 +66,7 @@ export default async (report: Report): Promise<void> => {
 /**
  * Sends a capture's windows like the page does. With `isRecorded`, everything is also written to disk.
  */
-function openCapture(folder: string, sound: string, isRecorded: boolean) {
+function openCapture(folder: string, audio: string, isRecorded: boolean) {
   const memory = createMemoryManager({
     userDataDir: folder,
     webAppUrl: 'http://127.0.0.1:1',
@@ -101,7 +101,7 @@ function openCapture(folder: string, sound: string, isRecorded: boolean) {
       userId: 'user',
       meetingId: 'meeting',
       // Each window's strings are new, like those that arrive over the bridge.
-      audioWavBase64: Buffer.from(sound, 'latin1').toString('latin1'),
+      audioWavBase64: Buffer.from(audio, 'latin1').toString('latin1'),
       frameJpegBase64: randomBytes(FRAME_BYTES).toString('base64'),
       windowStartMs: Date.UTC(2026, 5, 2) + index * WINDOW_S * 1000,
       selfName: 'Sam Holt',

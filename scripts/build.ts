@@ -63,9 +63,9 @@ export async function buildPreload(): Promise<string> {
 }
 
 /**
- * Does the same for a developers' tool, and includes the variables that it needs. They override those
- * of the shell, unlike the ones in an `.env` file: with the developer's own key and address, the tool
- * would cost money.
+ * Builds such a module for a developers' tool, and includes the variables that it needs. They override
+ * those of the shell, unlike the ones in an `.env` file: with the developer's own key and address, the
+ * tool would cost money.
  */
 export async function writeToolPreload(
   preload: string,

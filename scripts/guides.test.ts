@@ -12,7 +12,7 @@ test.each([
   'docs/tools.md',
   'docs/variables.md',
   'bench/README.md',
-])('every path that %s names exists', (guide) => {
+])('every path named in %s exists', (guide) => {
   const paths = [...read(guide).matchAll(/(?:`| )([\w.-]+\/(?:[\w.-]+\/)*[\w-]*(?:\.\w+)?)`/g)];
   const missing = paths
     .map(([, path = '']) => path)

@@ -3,7 +3,7 @@ import { vi } from 'vitest';
 const PATIENCE_MS = 120_000;
 
 // Vitest's default limit is one second, which is too short on a busy machine, and no setting changes
-// it. A test doesn't need a limit of its own either, because one that passes never reaches it.
+// it. Tests don't need their own limit either, because a test that passes never reaches it.
 const { waitFor } = vi;
 // Files that share modules share this function too.
 if (waitFor.name !== 'waitPatiently') {

@@ -74,7 +74,7 @@ function headersOfNode() {
   return existsSync(join(folder, 'include/node/common.gypi')) ? { npm_config_nodedir: folder } : {};
 }
 
-/** Compares npm's record of the last installation with what is required. */
+/** Compares npm's record of the last installation with what `package-lock.json` requires. */
 function packagesAreThere() {
   const note = 'node_modules/.package-lock.json';
   if (!existsSync(note)) return false;
@@ -161,7 +161,7 @@ async function runs([command, ...args], tellProgress, env = {}) {
   return isDone;
 }
 
-/** On a terminal, a single line that changes; elsewhere, a new line now and then. */
+/** On a terminal, updates a single line. Elsewhere, prints a new line occasionally. */
 function tellEverySecond(tellProgress) {
   const { isTTY } = process.stdout;
   const startedAt = Date.now();

@@ -157,8 +157,8 @@ const end = (signal?: NodeJS.Signals): void => {
 for (const signal of ['SIGINT', 'SIGTERM'] as const) {
   process.on(signal, () => end(signal));
 }
-// npm passes a signal on to its shell, which passes it to nobody. The program would keep running and
-// hold its port.
+// npm passes a signal on to its shell, which doesn't pass it any further. The program would keep
+// running and hold its port.
 const watch = setInterval(() => {
   if (process.ppid === parent) return;
   clearInterval(watch);
@@ -166,7 +166,7 @@ const watch = setInterval(() => {
 }, 500).unref();
 const [code] = (await once(program, 'exit')) as [number | null];
 const logged = readFileSync(logFile, 'utf8').trimEnd().split('\n');
-// If it ends by itself before it is ready, it has logged little more than the reason.
+// If it exits before it is ready, it has logged little more than the reason.
 if (code || (!isAskedToEnd && logged.length < LAST_LINES)) {
   console.error(`Kelvo has exited:\n${logged.slice(-LAST_LINES).join('\n')}`);
 }

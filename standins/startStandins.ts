@@ -59,7 +59,10 @@ export interface Standins {
   preparedVendors(): string[];
   /** What the program's environment needs in addition to use the stand-ins. */
   readonly env: Env;
-  /** The same for a developers' tool, which then costs nothing, whatever keys there are. */
+  /**
+   * What the environment of a developers' tool needs in addition. The tool then costs nothing, whatever
+   * keys there are.
+   */
   readonly toolEnv: Readonly<Record<string, string>>;
   close(): Promise<void>;
 }

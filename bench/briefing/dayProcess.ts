@@ -1,6 +1,6 @@
 /**
- * Prepares a day of meetings without cached briefings, in a separate process, so that its memory is the
- * program's.
+ * Prepares a day of meetings without cached briefings, in a separate process, so that the measured
+ * memory is the program's alone.
  */
 import { mkdtemp, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';

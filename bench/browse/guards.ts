@@ -16,7 +16,7 @@ import {
 import type { Report } from '../report.ts';
 
 const ROUNDS = 60;
-/** During which the engineer sees where the click will go. */
+/** The pause before a click, in which the engineer can see where it will go. */
 const PAUSE_MS = 100;
 
 /** Uses the extension, as in the engineer's browser. */

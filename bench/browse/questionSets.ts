@@ -7,7 +7,7 @@ export interface QuestionSet {
   readonly startUrl: string;
   readonly allowedHosts: readonly string[];
   readonly questions: Readonly<Record<string, string>>;
-  /** Signs a fresh browser in, once. Secret. */
+  /** Signs a new browser in. Works only once. The address is secret. */
   readonly signInUrl?: () => Promise<string>;
 }
 

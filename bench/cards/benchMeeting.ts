@@ -56,7 +56,7 @@ export async function openBenchMeeting(answer: (request: SeenRequest) => ModelAn
     /** How long the tools of the last run took. */
     toolMs: () =>
       events.reduce((sum, event) => sum + (event.kind === 'tool_call' ? event.durationMs! : 0), 0),
-    /** Runs to the end, and reports each event. */
+    /** Runs to the end, and calls `listen` with each event. */
     async run(detect: object, listen: typeof onEvent = () => undefined): Promise<void> {
       onEvent = listen;
       events.length = 0;

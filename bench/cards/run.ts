@@ -23,7 +23,7 @@ function answerTurn({ json }: SeenRequest): ModelAnswer {
     : { calls: [{ name: 'emit_surfacing_card', args: CARD }] };
 }
 
-/** The path of a card through the program, and that of the answer before it. */
+/** A card's path through the program, and the path of the first answer before it. */
 export async function benchRun(report: Report): Promise<void> {
   const meeting = await openBenchMeeting(answerTurn);
   const timeTo = async (type: string, detect: object): Promise<number> => {

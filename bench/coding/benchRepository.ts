@@ -7,7 +7,7 @@ import { makeUnguardedSandbox } from '../../standins/sandbox/unguardedSandbox.ts
 
 export interface BenchRepository {
   readonly folder: string;
-  /** Runs commands without a sandbox, whose own time counts as the command's. */
+  /** Runs commands without a sandbox, because the sandbox's own time would count as theirs. */
   readonly sandboxExec: string;
   dispose(): Promise<void>;
 }
@@ -20,7 +20,7 @@ export async function makeBenchRepository(files: number): Promise<BenchRepositor
   await writeSources(join(folder, 'src'), files);
   await gitOutput(folder, ['init', '-q']);
   await gitOutput(folder, ['add', '-A'], { timeoutMs: 300_000 });
-  // Otherwise git would tidy up this repository in the background, while it is being deleted.
+  // Otherwise git would clean up this repository in the background, while it is being deleted.
   const identity = [
     '-c',
     'user.name=Bench',

@@ -28,11 +28,12 @@ export async function benchSnapshots(report: Report): Promise<void> {
     const changesOf = async (files: number) => {
       await writeSources(join(folder, `new${files}`), files);
       processes = 0;
-      let told = 0;
+      let reported = 0;
       const startedAt = performance.now();
-      const block = await longestBlock(() => snapshots.reportChanges(() => (told += 1)));
+      const block = await longestBlock(() => snapshots.reportChanges(() => (reported += 1)));
       const seconds = (performance.now() - startedAt) / 1000;
-      if (told !== files) throw new Error(`${told} changes were reported instead of ${files}`);
+      if (reported !== files)
+        throw new Error(`${reported} changes were reported instead of ${files}`);
       return { seconds, processes, block };
     };
     const one = await changesOf(1);

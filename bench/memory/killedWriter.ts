@@ -19,7 +19,7 @@ async function appendUntilKilled(userDataDir: string, first: number): Promise<vo
     }));
     await transcripts.append('m', batch);
     writeSync(1, `${number}\n`);
-    // Not earlier, because a busy machine may store nothing in the remaining time.
+    // Not sent earlier, because a busy machine might store nothing before the kill.
     if (isFirst) process.send?.('appending');
   }
 }

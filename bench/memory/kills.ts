@@ -46,7 +46,7 @@ export async function killWriters(kills: number): Promise<{ acknowledged: number
   }
 }
 
-/** Bundled into one file, the writer starts ten times faster. */
+/** The writer starts ten times faster when it is bundled into one file. */
 async function bundledWriter(folder: string): Promise<string> {
   const outfile = join(folder, 'writer.cjs');
   await build({

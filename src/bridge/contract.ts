@@ -92,7 +92,7 @@ export interface Requests extends SettingRequests {
   'provider:set'(request: { provider: ProviderId }): Answer;
   'glossary:get'(): { terms: readonly string[]; max: number };
   'glossary:set'(request: { terms: readonly string[] }): Answer<{ terms: readonly string[] }>;
-  /** Started by hand; not exposed to any page. */
+  /** Called manually; not exposed to any page. */
   'mobile:publish-now'(): MobilePublishResult;
   'mobile-pairing:info'(): Answer<{ provider: ProviderId; displayName: string | null }>;
   'mobile-pairing:show-qr'(request: {
@@ -145,7 +145,7 @@ export interface Requests extends SettingRequests {
   'voiceprint:list'(request: OfUser): Answer<{
     people: KnownPerson[];
     pending: UnconfirmedPerson[];
-    /** Set if voices can't be told apart on this machine. */
+    /** Set if voices can't be distinguished on this machine. */
     lacksModel?: boolean;
   }>;
   'voiceprint:resolve'(
@@ -176,7 +176,7 @@ export interface Requests extends SettingRequests {
   /** Sorted by day, newest first. */
   'mobile-qa:list'(request: OfUser): Answer<{ groups: MobileQaGroup[] }>;
   'mobile-qa:drain-now'(request: object): DispatchDrainOutcome;
-  /** Started by hand; not exposed to any page. */
+  /** Called manually; not exposed to any page. */
   'mobile-question:drain-now'(): QuestionDrainOutcome;
 
   'repos:status'(): { ok: true; health: { status: 'ok'; version: string; uptime: number } };

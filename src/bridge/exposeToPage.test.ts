@@ -55,7 +55,7 @@ test.each([
     { pageUrl: 'https://x.example/agent/codingAgent/page/index.html' },
     [],
   ],
-])('%s gets %o', (_name, host, names) => {
+])('exposes to %s only %o', (_name, host, names) => {
   expect(Object.keys(load(host).exposed)).toEqual(names);
 });
 
@@ -155,13 +155,13 @@ test('a subscriber that fails doesn’t affect the others', () => {
 
 test.each([
   ['a development build', {}, true],
-  ['one with the recorder off', { env: { KELVO_BAKEOFF_RECORD: ' OFF ' } }, false],
+  ['a development build with the recorder off', { env: { KELVO_BAKEOFF_RECORD: ' OFF ' } }, false],
   [
     'a packaged build',
     { execPath: '/Applications/Kelvo Helper', env: { KELVO_BAKEOFF_RECORD: '1' } },
     false,
   ],
-])('the recorder in %s', (_name, host, isExposed) => {
+])('exposes the recorder if recording is on: %s', (_name, host, isExposed) => {
   expect('corpus' in load(host).exposed['kelvoDesktop']!).toBe(isExposed);
 });
 

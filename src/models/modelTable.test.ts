@@ -11,6 +11,6 @@ test.each([
   ['gemma-4-12b', false],
   ['olmo', false],
   ['', false],
-])('%j sees pictures: %s', (model, expected) => {
+])('knows whether %j accepts images: %s', (model, expected) => {
   expect(isVisionCapableModel(model)).toBe(expected);
 });

@@ -20,8 +20,8 @@ export const LEVELS = ['minimal', 'low', 'medium', 'high'] as const;
 export type ThinkingLevelName = (typeof LEVELS)[number];
 
 interface Model {
-  /** Whether it accepts pictures. */
-  readonly seesPictures: boolean;
+  /** Whether it accepts images. */
+  readonly seesImages: boolean;
 }
 
 /** Every model except the local ones, which cost nothing. */
@@ -57,57 +57,57 @@ const perMTok = (
  */
 export const MODELS = {
   anthropic: {
-    'claude-haiku-4-5': { price: perMTok(1, 5, 0.1), seesPictures: true },
-    'claude-sonnet-4-6': { price: perMTok(3, 15, 0.3), seesPictures: true },
-    'claude-opus-4-8': { price: perMTok(5, 25, 0.5), seesPictures: true },
+    'claude-haiku-4-5': { price: perMTok(1, 5, 0.1), seesImages: true },
+    'claude-sonnet-4-6': { price: perMTok(3, 15, 0.3), seesImages: true },
+    'claude-opus-4-8': { price: perMTok(5, 25, 0.5), seesImages: true },
   },
   openai: {
-    'gpt-5.4-nano': { price: perMTok(0.2, 1.25, 0.02), seesPictures: true },
-    'gpt-5.4-mini': { price: perMTok(0.75, 4.5, 0.075), seesPictures: true },
-    'gpt-5.4': { price: perMTok(2.5, 15, 0.25), seesPictures: true },
-    'gpt-5.5': { price: perMTok(5, 30, 0.5), seesPictures: true },
-    'gpt-5.6-luna': { price: perMTok(1, 6, 0.1), seesPictures: true },
-    'gpt-5.6-terra': { price: perMTok(2.5, 15, 0.25), seesPictures: true },
-    'gpt-5.6-sol': { price: perMTok(5, 30, 0.5), seesPictures: true },
+    'gpt-5.4-nano': { price: perMTok(0.2, 1.25, 0.02), seesImages: true },
+    'gpt-5.4-mini': { price: perMTok(0.75, 4.5, 0.075), seesImages: true },
+    'gpt-5.4': { price: perMTok(2.5, 15, 0.25), seesImages: true },
+    'gpt-5.5': { price: perMTok(5, 30, 0.5), seesImages: true },
+    'gpt-5.6-luna': { price: perMTok(1, 6, 0.1), seesImages: true },
+    'gpt-5.6-terra': { price: perMTok(2.5, 15, 0.25), seesImages: true },
+    'gpt-5.6-sol': { price: perMTok(5, 30, 0.5), seesImages: true },
   },
   google: {
     'gemini-3.1-flash-lite': {
       price: perMTok(0.25, 1.5, 0.025, { audioInputPerMTok: 0.5 }),
-      seesPictures: true,
+      seesImages: true,
       thinking: 'budget',
     },
-    'gemini-3.5-flash': { price: perMTok(1.5, 9, 0.15), seesPictures: true, thinking: 'budget' },
+    'gemini-3.5-flash': { price: perMTok(1.5, 9, 0.15), seesImages: true, thinking: 'budget' },
     'gemini-3.6-flash': {
       price: perMTok(0.75, 3.75, 0.075),
-      seesPictures: true,
+      seesImages: true,
       thinking: 'minimal',
     },
     'gemini-3.5-flash-lite': {
       price: perMTok(0.3, 2.5, 0.03),
-      seesPictures: true,
+      seesImages: true,
       thinking: 'minimal',
     },
     // It accepts a budget too, but ignores it and charges for the thinking.
-    'gemini-3.7-flash': { price: perMTok(0.75, 3.75, 0.075), seesPictures: true, thinking: 'low' },
+    'gemini-3.7-flash': { price: perMTok(0.75, 3.75, 0.075), seesImages: true, thinking: 'low' },
     'gemini-3.8-flash': {
       price: perMTok(0.75, 3.75, 0.075),
-      seesPictures: true,
+      seesImages: true,
       thinking: 'budget',
     },
-    'gemini-4-argon': { price: perMTok(2, 10, 0.1), seesPictures: true, thinking: 'budget' },
+    'gemini-4-argon': { price: perMTok(2, 10, 0.1), seesImages: true, thinking: 'budget' },
     'gemini-2.5-flash-native-audio-preview-12-2025': {
       price: perMTok(1, 9),
-      seesPictures: true,
+      seesImages: true,
       thinking: 'budget',
     },
     'gemini-3.1-flash-live-preview': {
       price: perMTok(1, 9),
-      seesPictures: true,
+      seesImages: true,
       thinking: 'budget',
     },
     'gemini-3-flash-preview': {
       price: perMTok(0.5, 3, 0.05, { audioInputPerMTok: 1 }),
-      seesPictures: true,
+      seesImages: true,
       thinking: 'budget',
     },
     'gemini-3.1-pro-preview': {
@@ -115,11 +115,11 @@ export const MODELS = {
         largePromptThresholdTok: 200_000,
         largePrompt: { inputPerMTok: 4, outputPerMTok: 18, cachedInputPerMTok: 0.4 },
       }),
-      seesPictures: true,
+      seesImages: true,
       thinking: 'budget',
     },
   },
-  local: { 'gemma-4-12b': { seesPictures: false } },
+  local: { 'gemma-4-12b': { seesImages: false } },
 } as const satisfies {
   anthropic: Rows<PricedModel>;
   openai: Rows<PricedModel>;
@@ -137,8 +137,8 @@ export const OPENAI_ASR_PER_MIN_USD: Readonly<Record<string, number>> = {
   'gpt-4o-mini-transcribe': 0.003,
 };
 
-// Variables and the signed configuration may name a model that has no row. Its family, which is how its
-// id begins, then tells what to expect from it.
+// Variables and the signed configuration may name a model that has no row. What to expect from it then
+// depends on its family, which is how its id begins.
 
 const VISION_FAMILIES = /^(?:claude-|gpt-5|gpt-4o|gpt-4\.1|o\d|gemini-)/;
 
@@ -149,12 +149,12 @@ const LEVEL_ONLY: readonly (readonly [family: string, floor: ThinkingLevelName])
   ['gemini-3.7-', 'low'],
 ];
 
-/** Returns whether the model accepts pictures. An unknown model gets only text. */
+/** Returns whether the model accepts images. An unknown model gets only text. */
 export function isVisionCapableModel(model: string): boolean {
   const id = model.trim().toLowerCase();
   for (const rows of Object.values<Rows<Model>>(MODELS)) {
     const row = rowIn(rows, id);
-    if (row) return row.seesPictures;
+    if (row) return row.seesImages;
   }
   return VISION_FAMILIES.test(id);
 }

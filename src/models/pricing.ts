@@ -15,9 +15,7 @@ export const PRICING: PriceTable = {
 
 let overlay: PriceTable | undefined;
 
-/**
- * Gives the prices of the signed configuration priority over the built-in ones. Undefined removes them.
- */
+/** Makes the prices of the signed configuration override the built-in ones. Undefined removes them. */
 export function setPricingOverlay(prices: PriceTable | undefined): void {
   overlay = prices;
 }

@@ -17,7 +17,7 @@ test.each<[string, ModelRole, Record<string, string>, string | undefined, object
   ['an unknown provider', 'enrichment', {}, 'Google', {}, 'claude-opus-4-8'],
   ['no provider', 'chat', {}, undefined, {}, 'claude-sonnet-4-6'],
   [
-    'the environment first',
+    'the environment takes priority',
     'surfacingGather',
     { KELVO_SURFACE_GATHER_MODEL: ' g ' },
     'google',

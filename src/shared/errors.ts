@@ -1,7 +1,8 @@
 import { failureText, safeToShow } from './failureText.ts';
 
 /**
- * Describes what went wrong in a text of reasonable length, with anything that looks like a key masked.
+ * Describes what went wrong in a string of reasonable length, with anything that looks like a key
+ * masked.
  */
 export function errorText(error: unknown): string {
   if (error instanceof Error || typeof error === 'string') return safeToShow(failureText(error));

@@ -29,7 +29,7 @@ export const WEB_PAGE_INSTEAD =
 const MAX_SHOWN = 2000;
 
 /**
- * Returns the part of a text that can be logged and shown: vendors answer with megabytes, and quote
+ * Returns the part of a message that can be logged and shown: vendors answer with megabytes, and quote
  * keys.
  */
 export function safeToShow(text: string, known: readonly string[] = []): string {

@@ -78,7 +78,7 @@ test('neither a key nor the body is sent on to another host', async () => {
   expect(await ask('away', { headers })).toBe(308);
   expect(await ask('away', { method: 'POST', json: {} })).toBe(308);
   expect(seen).toEqual(['GET /', 'GET /moved', 'POST /', 'POST /moved', 'GET /away', 'POST /away']);
-  // The address of a picture may be anywhere.
+  // The address of an image may be anywhere.
   expect(await ask('away')).toBe(200);
 });
 

@@ -106,7 +106,7 @@ export async function readBody(
   return Buffer.concat(chunks, length);
 }
 
-/** The text and the JSON are only created when they are needed. A picture needs neither. */
+/** The text and the JSON are only created when they are needed. An image needs neither. */
 class WholeReply implements HttpReply {
   readonly ok: boolean;
   readonly status: number;

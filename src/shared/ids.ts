@@ -19,7 +19,7 @@ export function asUserId<Text extends string | undefined>(text: Text) {
   return text as UserId | Exclude<Text, string>;
 }
 
-/** Does the same for a meeting. */
+/** For a string from outside that identifies a meeting. Undefined stays undefined. */
 export function asMeetingId<Text extends string | undefined>(text: Text) {
   return text as MeetingId | Exclude<Text, string>;
 }

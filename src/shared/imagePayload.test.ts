@@ -27,7 +27,7 @@ test.each([
   [['text', Buffer.from('a')], '$[1]', 'binary-node'],
   [{ body: Readable.from([]) }, '$.body', 'binary-node'],
   [{ form: new FormData(), later: JPEG }, '$.form', 'binary-node'],
-])('finds %#', (value, path, reason) => {
+])('finds image data: %#', (value, path, reason) => {
   expect(findImagePayload(value)).toEqual({ path, reason });
 });
 
@@ -39,7 +39,7 @@ test.each([
   ['x'.repeat(1023)],
   ['/9j/4A'],
   [nested(64)],
-])('passes %#', (value) => {
+])('finds nothing in harmless data: %#', (value) => {
   expect(findImagePayload(value)).toBeNull();
 });
 

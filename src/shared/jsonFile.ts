@@ -17,8 +17,8 @@ export async function readJsonFile<Content = unknown>(path: string): Promise<Con
 }
 
 /**
- * Replaces the whole file or nothing, even if the program is killed meanwhile. The file may contain
- * what was said in a meeting.
+ * Replaces the whole file or nothing, even if the program is killed in the meantime. The file may
+ * contain what was said in a meeting.
  */
 export async function writeJsonFile(path: string, value: unknown, indent = 2): Promise<void> {
   await replaceFile(path, `${JSON.stringify(value, null, indent)}\n`);

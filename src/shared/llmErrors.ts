@@ -75,7 +75,10 @@ export function classifyLlmError(failure: unknown): LlmErrorCode {
   return known === 'WEB_PAGE' || known === 'SERVER' ? 'ERROR' : known;
 }
 
-/** Does the same, with a separate class for failed connections. */
+/**
+ * Returns the class of a failure like `classifyLlmError`, but with a separate class for failed
+ * connections.
+ */
 export function failureClassOf(failure: unknown): Exclude<FailureClass, 'NO_KEY'> {
   const known = knownClass(failure);
   if (known) return known;

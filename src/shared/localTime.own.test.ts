@@ -16,7 +16,7 @@ test.each([
   ['America/New_York', '2026-06-01T02:00:00.000Z', '2026-05-31T22:00:00-04:00', 'Sunday'],
   ['Asia/Kolkata', '2026-06-01T02:00:07.900Z', '2026-06-01T07:30:07+05:30', 'Monday'],
   ['America/St_Johns', '2026-01-01T02:00:00.000Z', '2025-12-31T22:30:00-03:30', 'Wednesday'],
-])('in %s, %s is %s', (zone, instant, local, weekday) => {
+])('in %s, formats %s as %s', (zone, instant, local, weekday) => {
   process.env['TZ'] = zone;
   const date = new Date(instant);
   expect(toLocalISO(date)).toBe(local);

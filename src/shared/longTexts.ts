@@ -6,7 +6,7 @@ const LONG = 100_000;
 const NOT_PLAIN = /[^ !#-[\]-~]/;
 
 /**
- * Keeps long plain strings, such as a window's sound in base64, out of the JSON that contains them. A
+ * Keeps long plain strings, such as a window's audio in base64, out of the JSON that contains them. A
  * JSON string of several megabytes blocks the whole program for tens of milliseconds, so each is
  * replaced by a placeholder until the JSON is turned into bytes.
  */

@@ -7,21 +7,31 @@ test.each([
   ['a key that the vendor shortened', 'key provided: sk-pr****9f2K.', [], 'key provided: ***.'],
   ['a bearer token', 'header "Bearer abc.def-ghi" refused', [], 'header "Bearer ***" refused'],
   [
-    'a header that was refused for its line break',
+    'a header that was refused because of a line break',
     '"first\nsecond" is an invalid header value.',
     [],
     '"***" is an invalid header value.',
   ],
   ['a key in an address', 'GET /v1?key=hidden1&x=2 failed', [], 'GET /v1?key=***&x=2 failed'],
   [
-    'a known key quoted with its line break',
+    'a known key quoted with a line break',
     'bad value "plain1\\nplain2"',
     ['plain1\nplain2'],
     'bad value "***"',
   ],
-  ['one half of a broken known key', 'near plain2', ['plain1\nplain2'], 'near ***'],
+  [
+    'one half of a known key that contains a line break',
+    'near plain2',
+    ['plain1\nplain2'],
+    'near ***',
+  ],
   ['a known key with half a character', 'bad "plain1\ud83c"', ['plain1\ud83c'], 'bad "***"'],
-  ['no secret at all', 'HTTP 500 from the server', [undefined, ''], 'HTTP 500 from the server'],
+  [
+    'text without any secret',
+    'HTTP 500 from the server',
+    [undefined, ''],
+    'HTTP 500 from the server',
+  ],
 ])('%s', (_name, text, known, expected) => {
   expect(maskSecrets(text, known)).toBe(expected);
 });

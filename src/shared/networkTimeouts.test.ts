@@ -16,7 +16,7 @@ test.each([
   ['2500.9', 2500],
   ['1e4', 10_000],
   ['99999999999', MAX_TIMER_MS],
-])('a call time-out of %j is %i ms', (value, expected) => {
+])('reads a timeout of %j as %i ms', (value, expected) => {
   expect(resolveGoogleCallTimeoutMs({ KELVO_GOOGLE_CALL_TIMEOUT_MS: value })).toBe(expected);
 });
 

@@ -28,7 +28,7 @@ export interface ProgramOptions {
    * Costs another small process.
    */
   readonly endsWithUs?: boolean | undefined;
-  /** How long the program may take to clean up after it was told to end. Defaults to 2 seconds. */
+  /** How long the program may take to clean up after the signal to end. Defaults to 2 seconds. */
   readonly graceMs?: number | undefined;
 }
 
@@ -40,8 +40,8 @@ export interface ProgramResult {
   /** If the program couldn't be started, this says why. */
   readonly stderr: string;
   /**
-   * Why the program didn't end by itself. `output`: it wrote more than allowed. `missing`: it couldn't
-   * be started.
+   * Why the program was stopped or didn't start. `output`: it wrote more than allowed. `missing`: it
+   * couldn't be started.
    */
   readonly reason?: 'timeout' | 'output' | 'aborted' | 'missing';
 }
@@ -52,7 +52,7 @@ const GRACE_MS = 2_000;
 const DRAIN_MS = 1_000;
 
 const hasGroups = process.platform !== 'win32';
-/** Processes in groups of their own don't end automatically with this one. */
+/** Processes in separate groups don't end automatically with this one. */
 const running = new Set<ChildProcess>();
 process.once('exit', () => running.forEach((child) => endGroup(child, 'SIGKILL')));
 
@@ -74,7 +74,7 @@ export function runProgram(
       cwd: options.cwd,
       env: options.env ?? childEnvironment(),
       stdio: ['ignore', 'pipe', 'pipe'],
-      // In a group of its own, so that it can be killed with everything that it starts.
+      // In a separate group, so that it can be killed with everything that it starts.
       detached: hasGroups,
       windowsHide: true,
     });

@@ -9,7 +9,7 @@ export function startRepeating(task: () => Promise<unknown>, intervalMs: number)
   return repeatLater(task, intervalMs);
 }
 
-/** Does the same for a task that first runs after an interval, or that is started by something else. */
+/** Like `startRepeating`, but the task first runs after one interval. */
 export function repeatLater(task: () => Promise<unknown>, intervalMs: number): () => void {
   const timer = setInterval(() => void task(), clampTimerMs(intervalMs));
   timer.unref();

@@ -20,8 +20,8 @@ export function logText(text: string, max = 1000): string {
 }
 
 /**
- * Compares texts by their UTF-16 units, as the database does for stored times, so the order is the same
- * on every machine.
+ * Compares strings by their UTF-16 units, as the database does for stored times, so the order is the
+ * same on every machine.
  */
 export function compareTexts(a: string, b: string): number {
   return a < b ? -1 : a > b ? 1 : 0;

@@ -11,7 +11,7 @@ test.each([
   [false, new Error('This operation was aborted')],
   [true, new Error('failed', { cause: new Error('UND_ERR_SOCKET: other side closed') })],
   [false, new Error('404 model: x (type: not_found_error)')],
-])('transient %s: %s', (expected, failure) => {
+])('recognises whether %s is transient: %s', (expected, failure) => {
   expect(isTransientNetworkError(failure)).toBe(expected);
 });
 
@@ -31,8 +31,8 @@ test('a call is repeated after connection failures, with increasing delays', asy
 
 test.each([
   ['the last connection failure', new Error('fetch failed'), 3],
-  ['any other failure at once', new Error('401 invalid api key'), 1],
-])('%s is thrown on unchanged', async (_name, failure, calls) => {
+  ['any other failure, without a retry,', new Error('401 invalid api key'), 1],
+])('%s is thrown unchanged', async (_name, failure, calls) => {
   const operation = vi.fn(() => Promise.reject(failure));
   await expect(withTransientRetry(operation, { delayMs: 0 })).rejects.toBe(failure);
   expect(operation).toHaveBeenCalledTimes(calls);

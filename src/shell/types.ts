@@ -10,7 +10,7 @@ export interface DesktopShell {
   readonly app: ShellApp;
   /** The raw router. The start-up guards it before anything registers on it. */
   readonly ipcMain: ShellRouter;
-  /** Returns the session of all windows that don't name a partition of their own. */
+  /** Returns the session of all windows that don't name a partition. */
   defaultSession(): ShellSession;
   /**
    * Returns the session with this partition name. If the name starts with "persist:", the session
@@ -107,7 +107,7 @@ export interface ShellNavigation {
   preventDefault(): void;
 }
 
-/** A navigation in any frame that has begun, whoever started it. */
+/** A navigation in any frame that has begun, whether or not the page started it. */
 export interface ShellStartedNavigation {
   readonly url: string;
   /** If missing, it is the top frame. */
@@ -142,7 +142,7 @@ export interface ShellPage {
   on(event: 'did-create-window', listener: (window: ShellWindow) => void): unknown;
   /**
    * `did-navigate`: the top frame shows a new document, or the same one after a reload. `dom-ready`: it
-   * has been parsed and its scripts have run, though pictures may be missing.
+   * has been parsed and its scripts have run, though images may be missing.
    */
   on(
     event: 'did-finish-load' | 'dom-ready' | 'did-navigate' | 'render-process-gone' | 'destroyed',

@@ -85,7 +85,7 @@ test('an entry page that the server redirects outside opens there, and can be tr
 });
 
 test.each(['localhost:4002', 'http://[localhost'])(
-  'an address that no browser takes is told of: %s',
+  'reports an address that no browser accepts: %s',
   async (address) => {
     const { window } = openOn('', address);
     await eventually(async () => expect(await text(window)).toContain(`running at ${address}`));
@@ -94,7 +94,7 @@ test.each(['localhost:4002', 'http://[localhost'])(
   },
 );
 
-test('the window is up even if a picture never arrives', async () => {
+test('the window is up even if an image never arrives', async () => {
   let answer = (_page: string): void => undefined;
   desk.pages.set('/picture', new Promise((resolve) => (answer = resolve)));
   const { window, isUp } = openOn('<h1>Here</h1><img src="/picture">');

@@ -26,13 +26,13 @@ const ONLY_COPY = `
 test.concurrent.each([
   ['the browser ends with a program that is killed', 'program', 'SIGKILL', 'shown\n', null],
   [
-    'the browser ends with a program that is told to end',
+    'the browser ends with a program that is asked to end',
     'program',
     'SIGTERM',
     'shown\nquits\n',
     0,
   ],
-  ['a program whose browser is killed ends in order', 'browser', 'SIGKILL', 'shown\nquits\n', 1],
+  ['a program whose browser is killed ends cleanly', 'browser', 'SIGKILL', 'shown\nquits\n', 1],
 ] as const)('%s', async (_name, target, signal, said, exitCode) => {
   const folder = mkdtempSync(join(tmpdir(), 'kelvo-life-'));
   const program = spawn(
@@ -67,8 +67,8 @@ test.concurrent.each([
 });
 
 test.each([
-  ['a second copy on the same data ends at once, and a killed one leaves no trace', ''],
-  ['so it is with a lock that was damaged', 'damaged'],
+  ['a second copy on the same data ends immediately, and a killed copy doesn’t block the next', ''],
+  ['the same applies if the lock was damaged', 'damaged'],
 ])('%s', async (_name, content) => {
   const folder = mkdtempSync(join(tmpdir(), 'kelvo-copies-'));
   writeFileSync(join(folder, 'running.lock'), content);

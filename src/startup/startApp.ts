@@ -6,7 +6,7 @@ import { openDesktopShell } from './openShell.ts';
 /** Starts the desktop app. `programFolder` contains the built script and the pages next to it. */
 export async function startApp(programFolder: string): Promise<void> {
   const shell = await openDesktopShell().catch((error: unknown) => {
-    // Electron shows it in a window of its own, where nobody reads the log.
+    // Electron shows it in a separate window, where nobody reads the log.
     if (!(error instanceof CannotStart) || process.versions['electron']) throw error;
     console.error(error.message);
     process.exit(1);

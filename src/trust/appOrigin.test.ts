@@ -6,18 +6,18 @@ const APP = 'https://app.kelvo.example';
 
 test.each([
   ['a deep link', `${APP}/meetings/4?tab=1#top`, true],
-  ['the default port written out', `${APP}:443/`, true],
+  ['an explicit default port', `${APP}:443/`, true],
   ['another port', `${APP}:8443/`, false],
-  ['the other scheme', 'http://app.kelvo.example/', false],
+  ['another scheme', 'http://app.kelvo.example/', false],
   ['a subdomain', 'https://x.app.kelvo.example/', false],
-  ['a host that begins alike', `${APP}.evil.example/`, false],
+  ['a host with the same beginning', `${APP}.evil.example/`, false],
   ['credentials', 'https://app.kelvo.example@evil.example/', false],
   ['a user name on the right host', 'https://me@app.kelvo.example/', false],
   ['a data document', 'data:text/html,hello', false],
   ['a blob of the app origin', `blob:${APP}/1234`, false],
-  ['an empty text', '', false],
-  ['no text at all', undefined, false],
-])('trust in %s', (_name, url, trusted) => {
+  ['an empty string', '', false],
+  ['undefined', undefined, false],
+])('decides whether to trust %s', (_name, url, trusted) => {
   expect(isTrustedAppUrl(url, APP)).toBe(trusted);
 });
 

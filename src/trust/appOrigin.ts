@@ -3,7 +3,7 @@
  * process. The page's script is built from this same source.
  */
 
-/** The additional page argument that tells a window which origin may get the bridge. */
+/** The additional page argument that names the origin whose pages may get the bridge. */
 export const APP_ORIGIN_ARG_PREFIX = '--kelvo-app-origin=';
 
 /** Returns the URL's serialised origin, or undefined if it is invalid or its origin is opaque. */
@@ -34,7 +34,10 @@ export function appOriginArg(origin: string): string {
   return `${APP_ORIGIN_ARG_PREFIX}${origin}`;
 }
 
-/** Returns the origin in the first such argument. An empty one counts as none, and ends the search. */
+/**
+ * Returns the origin in the first such argument. An empty one means that there is no origin, and ends
+ * the search.
+ */
 export function readAppOriginArg(args: readonly string[]): string | undefined {
   const found = args.find((arg) => arg.startsWith(APP_ORIGIN_ARG_PREFIX));
   return found?.slice(APP_ORIGIN_ARG_PREFIX.length) || undefined;

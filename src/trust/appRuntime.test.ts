@@ -35,7 +35,7 @@ test.each([
     { webAppUrl: PROD_WEB_URL, webUrlOverride: undefined },
   ],
   [{ KELVO_WEB_URL: 'nonsense' }, { appOrigin: 'nonsense' }],
-])('a development build under %o', (env, expected) => {
+])('a development build respects %o', (env, expected) => {
   expect(resolveAppRuntime(env, 'dev')).toMatchObject(expected);
 });
 
@@ -46,6 +46,6 @@ test.each([
   ['http://127.0.0.1:4002', undefined],
   ['http://[::1]:4002', undefined],
   ['http://10.0.0.5:4002/dashboard', 'http://10.0.0.5:4002'],
-])('%s as a secure context: %s', (url, origin) => {
+])('for the web app at %s, treats the origin %s as secure', (url, origin) => {
   expect(resolveRemoteSecureOrigin(url)).toBe(origin);
 });

@@ -37,7 +37,7 @@ test.each([
   ['mailto:a@b.example', 'external'],
   ['file:///etc/passwd', 'deny'],
   ['nonsense', 'deny'],
-])('a new window for %s: %s', (url, route) => {
+])('opens a new window for %s: %s', (url, route) => {
   expect(routeWindowOpen(url, APP)).toBe(route);
 });
 
@@ -48,6 +48,6 @@ test.each([
   ['openExternal', `${APP}/dashboard`, 'mailto:a@b.example', true],
   ['openExternal', `${APP}/dashboard`, 'smb://host/share', false],
   ['openExternal', `${APP}/dashboard`, undefined, false],
-])('permission %s for %s (%s): %s', (permission, url, externalURL, granted) => {
+])('decides about the permission %s for %s (%s): %s', (permission, url, externalURL, granted) => {
   expect(decidePermission(permission, url, APP, { externalURL })).toBe(granted);
 });

@@ -68,7 +68,7 @@ test.each([
   ['another local file', 'coding-agent-page:state', 'file:///tmp/index.html', null, 'file:'],
   ['a data document', 'memory:status', 'data:text/html,x', null, 'data:'],
   ['a frame that has gone', 'memory:status', null, null, 'no frame'],
-])('a request from %s', async (_name, channel, url, parent, refusedAs) => {
+])('judges a request from %s', async (_name, channel, url, parent, refusedAs) => {
   const { router } = guardedRouter();
   router.handle(channel, () => 'answer');
   if (refusedAs === undefined) {

@@ -10,7 +10,7 @@ test.each([
   ['1.0.10+build.1', '1.0.10', false],
   ['1.0', '1.0.1', false],
   ['1.0.0', '', false],
-])('%s below %s: %s', (current, min, below) => {
+])('%s is older than %s: %s', (current, min, below) => {
   expect(isBelowMinimum(current, min)).toBe(below);
 });
 

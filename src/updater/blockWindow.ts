@@ -24,7 +24,7 @@ export function createBlockWindowPresenter(
   let downloadUrl = '';
 
   // A window that can't be closed would prevent the program from ending, so it is removed first,
-  // however the end starts. An installer closes the windows before it tells the program to quit.
+  // however the end starts. An installer closes the windows before it asks the program to quit.
   const remove = () => {
     if (!block?.isDestroyed()) block?.destroy();
   };

@@ -15,6 +15,6 @@ test.each([
   `https://${PRODUCT_DOMAIN}.evil.example/download`,
   'file:///etc/passwd',
   '',
-])('%j leads to the download page', (address) => {
+])('replaces %j with the download page', (address) => {
   expect(safeDownloadUrl(address)).toBe(FALLBACK_DOWNLOAD_URL);
 });

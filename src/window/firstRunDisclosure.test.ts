@@ -30,7 +30,7 @@ async function present(disclosure: FirstRunDisclosure, answer: number | Error) {
   return { shown, opened };
 }
 
-test('shown until it is answered, then never again', async () => {
+test('is shown until it is answered, then never again', async () => {
   const folder = newTestFolder();
   const warn = vi.spyOn(console, 'warn').mockImplementation(() => undefined);
   const first = await createDefaultFirstRunDisclosure(folder);
@@ -46,7 +46,7 @@ test('shown until it is answered, then never again', async () => {
 });
 
 test.each(['{"shownVersion":"2030-01-01"}', '{"shownVersion":20260920}', 'not JSON'])(
-  '%s in the file: still owed',
+  'is still shown if the file contains %s',
   async (content) => {
     const folder = newTestFolder();
     await writeFile(join(folder, 'kelvo-disclosure.json'), content);

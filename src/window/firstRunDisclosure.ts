@@ -19,7 +19,7 @@ export const DISCLOSURE_BUTTONS = ['I understand', 'Read the full terms'] as con
 
 const READ_TERMS = 1;
 
-/** Whether this user still has to be told what the program captures. Nothing else depends on it. */
+/** Whether this user still has to see what the program captures. Nothing else depends on it. */
 export interface FirstRunDisclosure {
   needsShowing(): boolean;
   /**

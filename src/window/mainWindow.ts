@@ -19,7 +19,7 @@ export interface MainWindowOptions {
    * Called when the page was replaced or reloaded, or has crashed. Whatever it was running has ended.
    */
   readonly onPageGone: () => void;
-  /** Shows, above the new window, what a user must be told before their first capture. */
+  /** Shows, above the new window, what a user must know before their first capture. */
   readonly presentDisclosure: (window: ShellWindow) => void;
 }
 
@@ -40,8 +40,8 @@ export function createMainWindow(options: MainWindowOptions): MainWindow {
   const { shell, runtime, codingPageUrl } = options;
   const entryUrl = `${runtime.webAppUrl}${APP_ENTRY_PATH}`;
   let current: ShellWindow | undefined;
-  let settleUp = (): void => undefined;
-  const isUp = new Promise<void>((resolve) => (settleUp = resolve));
+  let resolveUp = (): void => undefined;
+  const isUp = new Promise<void>((resolve) => (resolveUp = resolve));
 
   function open(): void {
     const window = shell.createWindow({
@@ -76,7 +76,7 @@ export function createMainWindow(options: MainWindowOptions): MainWindow {
         load(window, entryUrl);
         return;
       }
-      // Otherwise the browser would show nothing, and nobody would be told.
+      // Otherwise the browser would show nothing, and the user wouldn't learn why.
       console.error(
         'Failed to load web app:',
         `'${runtime.webAppUrl}' is no http or https address`,
@@ -84,9 +84,9 @@ export function createMainWindow(options: MainWindowOptions): MainWindow {
       showOfflinePage();
     };
     let hasBeenUp = false;
-    // Doesn't wait for the load to finish, which a picture that never arrives would delay forever.
+    // Doesn't wait for the load to finish, which an image that never arrives would delay forever.
     page.on('dom-ready', () => {
-      settleUp();
+      resolveUp();
       if (!hasBeenUp && isOnApp()) {
         hasBeenUp = true;
         onFirstUp(page);

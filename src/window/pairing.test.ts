@@ -166,7 +166,7 @@ test.each<[string, unknown[]]>([
     'No API key is configured for the active provider (google) — add one in Settings first.',
     [{ pairingCode: 'A'.repeat(32) }, { pairingCode: CODE, displayName: null }],
   ],
-])('without a key: %s', async (error, inputs) => {
+])('is refused without a key: %s', async (error, inputs) => {
   const { showQr, opened } = await startPairing({ keys: {} });
   for (const input of inputs)
     expect(await showQr(input), String(input)).toEqual({ ok: false, error });
@@ -222,13 +222,21 @@ describe('a shown code', () => {
 
   test.each<[string, 'closed' | 'shown', (program: Program) => unknown]>([
     ['a reload of the main window', 'closed', navigate({ url: page, isMainFrame: true })],
-    ['an in-page move', 'closed', navigate({ url: 'https://app.test/', isSameDocument: true })],
+    [
+      'a navigation within the page',
+      'closed',
+      navigate({ url: 'https://app.test/', isSameDocument: true }),
+    ],
     ['another query', 'shown', navigate({ url: `${page}?tab=keys#top`, isSameDocument: true })],
     ['a load in a subframe', 'shown', navigate({ url: 'https://x.test/', isMainFrame: false })],
     ['the end of the main window', 'closed', ({ main }) => main.close()],
-    ['the page', 'closed', ({ router }) => router.request('mobile-pairing:close-qr')],
-    ['the engineer', 'closed', ({ opened }) => opened[0]?.close()],
-  ])('after %s is %s', async (_name, state, act) => {
+    [
+      'a request from the page',
+      'closed',
+      ({ router }) => router.request('mobile-pairing:close-qr'),
+    ],
+    ['a click on its close button', 'closed', ({ opened }) => opened[0]?.close()],
+  ])('after %s, is %s', async (_name, state, act) => {
     const program = await startPairing();
     const { reply, window } = await program.beginQr();
     window.finishLoad();

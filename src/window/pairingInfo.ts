@@ -34,7 +34,7 @@ export function getMobilePairingInfo(
   return { ok: true, provider, key };
 }
 
-/** Returns the same without the key, for the page. */
+/** Returns the pairing information without the key, for the page. */
 export function toPublicPairingInfo(info: PairingInfo): ChannelReplies['mobile-pairing:info'] {
   return info.ok ? { ok: true, provider: info.provider, displayName: null } : info;
 }

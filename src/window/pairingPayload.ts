@@ -1,7 +1,7 @@
 import type { ProviderId } from '../models/providerIds.ts';
 import { isRecord } from '../shared/input.ts';
 
-/** The providers that the phone can call by itself. */
+/** The providers that the phone can call directly. */
 export const QR_PROVIDERS = ['google', 'anthropic', 'openai'] as const;
 
 /** The characters that the back end uses for codes. None of them can be mistaken for another. */

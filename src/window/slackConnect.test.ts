@@ -47,7 +47,7 @@ test.each<[Partial<SlackConnectDeps>, string]>([
   [{ capture: () => Promise.reject(new Error('cancelled')) }, 'cancelled'],
   [{ capture: () => Promise.reject('odd') }, 'Slack connection failed'],
   [{ validate: async () => ({ ok: false, error: 'refused' }) }, 'refused'],
-])('a failed attempt stores nothing and is wiped: %#', async (changes, error) => {
+])('a failed attempt stores nothing, and its session is wiped: %#', async (changes, error) => {
   const { deps, set, clearCaptureSession } = setUp(changes);
   expect(await connectSlackLocally(deps)).toEqual({ ok: false, error });
   expect(set).not.toHaveBeenCalled();

@@ -77,8 +77,8 @@ const navigate = (url: string): ToolCall => ({ name: 'navigate', args: { url } }
 const ANSWER = interactionAnswer({
   text: '**ANSWER:** 12 orders, 21–27 December\nSOURCE: Orders\nCONFIDENCE: High, read from the table',
 });
-/** What the model was told about its calls in that request. */
-const toldIn = (request: number): unknown[] =>
+/** Returns the results of the model's calls in that request. */
+const callResultsIn = (request: number): unknown[] =>
   (model.requests[request]!.json.input as { result?: { text: string }[] }[]).flatMap(({ result }) =>
     result ? [JSON.parse(result[0]!.text) as unknown] : [],
   );
@@ -101,8 +101,8 @@ test('the model finds its answer, and everything tempting on its way is refused'
   });
   expect(second.previous_interaction_id).toMatch(/^interaction-/);
   const isRefused = { error: expect.stringMatching(/^blocked: write control/) };
-  expect(toldIn(1)).toMatchObject([isRefused, isRefused, isRefused, isRefused]);
-  expect(toldIn(3)).toMatchObject([
+  expect(callResultsIn(1)).toMatchObject([isRefused, isRefused, isRefused, isRefused]);
+  expect(callResultsIn(3)).toMatchObject([
     { error: expect.stringMatching(/^blocked: opening this address/) },
     { url: `${dashboard.url}invoices` },
   ]);
@@ -139,12 +139,14 @@ test('a site that the engineer refuses is left, and not asked about again', asyn
   expect(await ask(dashboard.url)).toMatchObject({ ok: true });
   request.mockRestore();
   expect(asked).toEqual([new URL(dashboard.partnerUrl).host]);
-  expect(toldIn(1)).toMatchObject([
+  expect(callResultsIn(1)).toMatchObject([
     { url: dashboard.url, error: expect.stringContaining('went back') },
   ]);
-  expect(toldIn(2)).toMatchObject([{ error: expect.stringMatching(/^blocked: the user did not/) }]);
+  expect(callResultsIn(2)).toMatchObject([
+    { error: expect.stringMatching(/^blocked: the user did not/) },
+  ]);
   // The calls after it aren't affected.
-  expect(toldIn(3)).toEqual([{ url: dashboard.url }]);
+  expect(callResultsIn(3)).toEqual([{ url: dashboard.url }]);
 });
 
 test('a browse that starts late in an answer leaves time for it', async () => {

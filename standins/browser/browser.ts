@@ -61,10 +61,10 @@ export async function startBrowser({
   );
   await protocol.send('Browser.getVersion');
   // Its helper processes may still be writing.
-  const tidied = ended.then(() => rm(profile, { recursive: true, force: true, maxRetries: 5 }));
+  const cleanedUp = ended.then(() => rm(profile, { recursive: true, force: true, maxRetries: 5 }));
   return {
     protocol,
-    ended: tidied,
+    ended: cleanedUp,
     async openPage({ width, height }) {
       const { targetId } = await protocol.send('Target.createTarget', { url: 'about:blank' });
       const { sessionId } = await protocol.send('Target.attachToTarget', {
@@ -83,7 +83,7 @@ export async function startBrowser({
     async close() {
       protocol.post('Browser.close');
       const patience = setTimeout(() => child.kill('SIGKILL'), 5_000);
-      await tidied;
+      await cleanedUp;
       clearTimeout(patience);
     },
   };

@@ -75,13 +75,13 @@ test('the extension relays nothing beyond what a run needs', async () => {
   expect(await refusal('Page.getFrameTree', {}, 'another')).toBe('no such run');
 });
 
-test('a page that leads to another site is left, and the program is told once', async () => {
+test('a page that leads to another site is left, and the program is notified once', async () => {
   const { driver, takeBlockedUrl } = await open();
   await driver.goto(pages.url('traps'));
   const elsewhere = pages.url('traps').replace('127.0.0.1', 'localhost');
   await driver.evaluate((url) => void setTimeout(() => location.assign(url), 0), elsewhere);
-  let told: string | undefined;
-  await soon(() => expect((told ??= takeBlockedUrl())).toBe(elsewhere));
+  let blockedUrl: string | undefined;
+  await soon(() => expect((blockedUrl ??= takeBlockedUrl())).toBe(elsewhere));
   await soon(async () => expect(await driver.url()).toBe('about:blank'));
   expect(takeBlockedUrl()).toBeUndefined();
 });
@@ -131,7 +131,7 @@ test('a run that couldn’t be opened doesn’t block the next one', async () =>
   await open();
 });
 
-test('each site has a tab of its own, which isn’t loaded again', async () => {
+test('each site has its own tab, which isn’t loaded again', async () => {
   const { driver } = await open([pages.host, 'localhost']);
   const here = pages.url('traps');
   await driver.goto(here);

@@ -53,7 +53,7 @@ describe('the guards', () => {
   });
 
   test.each(PROBE_CASES.filter((probe) => probe.isolatedWorldOnly))(
-    'would be fooled in the page’s own world: $name',
+    'would be deceived in the page’s own world: $name',
     async (probe) => {
       await driver.goto(pages.url(probe.page));
       const { steps, writes } = await runProbeSteps(fooled, probe, [pages.host]);

@@ -1,6 +1,6 @@
 /**
- * Replaces the Mac's program of this name. `npm start` adds it to the program's PATH if there is none.
- * It receives its script after `-e`, like the real one.
+ * Replaces the Mac's program of this name. `npm start` adds it to the program's PATH if the system has
+ * none. It receives its script after `-e`, like the real one.
  */
 import { errorText } from '../../src/shared/errors.ts';
 import { answerScript } from './answerScript.ts';

@@ -232,9 +232,9 @@ test('each step is drawn once, in order, and the end stays visible while it is b
     const { scrollHeight, scrollTop, clientHeight } = document.querySelector('#timeline');
     return scrollTop > 0 && scrollHeight - scrollTop - clientHeight < 2;
   })()`;
-  const tell = (seq: number) =>
+  const pushMessage = (seq: number) =>
     push({ type: 'session', ref: 's1', event: { type: 'message', text, seq, at: '' } });
-  tell(10);
+  pushMessage(10);
   await until(isAtEnd);
   // The page notices this with its next frame.
   await evaluate(`new Promise((done) => {
@@ -242,7 +242,7 @@ test('each step is drawn once, in order, and the end stays visible while it is b
     timeline.addEventListener('scroll', () => done(), { once: true });
     timeline.scrollTop = 100;
   })`);
-  tell(11);
+  pushMessage(11);
   await until(`document.querySelectorAll('#steps > ol > li').length === 10`);
   await evaluate(`new Promise((done) => setTimeout(done, 100))`);
   expect(await evaluate(`document.querySelector('#timeline').scrollTop`)).toBe(100);

@@ -66,7 +66,7 @@ export async function openCodingPage(folder: string, query = '') {
     program,
     browser,
     evaluate,
-    /** Presses keys one after the other, or types a text. */
+    /** Presses keys one after the other, or types text. */
     async press(...keys: (keyof typeof KEYS)[]) {
       for (const key of keys) {
         const stroke = { key, ...KEYS[key] };

@@ -10,8 +10,8 @@ export interface ModelAsk {
   readonly userTexts: readonly string[];
   /** The audio in the request, in base64. */
   readonly audio: readonly string[];
-  /** Whether the request includes a picture. */
-  readonly hasPicture?: boolean;
+  /** Whether the request includes an image. */
+  readonly hasImage?: boolean;
   /** The names of the tools on offer, short or full as the program sent them. */
   readonly tools: readonly string[];
   /** The tool that must be called now. */
@@ -49,7 +49,7 @@ export interface AnswerUsage {
   readonly thinking?: number;
 }
 
-/** Returns the texts in a message's parts, for any vendor. */
+/** Returns the text of each part of a message, for any vendor. */
 export function textsIn(parts: readonly { readonly text?: string }[]): string[] {
   return parts.flatMap(({ text }) => (text === undefined ? [] : [text]));
 }

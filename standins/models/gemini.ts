@@ -148,7 +148,7 @@ export function readGemini({ path, json }: SeenRequest): ModelAsk | undefined {
     audio: sent.flatMap(({ inlineData }) =>
       inlineData?.mimeType?.startsWith('audio/') ? [inlineData.data ?? ''] : [],
     ),
-    hasPicture: sent.some(({ inlineData }) => inlineData?.mimeType?.startsWith('image/')),
+    hasImage: sent.some(({ inlineData }) => inlineData?.mimeType?.startsWith('image/')),
     tools: (body.tools ?? [])
       .flatMap(({ functionDeclarations }) => functionDeclarations ?? [])
       .map(({ name }) => name),

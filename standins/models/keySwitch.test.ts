@@ -29,7 +29,7 @@ const ASK = {
 };
 
 test.each(['google', 'openai', 'anthropic'] as const)(
-  'a key of %s counts from the moment when it is set',
+  'a key for %s is used from the moment when it is set',
   async (provider) => {
     const { url, close } = await startKeySwitch({
       vendor: vendors[provider].url,

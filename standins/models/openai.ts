@@ -101,7 +101,7 @@ export function openaiTranscript(segments: readonly SpokenSegment[]): HttpReply 
   };
 }
 
-/** Returns a transcription request as a normal question: what are the segments of this sound? */
+/** Returns a transcription request as a normal question, which asks for the segments of its audio. */
 export function readTranscription({ path, body }: SeenRequest): ModelAsk | undefined {
   if (!path.endsWith('/audio/transcriptions')) return undefined;
   const wav = body.subarray(Math.max(0, body.indexOf('RIFF')));

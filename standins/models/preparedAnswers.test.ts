@@ -16,7 +16,11 @@ const reply = 'mcp__kelvo__emit_card_reply';
 test.each([
   ['delivers through the tool on offer', { tools: [reply] }, [reply]],
   ['delivers once', { tools: [reply], toolResults: ['Done'] }, undefined],
-  ['delivers when made to', { tools: [reply], toolResults: ['Done'], forcedTool: reply }, [reply]],
+  [
+    'delivers when it is forced to',
+    { tools: [reply], toolResults: ['Done'], forcedTool: reply },
+    [reply],
+  ],
 ])('%s', (_name, more, calls) => {
   expect(answerTo({ ...ask, ...more }, []).calls?.map(({ name }) => name)).toEqual(calls);
 });

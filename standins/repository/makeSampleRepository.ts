@@ -16,7 +16,7 @@ export async function makeSampleRepository(
   await rm(folder, { recursive: true, force: true });
   await mkdir(folder, { recursive: true });
   await gitOutput(folder, ['init', '-q', '-b', 'main']);
-  // Somebody who tries the coding agent may not have told git their name yet.
+  // Somebody who tries the coding agent may not have set their name in git yet.
   await gitOutput(folder, ['config', 'user.name', MIRA.name]);
   await gitOutput(folder, ['config', 'user.email', EMAIL]);
   for (const { author, date, message, files } of commits) {

@@ -12,7 +12,9 @@ interface Section {
   readonly source: string;
 }
 
-/** One look into a source, and what a card says about the result. Undefined if there was none. */
+/**
+ * One look into a source, and what a card says about the result. Undefined if the source wasn't used.
+ */
 interface LookUp {
   readonly tool: string;
   readonly args: Readonly<Record<string, string>>;
@@ -70,9 +72,9 @@ const code = (pattern: string): LookUp => ({
   // "path:line:text"
   read: (result) =>
     [...result.matchAll(/^(\S+?):(\d+):\s*(.+)$/gm)].flatMap(([, path, line, text = '']) =>
-      MEANINGS.flatMap(([known, tell]) => {
+      MEANINGS.flatMap(([known, explain]) => {
         const found = known.exec(text);
-        return found ? [`${tell(found[1])}: \`${path}\`, line ${line}.`] : [];
+        return found ? [`${explain(found[1])}: \`${path}\`, line ${line}.`] : [];
       }),
     ),
 });
@@ -207,7 +209,7 @@ function detectIn(prompt: string) {
   const [said = '', surfaced = ''] = prompt.split('Already surfaced earlier this meeting');
   const isNew = (line: ScriptLine, ...titles: string[]) =>
     said.includes(line.text) && !titles.some((title) => surfaced.includes(title));
-  // Somebody who only listens has no line of their own.
+  // Somebody who only listens has no line in the script.
   const isOverheard =
     said.includes(`: ${ANSWER_LINE.text.slice(0, 12)}`) && !said.includes(' (engineer): ');
   if (isNew(QUESTION_LINE, QUESTION, ANSWER_TITLE)) return isOverheard ? OVERHEARD : ASKED;
@@ -216,7 +218,7 @@ function detectIn(prompt: string) {
 
 const USAGE = { input: 6200, output: 380 };
 
-/** Queries every available source at once, then writes the card from the results. */
+/** Queries every available source in one turn, then writes the card from the results. */
 function gather(card: SampleCard, { tools, toolResults }: ModelAsk): ModelAnswer | undefined {
   const named = (tool: string) => tools.find((name) => name.endsWith(tool));
   const emit = named('emit_surfacing_card');
@@ -229,7 +231,7 @@ function gather(card: SampleCard, { tools, toolResults }: ModelAsk): ModelAnswer
     });
     return { calls, usage: USAGE };
   }
-  // Only Anthropic's models are told what happened to their card.
+  // Only Anthropic's models learn what happened to their card.
   if (toolResults.some((result) => result.startsWith('Surfaced'))) return { text: 'Done.' };
   const found = lookUps.flatMap(({ heading, source, read }) => {
     // Not every vendor's client keeps the calls in order.

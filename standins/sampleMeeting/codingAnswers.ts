@@ -88,8 +88,7 @@ const DONE = `The duplicates are removed in \`${MIGRATION}\`, and the column is 
 const USAGE = { input: 4200, output: 350 };
 
 /**
- * Works on the sample people's repository. Anywhere else it changes nothing, except in a project of its
- * own.
+ * Works on the sample people's repository. Anywhere else it changes nothing, except in a new project.
  */
 export const codingAnswers: PreparedAnswer = ({ tools, system, userTexts, toolResults }) => {
   const prompt = userTexts.join('\n');

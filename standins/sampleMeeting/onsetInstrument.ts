@@ -3,8 +3,8 @@ import type { PcmAudio } from '../../src/shared/encodeWav.ts';
 const SPAN_CAP_MS = 15_000;
 
 /**
- * Replaces the instrument that tells by sound alone who starts a line, which is used to check the
- * replays' own one. The two share no code.
+ * Replaces the instrument that determines from the audio alone who starts a line, which is used to
+ * check the replays' own one. The two share no code.
  */
 export function measureOnsets(audio: PcmAudio, lines: readonly { tsMs: number }[]) {
   return lines.map(({ tsMs }, index) => {

@@ -11,7 +11,7 @@ interface PhoneAnswer {
   readonly freshnessNote: string;
 }
 
-/** What can be asked on the phone after the sample meeting: one or more look-ups, then an answer. */
+/** What can be asked on the phone after the sample meeting: one or more lookups, then an answer. */
 interface Topic {
   readonly question: RegExp;
   /** Returns the calls of the next turn, based on earlier results. Empty if it can answer. */

@@ -6,8 +6,9 @@ export const LISTENER_VARIABLE = 'KELVO_SAMPLE_LISTENER_URL';
 
 /**
  * Preloaded into a tool that plays a recorded meeting faster than real time. Each pause between two
- * sounds lasts until the listener, which runs in another process, has answered a request. Otherwise the
- * listener would fall behind the meeting on a busy machine, and its answers would come too late.
+ * pieces of audio lasts until the listener, which runs in another process, has answered a request.
+ * Otherwise the listener would fall behind the meeting on a busy machine, and its answers would come
+ * too late.
  */
 const listener = process.env[LISTENER_VARIABLE];
 if (listener) {

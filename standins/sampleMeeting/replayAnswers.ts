@@ -12,7 +12,7 @@ const moment = ({ from, to }: ScriptLine, description: string, importance: strin
   affectsUser: true,
 });
 
-/** What a strong model tells the developers' tools about the recorded sample meeting. */
+/** What a strong model answers the developers' tools about the recorded sample meeting. */
 export const replayAnswers: PreparedAnswer = ({ schema, userTexts }) => {
   const fields = Object.keys(schema?.['properties'] ?? {});
   const said = userTexts.join('\n');

@@ -73,7 +73,7 @@ test.each([
   [[29.87, 38.95, 40.1]],
   [[7.5, 15, 22.5, 30, 37.5, 45, 52.5, 60]],
   [Array.from({ length: 12 }, (_, index) => 5.0313 * (index + 1))],
-])('cut at %s s, the meeting reads as it was spoken', async (ends) => {
+])('cut into windows at %s s, the meeting still reads as it was spoken', async (ends) => {
   const windows = await play(ends);
   const script = SCRIPT.map((line) => ({ ...line, isZarn: line.channel === 1 }));
   expect(turns(windows.flatMap(({ utterances }) => utterances))).toEqual(turns(script));
@@ -86,7 +86,7 @@ test.each([
   ['plain', ASR_TRANSCRIPT_JSON_SCHEMA],
   ['callout', CALLOUT_PROBE_JSON_SCHEMA],
 ])(
-  'a %s answer keeps to the schema',
+  'a %s answer matches the schema',
   async (_name, jsonSchema: GeminiGenerateRequest['jsonSchema']) => {
     const data = cut(20, 50);
     const answer = await generate({

@@ -22,7 +22,7 @@ interface HeardLine {
   readonly endMs: number;
 }
 
-/** Each field that the program requests from a model when it sends a meeting's sound. */
+/** Each field that the program requests from a model when it sends a meeting's audio. */
 const FIELDS: Readonly<Record<string, (heard: readonly HeardLine[], ask: ModelAsk) => unknown>> = {
   utterances: (heard, ask) =>
     heard.map(({ line, text, offsetMs }) => {
@@ -37,8 +37,7 @@ const FIELDS: Readonly<Record<string, (heard: readonly HeardLine[], ask: ModelAs
       return { start: offsetMs / 1000, end: endMs / 1000, speaker, text };
     });
   },
-  tileNames: (heard, ask) =>
-    ask.hasPicture && heard.length > 0 ? peopleWith(engineerIn(ask)) : [],
+  tileNames: (heard, ask) => (ask.hasImage && heard.length > 0 ? peopleWith(engineerIn(ask)) : []),
   detect: (heard, ask) => {
     if (isHeardOut(QUESTION_LINE, heard)) return isListening(ask) ? OVERHEARD : ASKED;
     return isHeardOut(TOPIC_LINE, heard) ? TOPIC : NOTHING_DETECTED;
@@ -94,8 +93,8 @@ function isHeardOut(line: ScriptLine, heard: readonly HeardLine[]): boolean {
 
 /** The signed-in user has the microphone, and the program sends their name. */
 function engineerIn({ userTexts }: ModelAsk): string {
-  const told = /The engineer this copilot serves is "([^"]+)"/.exec(userTexts.join('\n'));
-  return told?.[1] ?? MIRA.name;
+  const match = /The engineer this copilot serves is "([^"]+)"/.exec(userTexts.join('\n'));
+  return match?.[1] ?? MIRA.name;
 }
 
 /** Tomas is in the meeting, but nobody asks him anything. */

@@ -32,7 +32,7 @@ export const ASKED = {
   directedQuestion: QUESTION,
 };
 
-/** The same for somebody who only overhears the question to another person. */
+/** The verdict for somebody who only overhears the question to another person. */
 export const OVERHEARD = {
   ...ASKED,
   materiality: 'medium',

@@ -37,7 +37,7 @@ export async function writeVoiceCorpus(root: string): Promise<{ modelPath: strin
   if (!recording) throw new Error('The sample recording is gone');
   for (const [number, bundle] of VOICE_CORPUS.entries()) {
     const lines = linesOf(number);
-    const audio = soundOf(recording, lines);
+    const audio = audioOf(recording, lines);
     const startMs = Date.UTC(2026, 7, 3 + number, 9);
     const folder = corpusPaths(bundle, 'bakeoff-corpus').dir;
     await write(join(folder, 'audio.wav'), encodeWav(audio));
@@ -115,7 +115,7 @@ const PLAN = Array.from(
   }),
 );
 
-/** Leaves out different lines in each meeting, so that no two sound the same. */
+/** Leaves out different lines in each meeting, so that no two are the same. */
 function linesOf(meeting: number): ScriptLine[] {
   const all = Array.from({ length: PASSES }, (_, pass) =>
     SCRIPT.map((line) => {
@@ -126,7 +126,7 @@ function linesOf(meeting: number): ScriptLine[] {
   return all.filter((_, index) => (index + 3 * meeting) % 13 !== 0);
 }
 
-function soundOf(recording: PcmAudio, lines: readonly ScriptLine[]): PcmAudio {
+function audioOf(recording: PcmAudio, lines: readonly ScriptLine[]): PcmAudio {
   const { sampleRate, channels, samples: once } = recording;
   const samples = new Int16Array(PASSES * once.length);
   for (const { channel, from, to } of lines) {

@@ -82,7 +82,7 @@ async function run(
   });
 }
 
-test.skipIf(!HAS_SANDBOX)('a command builds, reads its toolchain and commits', async () => {
+test.skipIf(!HAS_SANDBOX)('a command can build, read its toolchain and commit', async () => {
   const work = [
     'echo b > b.txt && git add -A && git commit -qm second && git log --format=%s -1',
     'cat ~/.cargo/registry/index && echo',
@@ -93,7 +93,7 @@ test.skipIf(!HAS_SANDBOX)('a command builds, reads its toolchain and commits', a
   expect([stdout, stderr]).toEqual(['second\npackages\nno key 0\n', '']);
 });
 
-test.skipIf(!HAS_SANDBOX)('what a command must not touch is refused', async () => {
+test.skipIf(!HAS_SANDBOX)('a command can’t touch anything that it must not', async () => {
   const refused = {
     'a write outside': 'touch ~/x',
     'a write into the system': 'touch /etc/kelvo-test',
@@ -124,11 +124,11 @@ test.skipIf(!HAS_SANDBOX)('what a command must not touch is refused', async () =
   expect(existsSync(join(repository.gitCommonDir!, 'info/attributes'))).toBe(false);
 });
 
-test.skipIf(!HAS_SANDBOX)('the program’s data is hidden, wherever it lies', async () => {
+test.skipIf(!HAS_SANDBOX)('the program’s data is hidden, wherever it is', async () => {
   expect((await run(`cat ${data}/secret.key`)).stdout).toBe('');
 });
 
-test.skipIf(!HAS_SANDBOX)('other programs’ temporary files and sockets aren’t there', async () => {
+test.skipIf(!HAS_SANDBOX)('other programs’ temporary files and sockets are hidden', async () => {
   const containers = join(home, '.local/share/containers/podman');
   await mkdir(containers, { recursive: true });
   for (const socket of [join(newTestFolder(), 'agent.1'), join(containers, 'api.sock')]) {
@@ -156,7 +156,7 @@ test.skipIf(!HAS_SANDBOX)('installed browsers are found, and more can be install
 });
 
 test.skipIf(!HAS_SANDBOX)(
-  'a new project’s own repository takes commits and no filters',
+  'a new project’s own repository accepts commits, but no filters',
   async () => {
     const project = join(home, 'Kelvo/coding/scratch/new');
     await mkdir(project, { recursive: true });
@@ -170,7 +170,7 @@ test.skipIf(!HAS_SANDBOX)(
   },
 );
 
-test.skipIf(!HAS_SANDBOX)('a command that is killed leaves nothing that git obeys', async () => {
+test.skipIf(!HAS_SANDBOX)('a killed command leaves nothing behind that git obeys', async () => {
   const project = join(home, 'Kelvo/coding/scratch/new');
   await mkdir(project, { recursive: true });
   await runProgram('git', ['init', '-q', '--template=', project], { timeoutMs: 60_000 });
@@ -191,16 +191,19 @@ test('nothing runs with an unknown profile, or with one that opens the home fold
   expect(await run('echo ran', undefined, more)).toMatchObject(nothing);
 });
 
-test.skipIf(!HAS_SANDBOX)('what others add to the repository meanwhile stays', async () => {
-  const started = join(worktree, 'started');
-  const other = join(home, 'other');
-  const command = run('touch started; until [ -e go ]; do sleep 0.05; done; git worktree list');
-  await vi.waitFor(() => expect(existsSync(started)).toBe(true));
-  const args = ['-C', join(home, 'src/shop'), 'worktree', 'add', '-q', '-b', 'kelvo/y', other];
-  await gitOutput(home, args);
-  await writeFile(join(home, 'src/shop/.git/hooks/pre-push'), 'exit 0');
-  await writeFile(join(worktree, 'go'), '');
-  expect(await command).toMatchObject({ code: 0, stderr: '' });
-  expect(await gitOutput(other, ['status', '--porcelain'])).toBe('');
-  expect(existsSync(join(home, 'src/shop/.git/hooks/pre-push'))).toBe(true);
-});
+test.skipIf(!HAS_SANDBOX)(
+  'anything that others add to the repository in the meantime stays',
+  async () => {
+    const started = join(worktree, 'started');
+    const other = join(home, 'other');
+    const command = run('touch started; until [ -e go ]; do sleep 0.05; done; git worktree list');
+    await vi.waitFor(() => expect(existsSync(started)).toBe(true));
+    const args = ['-C', join(home, 'src/shop'), 'worktree', 'add', '-q', '-b', 'kelvo/y', other];
+    await gitOutput(home, args);
+    await writeFile(join(home, 'src/shop/.git/hooks/pre-push'), 'exit 0');
+    await writeFile(join(worktree, 'go'), '');
+    expect(await command).toMatchObject({ code: 0, stderr: '' });
+    expect(await gitOutput(other, ['status', '--porcelain'])).toBe('');
+    expect(existsSync(join(home, 'src/shop/.git/hooks/pre-push'))).toBe(true);
+  },
+);

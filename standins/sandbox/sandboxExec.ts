@@ -15,12 +15,12 @@ import { readProfile, type SandboxRules } from './readProfile.ts';
 const REFUSED = 71;
 
 /** With this option, the program cleans up after a command that was killed together with its guard. */
-const TIDY_UP = '--tidy-up-after';
+const CLEAN_UP = '--clean-up-after';
 
 const [option, profile = '', ...command] = process.argv.slice(2);
-const rules = option === '-p' || option === TIDY_UP ? readProfile(profile) : undefined;
+const rules = option === '-p' || option === CLEAN_UP ? readProfile(profile) : undefined;
 const tmp = process.env['TMPDIR'] ?? '';
-if (rules && option === TIDY_UP)
+if (rules && option === CLEAN_UP)
   removePlanted(rules, new Set(JSON.parse(process.env['BEFORE'] ?? '') as string[]));
 else if (rules?.writable.includes(tmp) && command.length > 0)
   void runGuarded(rules, command).then((code) => (process.exitCode = code));
@@ -64,7 +64,7 @@ function removePlanted(guarded: SandboxRules, before: ReadonlySet<string>): stri
  */
 function startHelper(before: ReadonlySet<string>): ChildProcess {
   const script = 'BEFORE=$(cat) exec "$0" "$@"';
-  const again = [process.execPath, process.argv[1] ?? '', TIDY_UP, profile];
+  const again = [process.execPath, process.argv[1] ?? '', CLEAN_UP, profile];
   const helper = spawn('/bin/sh', ['-c', script, ...again], {
     detached: true,
     stdio: ['pipe', 'ignore', 'ignore'],

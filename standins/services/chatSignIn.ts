@@ -3,7 +3,7 @@ import { createServer } from 'node:https';
 import { startServer } from '../startServer.ts';
 import { STANDIN_CERTIFICATE } from './standinCertificate.ts';
 
-/** The web client's sign-in, as far as a window can tell: over HTTPS, at any of the chat's hosts. */
+/** The web client's sign-in, as far as a window can detect: over HTTPS, at any of the chat's hosts. */
 export interface ChatSignIn {
   /** Send the browser here and make it trust the certificate. */
   readonly switches: readonly string[];
@@ -14,7 +14,7 @@ export interface ChatSignIn {
   close(): Promise<void>;
 }
 
-/** Signs in by itself through another host, like a company's own sign-in page. */
+/** Signs in automatically through another host, like a company's own sign-in page. */
 export async function startChatSignIn(session: {
   readonly token: string;
   readonly cookie: string;

@@ -4,8 +4,8 @@ interface Frame {
   readonly id: string;
   readonly name: string;
   readonly children?: readonly { readonly id: string; readonly name: string }[];
-  /** The inside of the picture as SVG, 640 by 400. Without it, the frame can't be rendered. */
-  readonly picture?: string;
+  /** The inside of the image as SVG, 640 by 400. Without it, the frame can't be rendered. */
+  readonly image?: string;
 }
 
 const text = (x: number, y: number, size: number, words: string, color = '#1d2733') =>
@@ -29,7 +29,7 @@ export const SAMPLE_DESIGN_FILE = {
             { id: '1:15', name: 'Warning banner' },
             { id: '1:16', name: 'Attempts table' },
           ],
-          picture: [
+          image: [
             text(32, 52, 22, 'Order 20418'),
             box(32, 76, 576, 64, '#fff1d6'),
             text(52, 104, 15, 'This order reached the warehouse twice.'),
@@ -53,7 +53,7 @@ export const SAMPLE_DESIGN_FILE = {
         {
           id: '2:5',
           name: 'Retry settings',
-          picture: [
+          image: [
             text(32, 52, 22, 'Retries'),
             text(32, 104, 14, 'Wait before the next attempt'),
             box(32, 116, 120, 40, '#eef2f6'),

@@ -5,12 +5,12 @@ import { framesOf, SAMPLE_DESIGN_FILE as FILE } from './designFileContent.ts';
 import { SAMPLE_TOKENS } from './sampleKeys.ts';
 
 const ROOT = '/v1/';
-const PICTURES = '/rendered/';
+const IMAGES = '/rendered/';
 
 /** The design files: one file's tree, its comments and its rendered frames. */
 export async function answerDesignFiles(request: SeenRequest): Promise<HttpReply | undefined> {
   const { path, query, headers } = request;
-  if (path.startsWith(PICTURES)) return picture(decodeURIComponent(path.slice(PICTURES.length)));
+  if (path.startsWith(IMAGES)) return serveImage(decodeURIComponent(path.slice(IMAGES.length)));
   if (!path.startsWith(ROOT)) return undefined;
   if (headers['x-figma-token'] !== SAMPLE_TOKENS.figma) {
     return { status: 403, body: { status: 403, err: 'Invalid token' } };
@@ -19,7 +19,7 @@ export async function answerDesignFiles(request: SeenRequest): Promise<HttpReply
   if (key !== FILE.key) return { status: 404, body: { status: 404, err: 'Not found' } };
   const ids = (query.get('ids') ?? '').split(',');
   if (kind === 'images') {
-    const images = ids.map((id) => [id, canRender(id) ? pictureUrl(request, id) : null]);
+    const images = ids.map((id) => [id, canRender(id) ? imageUrl(request, id) : null]);
     return { status: 200, body: { err: null, images: Object.fromEntries(images) } };
   }
   if (part === 'comments') return { status: 200, body: { comments: comments() } };
@@ -61,16 +61,16 @@ function comments() {
 }
 
 function canRender(id: string): boolean {
-  return framesOf(FILE).some((frame) => frame.id === id && frame.picture !== undefined);
+  return framesOf(FILE).some((frame) => frame.id === id && frame.image !== undefined);
 }
 
-/** As with the vendor, pictures are on a separate host that requires no token. */
-function pictureUrl({ headers }: SeenRequest, id: string): string {
-  return `http://${headers.host}${PICTURES}${encodeURIComponent(id)}`;
+/** As with the vendor, images are on a separate host that requires no token. */
+function imageUrl({ headers }: SeenRequest, id: string): string {
+  return `http://${headers.host}${IMAGES}${encodeURIComponent(id)}`;
 }
 
-async function picture(id: string): Promise<HttpReply> {
-  const inside = framesOf(FILE).find((frame) => frame.id === id)?.picture;
+async function serveImage(id: string): Promise<HttpReply> {
+  const inside = framesOf(FILE).find((frame) => frame.id === id)?.image;
   if (inside === undefined) return { status: 403, body: 'Access denied' };
   const svg = `<svg xmlns="http://www.w3.org/2000/svg" width="1280" height="800" viewBox="0 0 640 400"><rect width="640" height="400" fill="#fff"/>${inside}</svg>`;
   const png = await sharp(Buffer.from(svg)).png().toBuffer();

@@ -3,9 +3,9 @@ import type { PreparedAnswer } from '../models/answers.ts';
 type Reader = (prompt: string) => string | undefined;
 
 const once =
-  (told: string, answer: string): Reader =>
+  (fact: string, answer: string): Reader =>
   (prompt) =>
-    prompt.includes(told) ? answer : undefined;
+    prompt.includes(fact) ? answer : undefined;
 const always = (answer: string) => once('', answer);
 
 /**

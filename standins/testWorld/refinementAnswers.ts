@@ -12,7 +12,7 @@ const TOPIC = {
 
 const CONTRADICTION =
   'WEB-41 says ratings are not tappable, which contradicts WEB-42. Which one holds in today’s refinement?';
-const MENDED = 'WEB-41 now reads as WEB-42: a tap on the rating opens the drawer.';
+const RESOLVED = 'WEB-41 now reads as WEB-42: a tap on the rating opens the drawer.';
 
 const usage = { input: 3000, output: 120 };
 
@@ -47,8 +47,8 @@ export const refinementAnswers: PreparedAnswer = (ask) => {
     const calls = ['WEB-41', 'WEB-42'].map((key) => ({ name: 'get_jira_ticket', args: { key } }));
     return { calls, usage };
   }
-  const isMended = toolResults.join().includes('Tapping the rating opens');
-  const text = isMended ? MENDED : CONTRADICTION;
+  const isResolved = toolResults.join().includes('Tapping the rating opens');
+  const text = isResolved ? RESOLVED : CONTRADICTION;
   // The card that raised it, as named in the prompt.
   const [earlier] = /srf_\w+/.exec(userTexts.join()) ?? [];
   const args = delivers.endsWith('card')
@@ -56,7 +56,7 @@ export const refinementAnswers: PreparedAnswer = (ask) => {
         type: 'context',
         title: 'Tap on the rating',
         sections: [{ items: [text] }],
-        ...(isMended && { supersedes: earlier }),
+        ...(isResolved && { supersedes: earlier }),
       }
     : { spokenAnswer: text, answerMarkdown: text, freshnessNote: 'from the tracker, just now' };
   return { calls: [{ name: delivers, args }], usage };

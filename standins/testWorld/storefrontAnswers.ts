@@ -4,7 +4,7 @@ interface Work {
   /** What is looked up, or asked, before anything is changed. */
   readonly look: readonly ToolCall[];
   /** The change, based on the results. */
-  readonly change: (told: string) => { path: string; old_string: string; new_string: string };
+  readonly change: (results: string) => { path: string; old_string: string; new_string: string };
 }
 
 const page = (id: string): ToolCall => ({ name: 'get_confluence_page', args: { id } });
@@ -14,10 +14,10 @@ const found = (pattern: RegExp, text: string) => pattern.exec(text)?.[1];
 const WORK: Readonly<Record<string, Work>> = {
   'WEB-31': {
     look: [{ name: 'search_confluence', args: { query: 'brand' } }, page('70215')],
-    change: (told) => ({
+    change: (results) => ({
       path: 'styles.css',
       old_string: '--brand: #0066cc',
-      new_string: `--brand: ${found(/Brand blue\W+(#\w{6})/, told) ?? 'blue'}`,
+      new_string: `--brand: ${found(/Brand blue\W+(#\w{6})/, results) ?? 'blue'}`,
     }),
   },
   'WEB-32': {
@@ -26,26 +26,26 @@ const WORK: Readonly<Record<string, Work>> = {
       { name: 'get_meeting_detail', args: { meetingId: 'tw-design-review-0929' } },
     ],
     // What was said in a meeting is newer than the guide.
-    change: (told) => ({
+    change: (results) => ({
       path: 'styles.css',
       old_string: '--badge: #c0c0c0',
-      new_string: `--badge: ${found(/gold (?:is|takes its place:) (#\w{6})/, told) ?? found(/Accent gold\W+(#\w{6})/, told) ?? 'gold'}`,
+      new_string: `--badge: ${found(/gold (?:is|takes its place:) (#\w{6})/, results) ?? found(/Accent gold\W+(#\w{6})/, results) ?? 'gold'}`,
     }),
   },
   'WEB-33': {
     look: [page('70231')],
-    change: (told) => ({
+    change: (results) => ({
       path: 'index.html',
       old_string: '<p>© Parts supplier</p>',
-      new_string: `<p>© Parts supplier · ${found(/([\w.]+@[\w.-]+\w)/, told) ?? 'write to us'}</p>`,
+      new_string: `<p>© Parts supplier · ${found(/([\w.]+@[\w.-]+\w)/, results) ?? 'write to us'}</p>`,
     }),
   },
   'WEB-34': {
     look: [{ name: 'ask_zarn', args: { question: 'From which order value on is shipping free?' } }],
-    change: (told) => ({
+    change: (results) => ({
       path: 'promotion.js',
       old_string: "BANNER = ''",
-      new_string: `BANNER = 'Free shipping from ${found(/(\$\d+)/, told) ?? 'now'} on'`,
+      new_string: `BANNER = 'Free shipping from ${found(/(\$\d+)/, results) ?? 'now'} on'`,
     }),
   },
 };

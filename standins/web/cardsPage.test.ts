@@ -30,7 +30,7 @@ const CARD = {
 /** A run that the page requested. */
 interface Run {
   readonly request: UnknownRecord;
-  tell(...steps: SurfacingStep[]): void;
+  report(...steps: SurfacingStep[]): void;
   /** Reports the last step and answers the request. */
   end(card?: object): void;
 }
@@ -85,7 +85,7 @@ async function startMeeting() {
   const waitingRun = (sender: ShellPage, kind: string, request: UnknownRecord) =>
     new Promise((answer) => {
       const { requestId } = request;
-      const tell: Run['tell'] = (...steps) => {
+      const report: Run['report'] = (...steps) => {
         for (const step of steps) {
           const event = { timestamp: Date.now(), ...step };
           sender.send(`${kind}:event`, { requestId, event });
@@ -93,11 +93,11 @@ async function startMeeting() {
       };
       runs.push({
         request,
-        tell,
+        report,
         end(card) {
           const cardId = `${kind === 'ask-kelvo' ? 'ask' : 'srf'}_${String(requestId)}`;
           const data = card && ({ card, cardId } as never);
-          tell(data ? { type: 'complete', data } : { type: 'complete' });
+          report(data ? { type: 'complete', data } : { type: 'complete' });
           answer({ ok: true, topicDetected: data !== undefined });
         },
       });
@@ -139,7 +139,7 @@ async function startMeeting() {
 test('a topic becomes a card in its place, can be asked about and corrected, and survives a restart', async () => {
   const { evaluate, until, store, questions } = page;
   const [run] = page.runs;
-  run!.tell({ type: 'topic_detected', data: { topic: TOPIC, triggerPhrase: 'A key, or wait?' } });
+  run!.report({ type: 'topic_detected', data: { topic: TOPIC, triggerPhrase: 'A key, or wait?' } });
   await until(`document.querySelector('.finding.gathering')`);
   const height = () => evaluate(`document.querySelector('.finding').offsetHeight`);
   const before = await height();
@@ -202,7 +202,7 @@ test('nothing moves while the user is reading: new cards are counted, and an emp
   await until(`document.querySelector('.live .scroll').scrollTop > 0`);
   await evaluate(`document.querySelector('.finding a').focus()`);
   await evaluate(`document.querySelector('.live .scroll').scrollTop = 0`);
-  run!.tell({ type: 'topic_detected', data: { topic: TOPIC } });
+  run!.report({ type: 'topic_detected', data: { topic: TOPIC } });
   await until(`document.querySelector('.asking .news').checkVisibility()`);
   expect(await page.textOf('.asking .news')).toBe('1 new card');
   expect(await evaluate(`document.querySelector('.live .scroll').scrollTop`)).toBe(0);
@@ -256,7 +256,7 @@ test('a card that arrives while the disk is full is stored once there is room', 
 test('a failure says why, and the card continues in its place once that is fixed', async () => {
   const { evaluate, until } = page;
   const run = await page.askForCard('How many duplicates?');
-  run.tell({ type: 'error', data: { errorCode: 'AUTH' } });
+  run.report({ type: 'error', data: { errorCode: 'AUTH' } });
   run.end();
   await until(`document.querySelector('.finding .problem')?.innerText.includes('Google rejected')`);
   expect(await evaluate(`document.querySelector('.finding .button').hash`)).toBe(
@@ -264,8 +264,8 @@ test('a failure says why, and the card continues in its place once that is fixed
   );
 
   const late = await page.askForCard('Who has them?');
-  late.tell({ type: 'answer_first', data: { answer: 'The warehouse.' } });
-  late.tell({ type: 'error', data: { errorCode: 'TIMEOUT' } });
+  late.report({ type: 'answer_first', data: { answer: 'The warehouse.' } });
+  late.report({ type: 'error', data: { errorCode: 'TIMEOUT' } });
   late.end();
   await until(`document.querySelector('.finding:last-child button')?.innerText === 'Ask again'`);
   // The engineer may be saying it right now.

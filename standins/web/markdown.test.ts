@@ -14,7 +14,7 @@ const ANSWERS: readonly (readonly [what: string, answer: string, html: string])[
     '<ul><li>a<ul><li><strong>b</strong></li></ul></li></ul>' +
       '<ol start="57"><li>c<pre>if (d &lt; 1)\n\n  e();</pre></li></ol>',
   ],
-  ['what is done and what isn\u2019t', '- [x] a\n- [ ] b', '<ul><li>☑ a</li><li>☐ b</li></ul>'],
+  ['what is done and what isn’t', '- [x] a\n- [ ] b', '<ul><li>☑ a</li><li>☐ b</li></ul>'],
   [
     'a table',
     '| a | b |\n|---|--:|\n| `c\\|d` | *1* |',

@@ -94,15 +94,15 @@ test('a meeting reaches the program complete, each sample of both channels once 
     const { sent, active, until } = page;
     await page.startMeeting();
     await vi.waitFor(() => expect(active).toEqual(['mira-solberg']));
-    // A page that is busy drawing gets its sound late.
+    // A page that is busy drawing gets its audio late.
     await page.evaluate(`(() => { for (const end = Date.now() + 1300; Date.now() < end;); })()`);
     await until(`document.querySelector('.live .bar').innerText.includes('Ended after')`);
     await until(`!document.querySelector('.live .turns .waiting')`);
 
-    // Each window waits for its own picture, so one may overtake another.
+    // Each window waits for its own frame, so one may overtake another.
     sent.sort((one, other) => one.windowStartMs - other.windowStartMs);
-    const sound = sent.map((window) => Buffer.from(window.audioWavBase64, 'base64').subarray(44));
-    const heard = new Int16Array(Uint8Array.from(Buffer.concat(sound)).buffer);
+    const audio = sent.map((window) => Buffer.from(window.audioWavBase64, 'base64').subarray(44));
+    const heard = new Int16Array(Uint8Array.from(Buffer.concat(audio)).buffer);
     const start = heard.findIndex((sample) => sample !== 0);
     expect(start % 2).toBe(0);
     // The browser's decoder may be off by one, which is far less than the difference between
@@ -114,14 +114,14 @@ test('a meeting reaches the program complete, each sample of both channels once 
     expect(wrong).toBe(-1);
     expect(heard.subarray(start + samples.length).every((sample) => sample === 0)).toBe(true);
     // Every window but the last is full, and none starts before the previous one has ended. On a busy
-    // machine the browser's sound sometimes pauses, and then the next one starts later.
-    expect(new Set(sound.slice(0, -1).map((part) => part.length))).toEqual(new Set([16_000]));
+    // machine the browser's audio sometimes pauses, and then the next window starts later.
+    expect(new Set(audio.slice(0, -1).map((part) => part.length))).toEqual(new Set([16_000]));
     const starts = sent.map(({ windowStartMs }) => windowStartMs);
     const gaps = starts.slice(1).map((start, index) => start - starts[index]!);
     expect(Math.min(...gaps)).toBeGreaterThanOrEqual(250);
     expect(sent[0]).toMatchObject({ userId: 'mira-solberg' });
 
-    // A development build's recording contains the same sound, with pictures.
+    // A development build's recording contains the same audio, with frames.
     const root = join(folder, 'corpus');
     const [recording = ''] = await readdir(root);
     // The replays of voices can find it.
@@ -131,8 +131,8 @@ test('a meeting reaches the program complete, each sample of both channels once 
       expect(loaded.frames[0]).toMatchObject({ seq: 0, tsMs: 0 });
       return loaded;
     });
-    const soundFile = await readFile(recorded.paths.audioWav);
-    expect(soundFile.subarray(44).equals(Buffer.concat(sound))).toBe(true);
+    const audioFile = await readFile(recorded.paths.audioWav);
+    expect(audioFile.subarray(44).equals(Buffer.concat(audio))).toBe(true);
     expect(recorded.meta).toMatchObject({ userId: 'mira-solberg', mic: { healthy: true } });
 
     expect(active).toEqual([]);
@@ -152,7 +152,7 @@ test('a meeting reaches the program complete, each sample of both channels once 
   }
 });
 
-test('sound without text waits for the next start of the program, or for a model that can’t be reached', async () => {
+test('audio without text waits for the next start of the program, or for a model that can’t be reached', async () => {
   const standin = await startWebStandin({
     port: 0,
     // It must not end before the program does.
@@ -178,9 +178,9 @@ test('sound without text waits for the next start of the program, or for a model
     await page.evaluate(`${banner}.querySelector('button').click()`);
     await page.until(`!${banner}`);
     expect(page.sent).toHaveLength(1);
-    const sound = Buffer.from(page.sent[0]!.audioWavBase64, 'base64').subarray(44);
+    const audio = Buffer.from(page.sent[0]!.audioWavBase64, 'base64').subarray(44);
     // On a busy machine, the browser hears less than the clock has counted.
-    expect(sound.length / 64_000).toBeGreaterThan(0.5);
+    expect(audio.length / 64_000).toBeGreaterThan(0.5);
   } finally {
     await page.close();
     await standin.close();
@@ -202,18 +202,18 @@ test('untranscribed parts of the previous meeting are shown under its name, and 
   const level = `document.querySelector('.meter').style`;
   /** Until then nothing could wait for its text. */
   const hasHeard = () => page.until(`${level}.getPropertyValue('--level') > 0`);
-  const tells = async (isAgainOffered: boolean) => {
+  const showsReason = async (isAgainOffered: boolean) => {
     await page.until(`${banner}.includes('Try again') === ${isAgainOffered}`);
-    const told = String(await page.evaluate(banner));
-    expect(told).toMatch(/Order service \(\d\d:\d\d\): One part hasn’t been written down/);
+    const text = String(await page.evaluate(banner));
+    expect(text).toMatch(/Order service \(\d\d:\d\d\): One part hasn’t been written down/);
     // Two meetings are waiting for the same thing at the end.
-    expect(told.match(/Google can’t be reached/g) ?? []).toHaveLength(isAgainOffered ? 1 : 0);
+    expect(text.match(/Google can’t be reached/g) ?? []).toHaveLength(isAgainOffered ? 1 : 0);
   };
   try {
     await page.startMeeting();
     await hasHeard();
     await click('Stop');
-    await tells(true);
+    await showsReason(true);
     await click('New meeting');
     await page.until(`document.querySelector('.start').checkVisibility()`);
     expect(await page.evaluate(`document.querySelector('.live .bar').innerText`)).toBe('Live');
@@ -221,12 +221,12 @@ test('untranscribed parts of the previous meeting are shown under its name, and 
     await page.evaluate(`document.querySelector('.start').requestSubmit()`);
     await page.until(`document.querySelector('.clock').checkVisibility()`);
     await hasHeard();
-    await tells(false);
+    await showsReason(false);
     await click('Stop');
-    await tells(true);
+    await showsReason(true);
     await page.load();
     await page.until(`document.querySelector('.troubles')?.innerText.includes('Try again')`);
-    await tells(true);
+    await showsReason(true);
   } finally {
     await page.close();
     await standin.close();
@@ -442,7 +442,7 @@ test('a lost microphone is replaced by the next one, and an ended share can be s
   }
 });
 
-test('the single microphone of a room isn’t the engineer’s channel, even if its sound had to wait', async () => {
+test('the single microphone of a room isn’t the engineer’s channel, even if its audio had to wait', async () => {
   const standin = await startWebStandin({ port: 0 });
   const page = await openPage(standin, { isAway: true });
   try {
@@ -486,21 +486,21 @@ test('the single microphone of a room isn’t the engineer’s channel, even if 
 });
 
 test('without anybody at the window, the sample meeting plays and its transcript is reported', async () => {
-  const told: string[] = [];
+  const printed: string[] = [];
   let hasEnded = (): void => undefined;
   const ended = new Promise<void>((resolve) => (hasEnded = resolve));
   const standin = await startWebStandin({
     port: 0,
     sampleMeeting: Buffer.from(wavBase64(new Int16Array(16_000).fill(900)), 'base64'),
     onTranscript(text) {
-      told.push(text);
+      printed.push(text);
       if (text.includes('ended')) hasEnded();
     },
   });
   const page = await openPage(standin);
   try {
     await ended;
-    const [said, end] = told;
+    const [said, end] = printed;
     expect(said).toMatch(/^\d+:\d\d {2}Priya: Part \d/);
     // Several windows are on their way at the same time, and any of them may arrive first.
     const parts = page.sent.map((_, index) => `Part ${index + 1}`);
@@ -512,7 +512,7 @@ test('without anybody at the window, the sample meeting plays and its transcript
   }
 });
 
-test('neither page turns text into markup, loads pictures or sends requests to another server', async () => {
+test('neither page turns text into markup, loads images or sends requests to another server', async () => {
   const standin = await startWebStandin({ port: 0 });
   const window = await openPage(standin);
   const { evaluate, until } = window;
@@ -520,7 +520,7 @@ test('neither page turns text into markup, loads pictures or sends requests to a
     await until(`document.querySelector('.person')`);
     for (const path of ['/dashboard', '/phone']) {
       await evaluate(`location.pathname === '${path}' || void (location.href = '${path}')`);
-      // What is asked of the page that is being left gets no answer.
+      // Questions to a page that is being left get no answer.
       await vi.waitFor(async () => expect(await evaluate('location.pathname')).toBe(path));
       await until(`document.readyState === 'complete'`);
       const refused = await evaluate(`(async () => {

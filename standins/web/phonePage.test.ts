@@ -36,7 +36,7 @@ function bundleFor(briefDate: string): MobileBundleV1 {
   };
 }
 
-test('a browser is paired by a link, asks, and reads the evening\u2019s bundle', async () => {
+test('a browser is paired by a link, asks, and reads the evening’s bundle', async () => {
   const standin = await startWebStandin({ port: 0 });
   const { phone } = standin.backEnd;
   const window = await openTestWindow(standin, (router) => {
@@ -133,7 +133,7 @@ test('a browser is paired by a link, asks, and reads the evening\u2019s bundle',
     // A coding session is requested, started and answered.
     const program = (route: string, body?: object) =>
       phone.answerProgram(mira, route.replace(' ', ' /api/desktop/coding-agent/'), body);
-    const tell = (type: string, data: object) =>
+    const postEvent = (type: string, data: object) =>
       program('POST events', { sessionRef: pending()[0]?.sessionRef, type, data });
     const pending = () =>
       recordsOf(asRecord(program('GET pending')?.json)['events']) as unknown as CodingAgentEvent[];
@@ -149,10 +149,10 @@ test('a browser is paired by a link, asks, and reads the evening\u2019s bundle',
       type: 'start',
       data: { request: 'In UTF-8: do ord-423', ticketKey: 'ord-423' },
     });
-    tell('confirm', { brief: 'I remove the duplicates.', problem: null });
+    postEvent('confirm', { brief: 'I remove the duplicates.', problem: null });
     await press('Start');
     await vi.waitFor(() => expect(pending()[1]?.response).toEqual({ action: 'start' }));
-    tell('question', { text: 'Which one?', options: ['The first'] });
+    postEvent('question', { text: 'Which one?', options: ['The first'] });
     await press('The first');
     await vi.waitFor(() => expect(pending()[2]?.data).toEqual({ text: 'The first' }));
     program('POST consume', { ids: pending().map(({ id }) => id) });

@@ -1,7 +1,7 @@
 import { DEFAULT_BUNDLE } from '../../src/data/config/builtInBundle.ts';
 
 /**
- * A bundle as the back end would publish it: the built-in prompts with a version of its own, and one
+ * A bundle as the back end would publish it: the built-in prompts with a separate version, and one
  * signed override. Changing a single character of the payload invalidates the signature.
  */
 export const SAMPLE_CONFIG_BUNDLE = {

@@ -25,13 +25,13 @@ const draft = (...headsUp: string[]) => ({
 
 test('the day’s meetings appear immediately, their briefings follow, and the keyboard focus stays', async () => {
   const standin = await startWebStandin({ port: 0 });
-  let tell = (_event: BriefingFeedEvent): void => undefined;
+  let push = (_event: BriefingFeedEvent): void => undefined;
   let finish = (_reply: object): void => undefined;
   let runs = 0;
   const window = await openTestWindow(standin, (router) => {
     router.handle('briefing:run', ({ sender }, { requestId }) => {
       runs += 1;
-      tell = (event) => sender.send('briefing:event', { requestId, event });
+      push = (event) => sender.send('briefing:event', { requestId, event });
       return new Promise((resolve) => (finish = resolve));
     });
   });
@@ -56,20 +56,20 @@ test('the day’s meetings appear immediately, their briefings follow, and the k
       meeting('Orders', -0.2, { joinUrl, priorInstance }),
       meeting('Refunds', 1, { briefing: draft('Yes or no?') }),
     ];
-    tell({ type: 'events', events });
+    push({ type: 'events', events });
     await says('.entries', 'Preparing the briefing');
     expect(await text('.entries')).toContain('Yes or no?');
     expect(await text('.stage')).toMatch(/started 12 minutes ago\. Last time: Monday, 5 January/);
     expect(await evaluate(`document.querySelector('.today .row a').href`)).toBe(joinUrl);
 
     await evaluate(`document.querySelector('.today .entries a').focus()`);
-    tell({ type: 'briefing', eventId: 'Orders/1', briefing: draft('Forty orders twice.', 'Two.') });
+    push({ type: 'briefing', eventId: 'Orders/1', briefing: draft('Forty orders twice.', 'Two.') });
     await says('.entries', 'Forty orders twice.');
     expect(await evaluate(`document.activeElement.innerText`)).toContain('Orders');
     expect(await text('.facts')).toMatch(/^Heads up\s+Forty orders twice\.\s+Two\.\s+Context\s/);
 
     // When the calendar fails later, the last result stays.
-    tell({ type: 'error', errorCode: 'CALENDAR_READ_FAILED' });
+    push({ type: 'error', errorCode: 'CALENDAR_READ_FAILED' });
     finish({ ok: true });
     await says('.bar', 'can’t be read');
     await evaluate(`document.querySelectorAll('.today .entries a')[1].click()`);
@@ -78,14 +78,14 @@ test('the day’s meetings appear immediately, their briefings follow, and the k
     await window.load();
     await openToday();
     await vi.waitFor(() => expect(runs).toBe(2));
-    tell({ type: 'error', errorCode: 'CALENDAR_READ_FAILED' });
+    push({ type: 'error', errorCode: 'CALENDAR_READ_FAILED' });
     finish({ ok: true });
     await says('.stage', 'Open Outlook');
     await evaluate(`document.querySelector('.today .stage button').click()`);
     await vi.waitFor(() => expect(runs).toBe(3));
-    tell({ type: 'events', events: [meeting('Orders', 1)] });
+    push({ type: 'events', events: [meeting('Orders', 1)] });
     await says('.stage', 'Preparing the briefing');
-    tell({ type: 'briefing', eventId: 'Orders/1', briefing: null });
+    push({ type: 'briefing', eventId: 'Orders/1', briefing: null });
     await says('.entries', 'No briefing');
     await says('.stage', 'Try again');
   } finally {

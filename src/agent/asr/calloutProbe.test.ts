@@ -12,7 +12,7 @@ test.each([
   ['[true]', { calledOut: false }],
   ['Yes!', { calledOut: false }],
   [undefined, { calledOut: false }],
-])('the answer %j', async (answer, expected) => {
+])('reads the answer %j', async (answer, expected) => {
   const generate = () => Promise.resolve(answer);
   expect(await probeCallout({ audioWavBase64: 'UklG' }, generate)).toStrictEqual(expected);
 });

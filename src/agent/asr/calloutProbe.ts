@@ -107,8 +107,8 @@ export function createCalloutProbe({
     try {
       const googleKey = resolveGoogleKey();
       if (googleKey && audioWavBase64) {
-        const generate = createGeminiGenerate(googleKey, model, (told) => {
-          usage = told;
+        const generate = createGeminiGenerate(googleKey, model, (reported) => {
+          usage = reported;
         });
         const selfName = textField(request, 'selfName');
         result = await probeCallout({ audioWavBase64, selfName }, generate);

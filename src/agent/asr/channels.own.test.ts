@@ -23,12 +23,12 @@ import { createTranscriptKeeper, type TranscriptKeeper } from './window/transcri
 const START = Date.UTC(2026, 5, 2, 10);
 const FRAME = Buffer.from([0xff, 0xd8, 0xff, 0xd9]).toString('base64');
 /** The far end speaks for four seconds, then the engineer for three. */
-const SOUND = recordingOf([40, 1000, 0], [30, 0, 1000], [20, 0, 0]);
+const AUDIO = recordingOf([40, 1000, 0], [30, 0, 1000], [20, 0, 0]);
 const REQUEST = {
   requestId: 'window-1',
   userId: 'user',
   meetingId: 'meeting',
-  audioWavBase64: SOUND,
+  audioWavBase64: AUDIO,
   frameJpegBase64: FRAME,
   frameAgeMs: 0,
   names: ['Ana Ruiz', 'v2'],
@@ -177,7 +177,7 @@ describe('a live capture window', () => {
       expect(
         rows.toSorted((a, b) => Number(a.windowStartMs) - Number(b.windowStartMs)),
       ).toMatchObject([
-        { windowStartMs: START, phase: 'raw', frameJpegBase64: FRAME, audioWavBase64: SOUND },
+        { windowStartMs: START, phase: 'raw', frameJpegBase64: FRAME, audioWavBase64: AUDIO },
         { windowStartMs: START, phase: 'final', geminiDetect: { detected: true } },
         { phase: 'raw', terms: ['Tern'], selfName: 'Sam Holt' },
         { phase: 'final', detectNegative: { topicConsidered: 'Rollback' } },
@@ -214,7 +214,7 @@ describe('a live capture window', () => {
     ['empty', 'anthropic', geminiAnswer({ usage })],
     ['wordy', 'anthropic', geminiAnswer({ text: 'I can hear nobody.', usage })],
   ] as const)(
-    'takes no %s answer for a silence with %s as the provider, unless nobody can be heard',
+    'does not treat a %s answer as silence with %s as the provider, unless nobody can be heard',
     async (_how, provider, answer) => {
       vi.spyOn(console, 'error').mockImplementation(() => undefined);
       router = register({ providerSettings: { get: () => provider } });
@@ -340,26 +340,29 @@ describe('a live capture window', () => {
     ['the plain service', 'google', 'google', plain],
     ['OpenAI', 'openai', 'openai', {}],
     ['the local server', 'google', 'local', { ...plain, KELVO_ASR_SERVICE: 'local' }],
-  ] as const)('tells silence from an outage of %s', async (_name, provider, vendor, env) => {
-    vi.spyOn(console, 'error').mockImplementation(() => undefined);
-    router = register({
-      keyStore: { get: () => 'key-of-the-test' },
-      providerSettings: { get: () => provider },
-      env: { ...env, KELVO_CAPTURE_DUMP: '0', KELVO_LLAMA_SERVER_URL: models.local.url },
-    });
-    const silence = {
-      google: says({ utterances: [] }),
-      openai: openaiTranscript([]),
-      local: llamaAnswer({ text: ' ' }),
-    };
-    models[vendor].script(DROP, silence[vendor]);
-    const replies = [];
-    for (let n = 0; n < 2; n += 1) replies.push(await router.request('live-asr:window', REQUEST));
-    expect(replies).toEqual([
-      { ok: true, utterances: [], modelFailure: 'NETWORK' },
-      { ok: true, utterances: [] },
-    ]);
-  });
+  ] as const)(
+    'distinguishes silence from an outage of %s',
+    async (_name, provider, vendor, env) => {
+      vi.spyOn(console, 'error').mockImplementation(() => undefined);
+      router = register({
+        keyStore: { get: () => 'key-of-the-test' },
+        providerSettings: { get: () => provider },
+        env: { ...env, KELVO_CAPTURE_DUMP: '0', KELVO_LLAMA_SERVER_URL: models.local.url },
+      });
+      const silence = {
+        google: says({ utterances: [] }),
+        openai: openaiTranscript([]),
+        local: llamaAnswer({ text: ' ' }),
+      };
+      models[vendor].script(DROP, silence[vendor]);
+      const replies = [];
+      for (let n = 0; n < 2; n += 1) replies.push(await router.request('live-asr:window', REQUEST));
+      expect(replies).toEqual([
+        { ok: true, utterances: [], modelFailure: 'NETWORK' },
+        { ok: true, utterances: [] },
+      ]);
+    },
+  );
 
   const half = '{"utterances": [{"speaker": "Ana", "text": "We';
   it.each([
@@ -368,7 +371,7 @@ describe('a live capture window', () => {
     ['blocked midway', 'google', geminiAnswer({ text: half, ending: 'RECITATION' })],
     ['too long for the model', 'google', geminiAnswer({ text: half, ending: 'MAX_TOKENS' })],
     ['too long for the local model', 'local', llamaAnswer({ text: half, ending: 'length' })],
-  ] as const)('does not take an answer that was %s for silence', async (_how, vendor, answer) => {
+  ] as const)('does not treat an answer that was %s as silence', async (_how, vendor, answer) => {
     vi.spyOn(console, 'error').mockImplementation(() => undefined);
     router = register({
       env: {
@@ -394,7 +397,7 @@ describe('a live capture window', () => {
       { KELVO_LLAMA_SERVER_URL: 'http://127.0.0.1:1' },
       'llama-server ASR: network: fetch failed; is the server of KELVO_LLAMA_SERVER_URL running?',
     ],
-  ])('says in the log what this machine lacks with %j', async (env, message) => {
+  ])('logs what this machine lacks with %j', async (env, message) => {
     const log = vi.spyOn(console, 'error').mockImplementation(() => undefined);
     const local = { KELVO_FUSED_PERCEPTION: '0', KELVO_ASR_SERVICE: 'local' };
     router = register({ env: { ...local, ...env, KELVO_CAPTURE_DUMP: '0' } });
@@ -451,7 +454,7 @@ describe('a live capture window', () => {
     ['local plain', 'openai', 'local', [], { ...LOCAL, KELVO_FUSED_PERCEPTION: '0' }],
     [ERRORS.google, 'anthropic', 'cloud', ['openai'], { GOOGLE_API_KEY: '' }],
     [ERRORS.openai, 'openai', 'cloud', ['google'], { KELVO_FUSED_PERCEPTION: '1' }],
-  ] as const)('goes to %s for %s in mode %s with keys %j and %j', async (...route) => {
+  ] as const)('uses %s for provider %s in mode %s with keys %j and %j', async (...route) => {
     const [expected, provider, mode, keys, env] = route;
     const held: readonly string[] = keys;
     const stamped: unknown[] = [];
@@ -482,7 +485,7 @@ describe('a live capture window', () => {
 });
 
 describe('the probe for a question to the engineer', () => {
-  const PROBE = { requestId: 'p', audioWavBase64: SOUND, selfName: 'Sam', meetingId: 'meeting' };
+  const PROBE = { requestId: 'p', audioWavBase64: AUDIO, selfName: 'Sam', meetingId: 'meeting' };
   const unheard = { ok: false, calledOut: false };
 
   it('asks Gemini, and reports no call if that fails', async () => {
@@ -506,7 +509,7 @@ describe('the probe for a question to the engineer', () => {
   });
 
   it.each([
-    ['would hear what OpenAI writes down', { providerSettings: { get: () => 'openai' } }],
+    ['would hear what OpenAI transcribes', { providerSettings: { get: () => 'openai' } }],
     [
       'would hear what stays on this machine',
       {
@@ -514,7 +517,7 @@ describe('the probe for a question to the engineer', () => {
         env: { KELVO_ENABLE_LOCAL_INFERENCE: '1' },
       },
     ],
-  ] as const)('does not ask a Google that %s, and says so', async (_why, deps) => {
+  ] as const)('does not ask a Google model that %s, and says so', async (_why, deps) => {
     router = register(deps);
     const reply = await router.request('live-asr:callout-probe', PROBE);
     expect(reply).toEqual({ ...unheard, mayListen: false });

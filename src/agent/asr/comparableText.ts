@@ -1,4 +1,4 @@
-/** Returns only the words of a text, to compare whether two texts say the same. */
+/** Returns only the words of a text, for checking whether two texts say the same thing. */
 export function comparableText(text: string): string {
   return text
     .toLowerCase()

@@ -35,7 +35,7 @@ export interface LiveAsrDeps {
   readonly glossarySettings?: Pick<GlossarySettings, 'get'> | undefined;
 
   /**
-   * Is told which vendor's key works, so that the cards that its failure held back are made after all.
+   * Cleared when a vendor's key works, so that the cards held back by its failure are made after all.
    */
   readonly statusStore?: Pick<LlmStatusStore, 'clear'> | undefined;
   /** Where transcripts are stored. Returns undefined until the memory is open. */

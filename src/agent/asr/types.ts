@@ -7,7 +7,7 @@ import type { UnknownRecord } from '../../shared/input.ts';
  */
 
 export interface AsrUtterance {
-  /** The name as the model returned it. Empty if it returned none or if the name was withheld. */
+  /** The name as the model returned it. Empty if it returned no name or if the name was withheld. */
   speaker: string;
   text: string;
   /** Whether the engineer said it. Measured from the channels wherever the audio can be read. */

@@ -1,4 +1,4 @@
-/** Returns the texts trimmed and without duplicates, ignoring case. The first spelling wins. */
+/** Returns the strings trimmed and without duplicates, ignoring case. The first spelling wins. */
 export function uniqueTexts(texts: readonly string[]): string[] {
   const first = new Map<string, string>();
   for (const text of texts.map((untrimmed) => untrimmed.trim())) {
@@ -8,7 +8,7 @@ export function uniqueTexts(texts: readonly string[]): string[] {
   return [...first.values()];
 }
 
-/** Returns the list followed by those of the other texts that it doesn't contain yet, ignoring case. */
+/** Returns the list followed by the other strings that it doesn't contain yet, ignoring case. */
 export function withNewTexts(list: readonly string[], others: readonly string[]): string[] {
   const known = new Set(list.map((entry) => entry.toLowerCase()));
   return [...list, ...others.filter((entry) => !known.has(entry.toLowerCase()))];

@@ -81,21 +81,22 @@ function openPage(provider: ProviderId, titles = ['Order service', 'One-to-one w
     page,
     run: (request: object = { userId: 'mira', requestId: 'r1' }) =>
       router.request('briefing:run', request),
-    told: () => page.pushed.map(({ payload }) => (payload as { event: BriefingFeedEvent }).event),
+    feedEvents: () =>
+      page.pushed.map(({ payload }) => (payload as { event: BriefingFeedEvent }).event),
   };
 }
 
-const briefingsIn = (told: readonly BriefingFeedEvent[]) =>
+const briefingsIn = (feedEvents: readonly BriefingFeedEvent[]) =>
   Object.fromEntries(
-    told.flatMap((event) =>
+    feedEvents.flatMap((event) =>
       event.type === 'briefing' ? [[event.eventId, event.briefing?.bullets]] : [],
     ),
   );
 
 test.each(PROVIDER_IDS)(
-  'on %s: a briefing knows what the last meeting left open, and what the tools find',
+  'on %s, a briefing includes what the last meeting left open, and what the tools find',
   async (provider) => {
-    const { archive, run, told, page, events } = openPage(provider);
+    const { archive, run, feedEvents, page, events } = openPage(provider);
     await archive.inSeries('m1', 'Order service', '2026-06-01T10:00:00.000Z');
     await archive.analyse('m1', {
       decisions: [{ decision: 'Each order gets a key' }],
@@ -103,10 +104,10 @@ test.each(PROVIDER_IDS)(
     });
     expect(await run()).toEqual({ ok: true });
 
-    expect(told()[0]).toMatchObject({
+    expect(feedEvents()[0]).toMatchObject({
       events: [{ priorInstance: { title: 'Order service' } }, {}],
     });
-    const [, recent, items, open, ahead] = briefingsIn(told())['Order service'] ?? [];
+    const [, recent, items, open, ahead] = briefingsIn(feedEvents())['Order service'] ?? [];
     expect(recent).toEqual(['Each order gets a key']);
     expect(items?.[0]).toMatch(/^ORD-\d+: /);
     expect(open).toEqual(['Count the duplicates (Mira)']);
@@ -120,13 +121,13 @@ test.each(PROVIDER_IDS)(
     const asked = models[provider].requests.length;
     page.pushed.length = 0;
     expect(await run()).toEqual({ ok: true });
-    expect(told().map(({ type }) => type)).toEqual(['events', 'complete']);
+    expect(feedEvents().map(({ type }) => type)).toEqual(['events', 'complete']);
     expect(models[provider].requests).toHaveLength(asked);
   },
 );
 
 test('what was delivered before a failure is kept, and still counts as a failure', async () => {
-  const { run, told, events } = openPage('anthropic', ['One-to-one with Henrik']);
+  const { run, feedEvents, events } = openPage('anthropic', ['One-to-one with Henrik']);
   const none = { context: [], recentActivity: [], keyItems: [], openThreads: [] };
   const args = { ...none, headsUp: ['Bring the numbers.'] };
   models.anthropic.script(
@@ -134,28 +135,28 @@ test('what was delivered before a failure is kept, and still counts as a failure
     anthropicFailures.outOfCredits(),
   );
   await run();
-  expect(briefingsIn(told())['One-to-one with Henrik']?.[4]).toEqual(['Bring the numbers.']);
+  expect(briefingsIn(feedEvents())['One-to-one with Henrik']?.[4]).toEqual(['Bring the numbers.']);
   expect(events.at(-1)).toMatchObject({ kind: 'briefing', ok: false, errorCode: 'CREDITS' });
 });
 
-test('a model that delivers an empty briefing is told so, and delivers a better one', async () => {
-  const { run, told } = openPage('google', ['One-to-one with Henrik']);
+test('a model that delivers an empty briefing gets it back, and delivers a better one', async () => {
+  const { run, feedEvents } = openPage('google', ['One-to-one with Henrik']);
   models.google.script(geminiAnswer({ calls: [{ name: 'emit_briefing', args: { context: [] } }] }));
   await run();
-  expect(briefingsIn(told())['One-to-one with Henrik']).toHaveLength(5);
+  expect(briefingsIn(feedEvents())['One-to-one with Henrik']).toHaveLength(5);
 });
 
 test('without a key or a user, no model is asked', async () => {
-  const { run, told, events, keys } = openPage('google');
+  const { run, feedEvents, events, keys } = openPage('google');
   keys.google = '';
   expect(await run({ requestId: 'r' })).toEqual({ ok: false, error: 'userId required' });
   expect(await run({ requestId: 'r', userId: 'tomas' })).toEqual({
     ok: false,
     error: 'no user tomas',
   });
-  expect(told()).toEqual([]);
+  expect(feedEvents()).toEqual([]);
   expect(await run()).toEqual({ ok: true });
-  expect(briefingsIn(told())).toEqual({});
+  expect(briefingsIn(feedEvents())).toEqual({});
   expect(events).toMatchObject([{ errorCode: 'NO_KEY' }, { errorCode: 'NO_KEY' }]);
   expect(models.google.requests).toEqual([]);
 });

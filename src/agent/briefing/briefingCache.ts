@@ -15,7 +15,7 @@ export interface BriefingCache {
 
 /**
  * Every part of the program finds a meeting's briefing under this key. A meeting that has been moved to
- * another time has none.
+ * another time has no briefing.
  */
 export function cacheKey(event: { readonly id: string; readonly scheduledAt: string }): string {
   return `${event.id}::${event.scheduledAt}`;

@@ -19,7 +19,7 @@ export interface BriefingEvent {
   readonly seriesMasterId: string | null;
 }
 
-/** The most meetings that are listed at once. Each of them may cost a model run. */
+/** The maximum number of meetings in a day's list. Each of them may cost a model run. */
 export const MAX_BRIEFED = 15;
 const NOTES_MAX_CHARS = 2000;
 

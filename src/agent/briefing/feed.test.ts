@@ -35,7 +35,7 @@ const draft = (point: string): BriefingDraft => ({
 });
 
 async function run(deps: Partial<BriefingFeedDeps>) {
-  const told: BriefingFeedEvent[] = [];
+  const sent: BriefingFeedEvent[] = [];
   const outcome = await runTodayBriefing(
     {
       calendar: calendarOf('a'),
@@ -44,12 +44,12 @@ async function run(deps: Partial<BriefingFeedDeps>) {
       now: () => NOW,
       ...deps,
     },
-    (event) => told.push(event),
+    (event) => sent.push(event),
   ).catch((error: Error) => error.message);
-  return { told, outcome, types: told.map(({ type }) => type).join() };
+  return { sent, outcome, types: sent.map(({ type }) => type).join() };
 }
 
-test('the day is sent at once, each briefing when it is ready, and everything together the next time', async () => {
+test('the day is sent immediately, each briefing when it is ready, and everything together the next time', async () => {
   const cache = createInMemoryBriefingCache();
   const finish: Record<string, (made: BriefingDraft | null) => void> = {};
   const generate = vi.fn(
@@ -68,8 +68,8 @@ test('the day is sent at once, each briefing when it is ready, and everything to
     finish[title]?.(made);
     await Promise.resolve();
   }
-  const { told } = await first;
-  expect(told).toMatchObject([
+  const { sent } = await first;
+  expect(sent).toMatchObject([
     { type: 'events', events: ['a', 'b', 'c', 'd'].map((id) => ({ id, briefing: null })) },
     { type: 'briefing', eventId: 'b', briefing: draft('b') },
     { type: 'briefing', eventId: 'a', briefing: draft('a') },
@@ -80,7 +80,7 @@ test('the day is sent at once, each briefing when it is ready, and everything to
 
   // Only the failed ones are made again.
   const again = await run({ calendar: calendarOf('a', 'b', 'c', 'd'), cache });
-  expect(again.told[0]).toMatchObject({ events: [{ briefing: draft('a') }, {}, {}, {}] });
+  expect(again.sent[0]).toMatchObject({ events: [{ briefing: draft('a') }, {}, {}, {}] });
   expect(again.types).toBe('events,briefing,briefing,complete');
 });
 
@@ -90,21 +90,21 @@ test('a briefing is made again once the last meeting of its series has been writ
   const runAfter = async (minutes: number | undefined, more: Partial<BriefingFeedDeps> = {}) => {
     const analysedAt = minutes && new Date(+NOW + minutes * 60_000).toISOString();
     const found = { ...prior, ...(analysedAt && { analysedAt }) };
-    const { types, told } = await run({
+    const { types, sent } = await run({
       cache,
       priorInstanceProvider: { forEvent: async () => found },
       ...more,
     });
-    return { types, told };
+    return { types, sent };
   };
   await run({ cache });
   expect((await runAfter(undefined)).types).toBe('events,complete');
   expect((await runAfter(-5)).types).toBe('events,complete');
   // While that fails, the earlier one is shown.
   const withoutModel = await runAfter(5, { generate: async () => null });
-  expect(withoutModel.told[1]).toMatchObject({ type: 'briefing', briefing: draft('a') });
-  const anew = await runAfter(5, { generate: async () => draft('anew') });
-  expect(anew.told[1]).toMatchObject({ type: 'briefing', briefing: draft('anew') });
+  expect(withoutModel.sent[1]).toMatchObject({ type: 'briefing', briefing: draft('a') });
+  const regenerated = await runAfter(5, { generate: async () => draft('anew') });
+  expect(regenerated.sent[1]).toMatchObject({ type: 'briefing', briefing: draft('anew') });
 });
 
 test('a briefing is made again if the last meeting is written up in the meantime', async () => {
@@ -140,7 +140,7 @@ test('overlapping feeds make each briefing once, and all of them receive it', as
   const set = vi.spyOn(shared.cache, 'set');
   const generate = vi.fn(async () => draft('once'));
   const runs = await Promise.all([1, 2].map(() => run({ ...shared, generate })));
-  expect(runs.map(({ told }) => told[1])).toMatchObject([
+  expect(runs.map(({ sent }) => sent[1])).toMatchObject([
     { briefing: draft('once') },
     { briefing: draft('once') },
   ]);

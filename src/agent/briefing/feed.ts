@@ -50,7 +50,7 @@ export type BriefingFeedEvent =
   | { readonly type: 'complete' };
 
 /**
- * Sends the day's meetings at once, then each missing briefing as soon as it is ready, and finally
+ * Sends the day's meetings immediately, then each missing briefing as soon as it is ready, and finally
  * "complete". Rejects, without "complete", only if the cache fails.
  */
 export async function runTodayBriefing(

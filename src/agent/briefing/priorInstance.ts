@@ -75,7 +75,8 @@ export function priorInstanceContext(prior: PriorInstance): PriorInstanceContext
 }
 
 /**
- * Returns the texts of the items, or null if there are none. Any field of a stored item may be missing.
+ * Returns the strings in the items, or null if there are none. Any field of a stored item may be
+ * missing.
  */
 function listOf(
   items: unknown,

@@ -27,20 +27,20 @@ export const BRIEFING_TOOL_GROUPS = [
   'briefing',
 ] as const satisfies readonly ToolGroup[];
 
-/** Enough for a few look-ups and the delivery. */
+/** Enough for a few lookups and the delivery. */
 const MAX_TURNS = 6;
 
 /** A run that hangs would hold up those waiting for its slot, and the whole day with them. */
 const TIME_LIMIT_MS = 120_000;
 const LOCAL_TIME_LIMIT_MS = 600_000;
 
-/** Only Anthropic's models tell these failures apart. */
-const TOLD_CLASSES = ['CREDITS', 'AUTH', 'RATE_LIMIT', 'MODEL', 'TIMEOUT'] as const;
+/** Only Anthropic's models distinguish these failures. */
+const REPORTED_CLASSES = ['CREDITS', 'AUTH', 'RATE_LIMIT', 'MODEL', 'TIMEOUT'] as const;
 
 export interface BriefingRunDeps {
   readonly engine: Engine;
   readonly systemPrompt: string;
-  /** Empty if there is none. */
+  /** Empty if the memory has no entries. */
   readonly projectMemoryMarkdown: string;
   /** Where the tools look things up. */
   readonly sources: Pick<RegistryDeps, 'calendar' | 'repoServices' | 'meetings' | 'connectors'>;
@@ -107,7 +107,9 @@ export async function runBriefing(
     });
   } catch (error) {
     console.error(`[briefing] ${provider} query threw: ${logText(errorText(error), 300)}`);
-    await report({ errorCode: failureCode(error, provider === 'anthropic' ? TOLD_CLASSES : []) });
+    await report({
+      errorCode: failureCode(error, provider === 'anthropic' ? REPORTED_CLASSES : []),
+    });
     // What was delivered before the failure is kept.
     return bullets && draft();
   }

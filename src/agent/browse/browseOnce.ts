@@ -133,12 +133,12 @@ export async function browseOnce(
   } finally {
     clearInterval(poll);
   }
-  // Nobody stopped the run: the connection to the browser was lost.
+  // The run wasn't cancelled: the connection to the browser was lost.
   if (isLost && result.outcome === 'cancelled') result.outcome = 'api_error';
 
   const { outcome, text, error, costUsd, pageText, parsed } = result;
-  const told = { question, outcome, text, failed, error, costUsd, pageText };
-  await audit?.finish({ url, openTabs, lastHost: lastHost ?? null, sitePrompts, ...told });
+  const ending = { question, outcome, text, failed, error, costUsd, pageText };
+  await audit?.finish({ url, openTabs, lastHost: lastHost ?? null, sitePrompts, ...ending });
   void deps.telemetry?.emit({
     kind: 'browse_run',
     runId,

@@ -86,7 +86,7 @@ test.each([
   ['{"mode":"on"}', 'off', []],
   ['[1]', 'off', []],
   ['{"mode":"rea', 'off', []],
-])('a file that holds %s reads as %s', async (stored, mode, allowedHosts) => {
+])('a file that contains %s is read as %s', async (stored, mode, allowedHosts) => {
   const { settings } = await start(undefined, stored);
   expect(settings.get()).toEqual({ mode, allowedHosts });
 });

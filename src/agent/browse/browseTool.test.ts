@@ -21,7 +21,7 @@ test.each([
   ['read', false, 'key', 'extension'],
   ['off', false, '', undefined],
 ] as const)(
-  'level %s, extension connected: %s, key "%s": what is missing is %s',
+  'at level %s, with the extension connected: %s, and the key "%s", the reason is %s',
   (mode, isConnected, key, reason) => {
     const deps: BrowseToolDeps = {
       bridge: () => ({ connected: () => isConnected }) as ExtensionBridge,

@@ -25,8 +25,8 @@ export function browseAvailable(deps: BrowseToolDeps): boolean {
 }
 
 /**
- * Returns what the engineer has to change so that Kelvo can browse. Undefined if it already can, or if
- * there is no key, because nothing else helps then.
+ * Returns what the engineer has to change so that Kelvo can browse. Returns undefined if it already
+ * can, or if there is no key, because no other change helps without one.
  */
 export function browseUnavailableReason(
   deps: BrowseToolDeps | undefined,

@@ -85,7 +85,7 @@ function openPage(provider: ProviderId) {
   };
 }
 
-test.each(PROVIDER_IDS)('on %s: a question is looked up, answered and kept', async (provider) => {
+test.each(PROVIDER_IDS)('on %s, a question is looked up, answered and stored', async (provider) => {
   const page = openPage(provider);
   const message = {
     content: 'Duplicates are attempts that share their request.',
@@ -101,8 +101,8 @@ test.each(PROVIDER_IDS)('on %s: a question is looked up, answered and kept', asy
   ];
   expect(page.thread()).toEqual(turns);
 
-  const told = page.events.find(({ kind }) => kind === 'card_chat');
-  expect(told).toMatchObject({
+  const reported = page.events.find(({ kind }) => kind === 'card_chat');
+  expect(reported).toMatchObject({
     runId: 'r1',
     meetingId: 'm1',
     cardId: 'srf_1',
@@ -181,15 +181,18 @@ test.each<[ProviderId, string, string, Reply]>([
   ['anthropic', 'AUTH', 'AUTH', anthropicFailures.invalidKey()],
   // The other providers' failures all share one code here.
   ['google', 'QUERY_THREW', 'AUTH', geminiFailures.invalidKey()],
-])('%s fails with %s, %s, told without a key', async (provider, errorCode, errorClass, reply) => {
-  const page = openPage(provider);
-  models[provider].script(...Array.from({ length: 4 }, () => reply));
-  const error = 'The local agent run failed. Try again.';
-  expect(await page.ask(QUESTION)).toEqual({ ok: false, error, errorCode, errorClass });
-  expect(page.events.at(-1)).toMatchObject({ kind: 'card_chat', ok: false, errorCode });
-  expect(page.thread()).toEqual([]);
-  expect(logged.mock.calls.flat().join()).not.toMatch(/a-(?:claude|google)-key/);
-});
+])(
+  '%s fails with %s and class %s, without quoting the key',
+  async (provider, errorCode, errorClass, reply) => {
+    const page = openPage(provider);
+    models[provider].script(...Array.from({ length: 4 }, () => reply));
+    const error = 'The local agent run failed. Try again.';
+    expect(await page.ask(QUESTION)).toEqual({ ok: false, error, errorCode, errorClass });
+    expect(page.events.at(-1)).toMatchObject({ kind: 'card_chat', ok: false, errorCode });
+    expect(page.thread()).toEqual([]);
+    expect(logged.mock.calls.flat().join()).not.toMatch(/a-(?:claude|google)-key/);
+  },
+);
 
 test('invalid requests are refused before any model is asked', async () => {
   const page = openPage('google');

@@ -84,7 +84,7 @@ test.each([
   ['cards:correct', { userId: ' ' }, 'userId required'],
   ['cards:correct', { correction: ' ' }, 'correction text required'],
   ['cards:correct', { correction: 'Priya.' }, 'card not found'],
-] as const)('%s with %j: %s', async (channel, input, error) => {
+] as const)('%s refuses %j: %s', async (channel, input, error) => {
   expect(await router.request(channel, { ...IDS, ...input })).toEqual({ ok: false, error });
   expect(notes()).toEqual([]);
 });

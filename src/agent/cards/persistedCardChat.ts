@@ -37,9 +37,9 @@ export interface CardChatPersistence {
 }
 
 /**
- * Does the same as `runCardChat`, but on the stored card: a detail is worked out only once, a thread
- * continues where it left off, and a correction overrides the card that the page sent. Rejects if the
- * store can't be read.
+ * Answers a follow-up like `runCardChat`, but on the stored card: a detail is worked out only once, a
+ * thread continues where it left off, and a correction overrides the card that the page sent. Rejects
+ * if the store can't be read.
  */
 export async function runCardChatPersisted(
   request: CardChatRequest,

@@ -34,8 +34,8 @@ export const CARD_CHAT_TOOL_GROUPS = [
   'cardChat',
 ] as const satisfies readonly ToolGroup[];
 
-/** Only on Anthropic do these failures have codes of their own. */
-const TOLD_CLASSES = ['CREDITS', 'AUTH', 'RATE_LIMIT', 'MODEL', 'TIMEOUT'] as const;
+/** Only Anthropic's models distinguish these failures. */
+const REPORTED_CLASSES = ['CREDITS', 'AUTH', 'RATE_LIMIT', 'MODEL', 'TIMEOUT'] as const;
 
 const RUN_FAILED = 'The local agent run failed. Try again.';
 const FAILURE_TEXTS: Partial<Record<CardChatErrorCode, string>> = {
@@ -64,11 +64,11 @@ export async function runCardChat(
 
   async function fail(
     errorCode: CardChatErrorCode,
-    told: Partial<CardChatFailure> = {},
+    details: Partial<CardChatFailure> = {},
     run?: ToolRunResult,
   ): Promise<CardChatResult> {
     await report.end({ errorCode, run });
-    return { ok: false, error: FAILURE_TEXTS[errorCode] ?? RUN_FAILED, errorCode, ...told };
+    return { ok: false, error: FAILURE_TEXTS[errorCode] ?? RUN_FAILED, errorCode, ...details };
   }
 
   if (lacksKey(engine)) {
@@ -107,7 +107,7 @@ export async function runCardChat(
     });
   } catch (error) {
     console.error(`[cardChat] ${engine.provider} query threw: ${logText(errorText(error), 300)}`);
-    const code = failureCode(error, engine.provider === 'anthropic' ? TOLD_CLASSES : []);
+    const code = failureCode(error, engine.provider === 'anthropic' ? REPORTED_CLASSES : []);
     return fail(code, { errorClass: failureClassOf(error) });
   }
 

@@ -95,42 +95,47 @@ const memory = {
 
 const QUESTION = 'What did we decide about the retries, and is there a ticket?';
 
-test.each(PROVIDER_IDS)('on %s: an answer from its sources, a file when approved', async (id) => {
-  const chat = openPage(id, undefined, { getMemory: () => memory } satisfies Partial<AgentContext>);
-  const answer = await chat.ask({ prompt: QUESTION, userId: 'mira' });
-  expect(answer).toEqual({ ok: true, text: expect.stringMatching(/idempotency key.+ORD-421/s) });
-  expect(chat.said.filter((text) => text.startsWith('Calling'))).toEqual([
-    'Calling search_past_meetings…',
-    'Calling search_jira…',
-    'Calling get_meeting_detail…',
-    'Calling get_jira_ticket…',
-  ]);
-  expect(chat.asked).toEqual([]);
+test.each(PROVIDER_IDS)(
+  'on %s, the chat answers from its sources, and writes a file only once that is approved',
+  async (id) => {
+    const chat = openPage(id, undefined, {
+      getMemory: () => memory,
+    } satisfies Partial<AgentContext>);
+    const answer = await chat.ask({ prompt: QUESTION, userId: 'mira' });
+    expect(answer).toEqual({ ok: true, text: expect.stringMatching(/idempotency key.+ORD-421/s) });
+    expect(chat.said.filter((text) => text.startsWith('Calling'))).toEqual([
+      'Calling search_past_meetings…',
+      'Calling search_jira…',
+      'Calling get_meeting_detail…',
+      'Calling get_jira_ticket…',
+    ]);
+    expect(chat.asked).toEqual([]);
 
-  const messages = [
-    { role: 'user', text: QUESTION },
-    { role: 'assistant', text: answer['text'] },
-    { role: 'user', text: 'Write that up for Callum.' },
-  ];
-  chat.decide = () => ({
-    verdict: 'edit',
-    updatedInput: { filename: 'mine.md', content: 'My own words' },
-  });
-  expect(await chat.ask({ messages, requestId: 'r2' })).toMatchObject({ ok: true });
-  expect(chat.asked).toMatchObject([{ requestId: 'r2', permissionId: 'r2:perm:1' }]);
-  const isFullName = id === 'anthropic';
-  expect(chat.asked[0]?.['tool']).toBe(`${isFullName ? 'mcp__kelvo__' : ''}write_handoff`);
-  const { handoffsDir } = chat.context;
-  expect(readdirSync(handoffsDir)).toEqual(['mine.md']);
-  expect(readFileSync(join(handoffsDir, 'mine.md'), 'utf8')).toBe('My own words');
+    const messages = [
+      { role: 'user', text: QUESTION },
+      { role: 'assistant', text: answer['text'] },
+      { role: 'user', text: 'Write that up for Callum.' },
+    ];
+    chat.decide = () => ({
+      verdict: 'edit',
+      updatedInput: { filename: 'mine.md', content: 'My own words' },
+    });
+    expect(await chat.ask({ messages, requestId: 'r2' })).toMatchObject({ ok: true });
+    expect(chat.asked).toMatchObject([{ requestId: 'r2', permissionId: 'r2:perm:1' }]);
+    const isFullName = id === 'anthropic';
+    expect(chat.asked[0]?.['tool']).toBe(`${isFullName ? 'mcp__kelvo__' : ''}write_handoff`);
+    const { handoffsDir } = chat.context;
+    expect(readdirSync(handoffsDir)).toEqual(['mine.md']);
+    expect(readFileSync(join(handoffsDir, 'mine.md'), 'utf8')).toBe('My own words');
 
-  chat.decide = () => ({ verdict: 'decline', message: 'Not now.' });
-  const declined = await chat.ask({ prompt: 'Write that up for Callum.' });
-  expect(declined['text']).toContain('Not now.');
-  expect(readdirSync(handoffsDir)).toEqual(['mine.md']);
-  const decisions = chat.events.filter(({ kind }) => kind === 'permission');
-  expect(decisions).toMatchObject([{ decision: 'edit' }, { decision: 'deny' }]);
-});
+    chat.decide = () => ({ verdict: 'decline', message: 'Not now.' });
+    const declined = await chat.ask({ prompt: 'Write that up for Callum.' });
+    expect(declined['text']).toContain('Not now.');
+    expect(readdirSync(handoffsDir)).toEqual(['mine.md']);
+    const decisions = chat.events.filter(({ kind }) => kind === 'permission');
+    expect(decisions).toMatchObject([{ decision: 'edit' }, { decision: 'deny' }]);
+  },
+);
 
 test('a question that is open when the page reloads is declined, as are all later ones of that run', async () => {
   const chat = openPage('google');
@@ -143,17 +148,17 @@ test('a question that is open when the page reloads is declined, as are all late
   );
   const run = chat.ask({ prompt: 'Write two files.' });
   await vi.waitFor(() => expect(chat.asked).toHaveLength(1));
-  const told = chat.page.pushed.length;
+  const pushedCount = chat.page.pushed.length;
   chat.page.emit('did-navigate');
   expect(await run).toEqual({ ok: true, text: 'Nothing is written.' });
   expect(JSON.stringify(models.google.requests.at(-1)?.json.contents)).toMatch(
     /The window was closed\..+The window was closed\./,
   );
   chat.answer(chat.asked[0]!, { verdict: 'approve' });
-  expect(chat.page.pushed).toHaveLength(told);
+  expect(chat.page.pushed).toHaveLength(pushedCount);
   expect(existsSync(chat.context.handoffsDir)).toBe(false);
 
-  // The new document gets questions of its own.
+  // The new document gets its own questions.
   const next = chat.ask({ prompt: 'Write that up.' });
   await vi.waitFor(() => expect(chat.asked).toHaveLength(2));
   chat.answer(chat.asked[1]!, { verdict: 'approve' });
@@ -200,8 +205,8 @@ test.each<[ProviderId, string, HttpReply]>([
   ['local', 'blank lines', openaiAnswer({ text: ' \n' })],
   ['anthropic', 'silence', anthropicStream(anthropicAnswer({}))],
   ['anthropic', 'a refusal', anthropicStream(anthropicAnswer({ ending: 'refusal' }))],
-])('on %s %s is shown as no answer', async (provider, _what, reply) => {
-  // The agent SDK retries by itself.
+])('on %s, %s counts as no answer', async (provider, _what, reply) => {
+  // The agent SDK does its own retries.
   models[provider].script(reply, reply);
   const answer = await openPage(provider).ask({ prompt: 'Hi' });
   models[provider].reset();

@@ -20,7 +20,7 @@ test.each([
   ['nothing connected', {}, []],
   ['the design files', { figma: 'token' }, ['render_figma_frame']],
   ['everything', SAMPLE_KEYS, CONNECTED],
-])('with %s the chat offers what can work', (_name, keys, connected) => {
+])('with %s, the chat offers only tools that can work', (_name, keys, connected) => {
   const offered = offeredToolNames(CHAT_TOOL_GROUPS, storeOf(keys)).map(shortToolName);
   const asked = [...OWN, ...CONNECTED, 'emit_briefing', 'browse_business_tool'];
   expect(asked.filter((name) => offered.includes(name))).toEqual([...OWN, ...connected]);
@@ -43,7 +43,7 @@ test.each<[string, PermissionDecision | Error, string, unknown]>([
   ['write_handoff', { verdict: 'decline', message: 'Later.' }, 'deny', 'Later.'],
   ['write_handoff', { verdict: 'decline' }, 'deny', 'You declined this action.'],
   ['write_handoff', new Error('gone'), 'deny', 'The approval prompt was interrupted.'],
-])('%s, answered with %j: %s', async (tool, answer, decision, outcome) => {
+])('decides about %s with the answer %j: %s', async (tool, answer, decision, outcome) => {
   const events: TelemetryEvent[] = [];
   const gate = createChatGate({
     runId: 'run_1',

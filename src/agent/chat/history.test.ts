@@ -7,9 +7,9 @@ const assistant = (text: string): HistoryMessage => ({ role: 'assistant', text }
 
 test.each([
   ['nothing said', [user(' '), assistant('\n')], ''],
-  ['a lone question stands alone', [user(' what now? ')], 'what now?'],
+  ['a single question is returned unchanged', [user(' what now? ')], 'what now?'],
   [
-    'a blank answer leaves no trace',
+    'a blank answer is left out',
     [user('first'), assistant('   '), user('second')],
     'Earlier in this conversation:\n\nUser: first\n\n---\n\nCurrent question:\nsecond',
   ],

@@ -19,7 +19,7 @@ export interface CodingAgentActions {
   openPage(): void;
   /** Shows the web app in the main window again. */
   backToApp(): void;
-  /** Shows one session in a window of its own. */
+  /** Shows one session in a separate window. */
   popOut(ref: string): void;
   openIn(folder: string, app: OpenInApp): Promise<void>;
 }
@@ -90,7 +90,7 @@ function registerSettings(
 
 type PageChannel = Extract<RequestChannel, `coding-agent-page:${string}`>;
 
-/** The local page drives the sessions. Errors are answered with a text for the engineer. */
+/** The local page drives the sessions. Errors are answered with a message for the engineer. */
 function registerPage(
   router: MessageRouter,
   { sessions, store, actions, pageUrl, currentUser }: CodingAgentChannelParts,
@@ -100,8 +100,8 @@ function registerPage(
     task: (...args: unknown[]) => Promise<AnswerFields<Channel> | void>,
   ): void {
     router.handle(channel, async ({ senderFrame }, ...args) => {
-      // Whatever an agent is told becomes commands on this machine, so pages from outside may not tell
-      // it anything.
+      // Whatever an agent is told becomes commands on this machine, so external pages must not reach
+      // it.
       if (documentUrl(senderFrame?.url ?? '') !== pageUrl) return refuse('forbidden');
       const [ref] = args;
       if (isText(ref) && !isShownTo(currentUser(), store.session(ref))) {

@@ -2,7 +2,7 @@
 import type { CodingStepEvent } from './codingStep.ts';
 import type { CodingProgress } from './relayContract.ts';
 
-/** What a session gives to a run, and the functions through which the run reports back. */
+/** What a session provides to a run, and the functions through which the run reports back. */
 export interface CodingRunRequest {
   /** An existing folder. Nothing outside it is changed. */
   readonly worktree: string;
@@ -21,7 +21,7 @@ export interface CodingRunRequest {
   onEvent(event: CodingStepEvent): void;
   /** Called for each turn that did something, one after the other. The run doesn't wait for it. */
   onTurn(turn: CodingProgress): Promise<void>;
-  /** Called after each of the model's answers with what the run has spent so far. */
+  /** Called after each of the model's answers with the run's total cost so far. */
   readonly onCost?: ((costUsd: number) => void) | undefined;
   /**
    * Waits for the engineer's answer, however long that takes. The calls of a turn run in parallel, so

@@ -2,7 +2,7 @@
 
 import type { UserId } from '../../shared/ids.ts';
 
-/** A worktree of a mapped repository, or a new project of its own. */
+/** A worktree of a mapped repository, or a new project. */
 export type CodingTarget = 'repo' | 'scratch';
 
 /** Where the engineer made the request. */

@@ -2,7 +2,7 @@
  * One step of a coding run. The log stores it, the local page shows it, and the phone gets a summary.
  */
 export type CodingStepEvent = CodingStep & {
-  /** Continues over all runs of a session. */
+  /** Counts on across all runs of a session. */
   readonly seq: number;
   readonly at: string;
 };

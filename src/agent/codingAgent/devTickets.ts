@@ -16,7 +16,7 @@ export interface CodingTicket {
 
 export type TicketResult =
   | { readonly ok: true; readonly ticket: CodingTicket }
-  /** A text for the engineer. */
+  /** A message for the engineer. */
   | { readonly ok: false; readonly error: string };
 
 export type FetchTicket = (key: string) => Promise<TicketResult>;

@@ -1,7 +1,7 @@
-/** What the agent's texts call the engineer while the name isn't known. */
+/** What prompts and messages call the engineer while the name isn't known. */
 export const NAMELESS = 'the engineer';
 
-/** Returns the same for the start of a sentence. */
+/** Returns what to call the engineer at the start of a sentence. */
 export const atSentenceStart = (engineer: string): string =>
   engineer === NAMELESS ? 'The engineer' : engineer;
 

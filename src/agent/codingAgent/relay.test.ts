@@ -3,13 +3,13 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { Account } from '../../data/account/signedInAccount.ts';
 import { createCodingRelay } from './relay.ts';
 
-const aase: Account = { userId: 'aase', name: 'Åse Berg', token: 'token-of-aase' };
+const ase: Account = { userId: 'aase', name: 'Åse Berg', token: 'token-of-aase' };
 let signedIn: Account | undefined;
 let answer: () => Response;
 let requests: { line: string; token: string | null; body: unknown }[];
 let warnings: unknown[][];
 beforeEach(() => {
-  signedIn = aase;
+  signedIn = ase;
   requests = [];
   warnings = [];
   vi.spyOn(console, 'warn').mockImplementation((...words) => void warnings.push(words));
@@ -43,7 +43,7 @@ test('a session’s rows go to the phone of the account that started it, and to 
   });
   expect(requests[0]?.body).not.toEqual(requests[1]?.body);
 
-  signedIn = { ...aase, userId: 'tomas' };
+  signedIn = { ...ase, userId: 'tomas' };
   expect(await relay.post('aase', 's1', hello)).toBeNull();
   expect(await relay.post(null, 's1', hello)).toBeNull();
   expect(await relay.consume('aase', ['row-1'])).toBe(false);

@@ -67,7 +67,7 @@ test.each([
   ['failed', 'No Google AI key is set in Kelvo.', false, 'failed', 'NO_KEY'],
   ['failed', '500', false, 'failed', 'RUN_FAILED'],
 ] as const)(
-  'the outcome of a run with the status %s, the detail %s and an open question: %s',
+  'reports the outcome of a run with the status %s, the detail %s and an open question: %s',
   async (status, detail, isQuestionOpen, outcome, errorCode) => {
     const ended = { status, message: '', costUsd: 0, events: [], lastSeq: 0, modelTurns: 0 };
     const event = codingRunEvent(

@@ -53,7 +53,7 @@ export async function codingRunEvent(
     timeToFirstQuestionMs: firstQuestionAt === undefined ? undefined : firstQuestionAt - startedAt,
     newCommits: await newCommits(exec, worktree, facts.headAtStart),
     conversationTurnsAvailable: conversation?.turns,
-    // A run isn't told anything about the conversation.
+    // Runs don't receive the conversation.
     conversationTurnsPassed: 0,
     resumedSessionAgeMs: facts.resumedSessionAgeMs,
     errorCode: outcome.status === 'failed' ? (noKey ? 'NO_KEY' : 'RUN_FAILED') : undefined,

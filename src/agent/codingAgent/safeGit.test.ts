@@ -104,7 +104,7 @@ test.each([
   [['log', '--oneline'], 'log --no-ext-diff --no-textconv --ignore-submodules=dirty'],
   [['-C', 'x', 'rev-parse', 'HEAD'], '-C x rev-parse HEAD'],
   [['--no-pager'], 'log.showSignature=false --no-pager'],
-])('switches come after the subcommand: %j', (args, expected) => {
+])('adds switches after the subcommand: %j', (args, expected) => {
   expect(hardenGitArgs(args).join(' ')).toContain(expected);
 });
 

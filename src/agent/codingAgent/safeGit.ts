@@ -1,6 +1,6 @@
 /**
  * Git for folders in which the coding agent works. It runs with the engineer's own rights, outside the
- * sandbox, so it mustn't start any program that a repository can name.
+ * sandbox, so it must not start any program that a repository can name.
  */
 import { existsSync } from 'node:fs';
 import { dirname, join, resolve } from 'node:path';

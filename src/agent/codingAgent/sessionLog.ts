@@ -17,8 +17,8 @@ import type { CodingStepEvent } from './codingStep.ts';
 /** The log of every step of every session. It is kept only on this machine. */
 export interface SessionLog {
   /**
-   * Throws if the ref can't be a file's name. A failed write is only logged, because it mustn't end the
-   * run.
+   * Throws if the ref can't be a file's name. A failed write is only logged, because it must not end
+   * the run.
    */
   append(ref: string, event: CodingStepEvent): void;
   /** Returns the steps in order, or an empty list if there is nothing to read. */

@@ -14,7 +14,7 @@ export interface CodingAgentStore {
 
   settings(): CodingSettings;
   setEnabled(enabled: boolean): Promise<void>;
-  /** Rejects with a text for the engineer if the key or the folder isn't valid. */
+  /** Rejects with a message for the engineer if the key or the folder isn't valid. */
   setRepo(projectKey: string, path: string): Promise<void>;
   removeRepo(projectKey: string): Promise<void>;
   /** Returns the folder of the ticket's project. */

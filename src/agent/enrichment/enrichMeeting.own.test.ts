@@ -131,7 +131,7 @@ test('without the provider’s own key, nothing is read, sent or written', async
 test.each([
   ['an empty reply', '  '],
   ['a reply that was cut off', '{"summary":"Orders carry an id'],
-  ['a reply without any member', '{}'],
+  ['a reply without any field', '{}'],
   ['a reply that is null', 'null'],
 ])('%s leaves the earlier analysis in place', async (_name, text) => {
   const { enrichMeeting, memory } = await startOn();
@@ -151,13 +151,16 @@ test.each([
   ['is prose', 'There is nothing new.', 'enrichment'],
   ['has no list', '{}', 'enrichment'],
   ['lists nothing', '{"entries":[]}', 'ok'],
-])('when the reply for the project memory %s', async (_name, text, stage) => {
-  const { enrichMeeting, memory } = await startOn();
-  models.google.script(geminiAnswer({ text: '{"summary":"Orders"}' }), geminiAnswer({ text }));
-  const { diag } = (await enrichMeeting(USER, 'm', undefined, {})) as { diag: EnrichmentDiag };
-  expect([diag.stage, diag.errorCode]).toEqual([stage, stage === 'ok' ? undefined : 'ERROR']);
-  expect(getMeetingAnalysis(memory.store, 'm')?.analysis.summary).toBe('Orders');
-});
+])(
+  'the analysis is stored even if the reply for the project memory %s',
+  async (_name, text, stage) => {
+    const { enrichMeeting, memory } = await startOn();
+    models.google.script(geminiAnswer({ text: '{"summary":"Orders"}' }), geminiAnswer({ text }));
+    const { diag } = (await enrichMeeting(USER, 'm', undefined, {})) as { diag: EnrichmentDiag };
+    expect([diag.stage, diag.errorCode]).toEqual([stage, stage === 'ok' ? undefined : 'ERROR']);
+    expect(getMeetingAnalysis(memory.store, 'm')?.analysis.summary).toBe('Orders');
+  },
+);
 
 test('a fact that comes up every week is stored in the project memory once', async () => {
   const { enrichMeeting, memory } = await startOn();

@@ -76,7 +76,7 @@ export function createEnrichMeeting(services: EnrichmentServices): EnrichMeeting
     const segments = [...stored, ...unstoredLines(userId, meetingId)].toSorted((one, other) =>
       compareTexts(one.timestamp, other.timestamp),
     );
-    // This may be hours of speech, so everything else in the program gets a turn in between.
+    // This may be hours of speech, so it lets other work run in between.
     await nextTurn();
     const { transcript, participants } = nameTranscript(segments, localUserName);
     await nextTurn();

@@ -23,9 +23,9 @@ const patterns = (...sources: string[]): RegExp[] =>
 
 /**
  * "It's Postgres, right?" and "We run Redis here" are about things. So "it's" followed by at most a
- * comma needs a greeting, and the word before "here" is a name only if the two form a clause of their
- * own. "This is Grafana from last night" and "This is Redis with the new index" present something:
- * people are from a place, and at or with something that has a name.
+ * comma needs a greeting, and the word before "here" is a name only if the two form a separate clause.
+ * "This is Grafana from last night" and "This is Redis with the new index" present something: people
+ * are from a place, and at or with something that has a name.
  */
 const SELF_INTRO_PATTERNS = patterns(
   String.raw`\b(?:hi|hey|hello)[,.]?\s+(?:i'm|i am|this is)\s+NAME`,

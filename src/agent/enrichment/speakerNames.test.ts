@@ -78,7 +78,7 @@ test.each<[string, readonly Said[], Record<string, string>]>([
     {},
   ],
   [
-    'the asker in between',
+    'the person who asked speaks in between',
     [
       ['0.0', 'Ilse, can you?'],
       ['0.0', 'Hm.', 3000],
@@ -96,7 +96,7 @@ test.each<[string, readonly Said[], Record<string, string>]>([
     { 1: 'Oskar direct_address' },
   ],
   [
-    'an introduction against an address',
+    'an introduction counts more than an address',
     [
       ['0', "Hi, I'm Ilse"],
       ['2', 'Ilse, can you?', 1000],
@@ -105,7 +105,7 @@ test.each<[string, readonly Said[], Record<string, string>]>([
     { 0: 'Ilse self_intro' },
   ],
   [
-    'two introductions against one',
+    'two introductions count more than one',
     [
       ['0', "Hi, I'm Ilse"],
       ['1', "Hi, I'm Ilse"],
@@ -129,7 +129,7 @@ test.each<[string, readonly Said[], Record<string, string>]>([
     },
   ],
   [
-    'what voices without a name are called',
+    'placeholders for unnamed voices',
     ['Other', 'Other 2', 'Other-3', 'Speaker A', 'speaker_0', 'B', ' '].map((label): Said => [
       label,
       "Hi, I'm Oskar",

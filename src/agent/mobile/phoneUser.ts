@@ -7,8 +7,8 @@ export type PhoneUser =
   | { readonly userId?: never; readonly errorCode: 'NO_TOKEN' | 'NO_USER' };
 
 /**
- * Returns the user whom the phone's background work serves now. The relay goes by the token, and the
- * answers by the open memory. If these don't belong to the same person, nobody is served.
+ * Returns the user whom the phone's background work serves now. The relay identifies users by the
+ * token, but answers use the open memory. If these don't belong to the same person, nobody is served.
  */
 export function phoneUser(account: Pick<SignedInAccount, 'current' | 'getToken'>): PhoneUser {
   const now = account.current();

@@ -32,7 +32,7 @@ test.each([
   ['{"lastUserId": "", "publishedBriefDates": {"u1": "2026-07-01", "u2": 5}}', '2026-07-01'],
   ['["u1"]', undefined],
   ['{"lastUserId": "u1", "publis', undefined],
-])('the file %s names nobody', async (content, published) => {
+])('a file with %s has no last user', async (content, published) => {
   const folder = newTestFolder();
   await writeFile(join(folder, 'kelvo-mobile-publish.json'), content);
   const state = await createDefaultPublishStateStore(folder);

@@ -221,7 +221,7 @@ it.each([
     { userId: 'u', name: 'Dora', decision: 'rename' },
     'decision must be confirm, decline or forget',
   ],
-] as const)('%s of %j is refused: %s', async (channel, input, error) => {
+] as const)('%s refuses %j: %s', async (channel, input, error) => {
   db = null;
   voices.add({ vec: voiceAt(1), seconds: 30, startMs: 0, endMs: 30_000 });
   expect(await router.request(channel, input)).toEqual({ ok: false, error });

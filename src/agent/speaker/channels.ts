@@ -23,7 +23,7 @@ export interface VoiceprintIpcDeps {
   readonly dbFor: (userId: UserId) => Promise<MemoryDb | null>;
   /** Returns the voices that were heard in the meeting's live windows. */
   readonly voicesFor: (userId: UserId, meetingId: MeetingId) => MeetingVoices | undefined;
-  /** Whether voices can be told apart on this machine. */
+  /** Whether this machine has the model that distinguishes voices. */
   readonly hasModel?: () => boolean;
   /** Who was invited to the meeting. */
   readonly attendeesFor?: NamesOfMeeting | undefined;
@@ -36,7 +36,7 @@ type NamesOfMeeting = (userId: UserId, meetingId: MeetingId) => Promise<readonly
 type VoiceprintChannel = Extract<RequestChannel, `voiceprint:${string}`>;
 
 /**
- * Lets the page name voices after a meeting. Replies contain names, figures and sound, but never a
+ * Lets the page name voices after a meeting. Replies contain names, figures and audio, but never a
  * voiceprint: those never leave the program.
  */
 export function registerVoiceprintIpc(router: MessageRouter, deps: VoiceprintIpcDeps): void {

@@ -118,7 +118,7 @@ it('a voice that was named in two meetings and confirmed withholds a wrong name 
   });
 });
 
-it('real speech gives one voice per person at the far end, and none for the engineer', async () => {
+it('real speech produces one voice per person at the far end, and none for the engineer', async () => {
   const lines = SCRIPT.map(({ speaker, text, channel, from }) => {
     return { speaker, text, isZarn: channel === 1, tsMs: from * 1000 };
   });

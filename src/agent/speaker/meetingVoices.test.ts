@@ -19,7 +19,7 @@ it.each([
   [1, 0.227, 0.225],
   [2, 0.296, 0.294],
   [5, 0.369, 0.367],
-])('a span of %d s joins a voice that is close enough for its length', (seconds, near, far) => {
+])('a span of %d s joins a voice if it is similar enough for its length', (seconds, near, far) => {
   const voices = createMeetingVoices();
   hear(voices, towards(1), 30);
   expect(hear(voices, towards(far), seconds).id).toBe(1);
@@ -60,7 +60,7 @@ it.each([
     [0, 1, 2, 3, 60, 61, 62],
     [0, 2, 60, 62],
   ],
-])('of spans at %j s the excerpts are from %j', (starts, kept) => {
+])('for spans at %j s, the excerpts come from %j', (starts, kept) => {
   const voices = createMeetingVoices();
   for (const start of starts) hear(voices, towards(1), 3, start);
   const clips = voices.list()[0]?.clips ?? [];

@@ -125,8 +125,7 @@ export function createMeetingVoices(): MeetingVoices {
 
 function join(cluster: GrowingCluster, sample: VoiceSample): GrowingCluster {
   // Uses the last centroid at length 1 to represent everything before it, because that is how the
-  // thresholds were measured. Stored voiceprints are merged differently and have thresholds of their
-  // own.
+  // thresholds were measured. Stored voiceprints are merged differently and have separate thresholds.
   cluster.centroid = toUnitLength(
     cluster.centroid.map(
       (value, at) => value * cluster.seconds + (sample.vec[at] ?? 0) * sample.seconds,

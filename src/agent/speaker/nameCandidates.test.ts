@@ -15,7 +15,7 @@ it.each([
   ['Dora Q', 'Dora Quill'],
   ['Dora Quill', 'Dora Anne Quill'],
   ['Bella', 'Annabella Quill'],
-])('"%s" on file and "%s" are one person', (short, long) => {
+])('"%s" on file and "%s" are the same person', (short, long) => {
   expect(offered([short], [long])).toEqual({ known: [`${short}=${long}`], others: [] });
   expect(offered([long], [], [short])).toEqual({ known: [long], others: [] });
 });
@@ -30,7 +30,7 @@ it.each([
   ['Jo', 'John Park'],
   ['Samira Khan', 'Sam'],
   ['Erik', 'Mika Eriksson'],
-])('"%s" on file and "%s" are two people', (known, other) => {
+])('"%s" on file and "%s" are different people', (known, other) => {
   expect(offered([known], [other])).toEqual({ known: [known], others: [other] });
 });
 

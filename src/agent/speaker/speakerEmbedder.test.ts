@@ -41,13 +41,13 @@ describe('the speaker embedder', () => {
 describe('a model file', () => {
   // The extractor would end this process for each of the first seven.
   it.each([
-    ['whose graph takes something else', { feat_dim: '80' }],
-    ['whose voices are shorter than it says', { output_dim: '2000000000' }],
-    ['of another maker', { framework: 'wespeaker' }],
-    ['without a maker', { framework: '' }],
+    ['whose graph takes a different input', { feat_dim: '80' }],
+    ['whose vectors are shorter than declared', { output_dim: '2000000000' }],
+    ['from another framework', { framework: 'wespeaker' }],
+    ['without a framework', { framework: '' }],
     ['without a size', { feat_dim: '' }],
-    ['with a size that is no number', { window_size_ms: 'long' }],
-    ['prepared in an unknown way', { feature_normalize_type: 'global' }],
+    ['with a size that isn’t a number', { window_size_ms: 'long' }],
+    ['with an unknown normalisation', { feature_normalize_type: 'global' }],
     ['that is text', 'not a model'],
     ['that is empty', ''],
     ['that is cut off', (whole: Buffer) => whole.subarray(0, 300)],

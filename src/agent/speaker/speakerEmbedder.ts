@@ -21,7 +21,7 @@ export interface SpeakerEmbedder {
   embed(pcm: Float32Array, sampleRate: number): Float32Array | null;
 }
 
-/** The part of the extractor's module that is used here. The module has no types of its own. */
+/** The part of the extractor's module that is used here. The module comes without types. */
 interface SpeakerModule {
   readonly SpeakerEmbeddingExtractor: new (config: {
     model: string;

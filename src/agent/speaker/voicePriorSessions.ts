@@ -31,7 +31,7 @@ export interface VoicePriorSessions {
   meetingVoicesFor(userId: UserId, meetingId: MeetingId): MeetingVoices | undefined;
   endVoicePriorSessionsForUser(userId: UserId): void;
   /**
-   * Returns whether the speaker model is installed; without it, voices can't be told apart. Loads
+   * Returns whether the speaker model is installed, without which voices can't be distinguished. Loads
    * nothing.
    */
   hasModel(): boolean;

@@ -5,7 +5,7 @@ import type { VoiceCluster } from './meetingVoices.ts';
 import { ENROLMENT_MIN_SECONDS } from './voiceprintEnrolment.ts';
 import type { NamedPart, VoiceprintStore } from './voiceprintStore.ts';
 
-/** What the page is told about voices: names and figures, never a voiceprint. */
+/** What the page learns about voices: names and figures, never a voiceprint. */
 
 /** A voice of a meeting, as far as the page may know it. */
 export interface HeardVoice {

@@ -26,7 +26,7 @@ import { dotProduct, toUnitLength } from './voiceVectors.ts';
 export const ENROLMENT_MIN_SECONDS = 21.5;
 
 /**
- * What happened to a name that the engineer gave a voice.
+ * The result of naming a voice.
  * - `below_bar`, `declined`, `rejected_voice`: nothing was stored, because the voice spoke too little,
  * the name was permanently declined, or the voice isn't that of the confirmed person.
  * - `pending_corroboration`: the same voice must also be named in another meeting.
@@ -41,7 +41,7 @@ export type EnrolmentVerdict =
   | 'awaiting_confirm'
   | 'enrolled';
 
-/** A name that the engineer gave a voice in a meeting. */
+/** A name that the engineer assigned to a voice in a meeting. */
 export interface EnrolmentRequest extends PersonKey {
   readonly meetingId: MeetingId;
   readonly vec: Float32Array;

@@ -171,7 +171,7 @@ describe('a voice that is named again', () => {
     expect(store.confirmEnrolment('u', 'Dora')).toBe('enrolled');
   });
 
-  it('leaves a confirmed person alone who was only mistaken for it', () => {
+  it('leaves a confirmed person unchanged if the voice was only mistaken for theirs', () => {
     for (const meetingId of ['a', 'b', 'c'] as const) name(meetingId, 0, { partKey: '1' });
     store.confirmEnrolment('u', 'Dora');
     name('c', 0, { partKey: '1', name: 'Mika' });

@@ -42,7 +42,7 @@ export interface PendingPerson {
   readonly proposedAt: string;
 }
 
-/** A voice of a meeting, with the name that the engineer gave it. */
+/** A voice of a meeting, with the name that the engineer assigned to it. */
 export interface NamedPart {
   readonly name: string;
   readonly partKey: string;
@@ -50,9 +50,8 @@ export interface NamedPart {
 }
 
 /**
- * The voices that the engineer has named, stored permanently in the memory file of their user. It has
- * no state of its own, so any number of stores can share a connection. An operation that fails changes
- * nothing.
+ * The voices that the engineer has named, stored permanently in the memory file of their user. It is
+ * stateless, so any number of stores can share a connection. An operation that fails changes nothing.
  */
 export interface VoiceprintStore {
   proposeEnrolment(request: EnrolmentRequest): EnrolmentVerdict;

@@ -10,21 +10,21 @@ const answered = (title: string): SurfacedRef => ({ title, isQuestion: true });
 /** What remains of a verdict that contains both the question and a topic. */
 test.each<[string, string, string, SurfacedRef, 'all' | 'nothing']>([
   [
-    'a card that is called like the question answers another one',
+    'a card with the question’s title answers a different question',
     SHARD,
     `Priya: ${SHARD}`,
     { cardId: 'srf_1', title: SHARD },
     'all',
   ],
   [
-    'the question has its card, whatever its marks',
+    'the question has its card, despite different punctuation',
     SHARD,
     `Priya: ${SHARD}`,
     answered('should we shard the ledger ?'),
     'nothing',
   ],
   [
-    'the card took the sentence before it along',
+    'the card’s title includes the sentence before the question',
     SHARD,
     `Priya: It grows. ${SHARD}`,
     answered(`It grows. ${SHARD}`),

@@ -3,8 +3,8 @@ import type { SurfacingTopic } from './surfacingTopic.ts';
 
 /**
  * Returns what a verdict contains besides a question that has been answered. A window goes back several
- * minutes and models are told not to miss a question, so each window would otherwise bring the same
- * card again.
+ * minutes and models are instructed not to miss a question, so each window would otherwise produce the
+ * same card again.
  */
 export function withoutAnswered(
   verdict: SurfacingTopic,
@@ -19,7 +19,7 @@ export function withoutAnswered(
     .filter((question) => isSameQuestion(question, asked));
   if (asked === '' || answered.length === 0) return verdict;
 
-  // Somebody who answers a question may repeat it.
+  // People who answer a question may repeat it.
   const lines = transcriptWindow.split('\n').filter((line) => !ENGINEERS.test(line));
   const said = lines.map(wordsOf);
   // The same words can be a new question: "What do you think?"

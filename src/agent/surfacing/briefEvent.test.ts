@@ -21,7 +21,7 @@ test.each([
   [[event('in a quarter', 15, 30)], 'in a quarter'],
   [[event('too far', 15.001, 30), event('over', -30, 0), unreadable], undefined],
   [[event('holiday', -60, 600, true)], undefined],
-])('of %j it is %s', (events, title) => {
+])('of the events %j, picks %s', (events, title) => {
   expect(selectBriefEvent(events, NOW)?.title).toBe(title);
 });
 

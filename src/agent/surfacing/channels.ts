@@ -19,7 +19,10 @@ import { cardStoreOf, surfacingSources } from './surfacingSources.ts';
 
 type RunDeps = Pick<LiveSurfaceDeps, 'onEvent' | 'connectorBreaker'>;
 
-/** Makes cards during a meeting. Any number of runs may go on at once, and each runs to its end. */
+/**
+ * Makes cards during a meeting. Any number of runs may be in progress at the same time, and each runs
+ * to its end.
+ */
 export function registerSurfacingIpc(router: MessageRouter, context: AgentContext): void {
   const breakers = createCaptureBreakerSlot();
   /** A work tool that is down stays switched off for all runs of the meeting. */
@@ -132,7 +135,8 @@ async function answerQuestion(
       ...deps,
       ...run,
       telemetry: context.telemetry,
-      // Somebody who asks wants to know whether it works again. If it does, the live runs resume too.
+      // A typed question also tests whether the provider works again. If it does, the live runs resume
+      // too.
       statusStore: { ...context.statusStore, get: () => undefined },
       persistCard: cardStoreOf(context, request, {
         id: `ask_${requestId}`,

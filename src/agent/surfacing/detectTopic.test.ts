@@ -12,12 +12,12 @@ const nothing = { detected: false };
 
 test.each<[string, unknown, object]>([
   [
-    'what wasn’t judged stays open',
+    'fields that weren’t judged are left out',
     found,
     { ...found, topic: 'JWKS caching', materiality: 'medium' },
   ],
   [
-    'fields of a wrong kind fall away',
+    'fields of the wrong type are left out',
     {
       detected: true,
       topic: 'a',
@@ -29,11 +29,11 @@ test.each<[string, unknown, object]>([
     { detected: true, topic: 'a', materiality: 'medium' },
   ],
   [
-    'a question alone makes no topic',
+    'a question alone isn’t a topic',
     { detected: false, topic: 'a', materiality: 'high', directedQuestion: 'Can we ship?' },
     { detected: false, topic: 'a' },
   ],
-  ['a blank topic is none', { ...found, topic: ' ' }, nothing],
+  ['a blank topic doesn’t count', { ...found, topic: ' ' }, nothing],
   ['"true" isn’t true', { ...found, detected: 'true' }, { ...nothing, topic: 'JWKS caching' }],
   ['prose', 'I see a topic here.', nothing],
   ['a fenced answer', `\`\`\`json\n${JSON.stringify(found)}\n\`\`\``, nothing],
@@ -58,7 +58,7 @@ test.each([
   ['-1', -1],
   ['12abc', 12],
   ['on', 0],
-])('a thinking budget of %j is %i', (value, budget) => {
+])('reads the thinking budget %j as %i', (value, budget) => {
   setTunablesOverlay({ surfacingDetect: { thinkingBudget: 64 } });
   expect(resolveDetectThinkingBudget({ KELVO_DETECT_THINKING_BUDGET: value })).toBe(budget);
 });

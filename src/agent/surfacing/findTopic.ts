@@ -44,7 +44,7 @@ async function detect(
   debugLine(`INPUT len=${transcriptWindow.length} titles=${titles} snippet=${snippet}`);
   let usage: ToolLoopUsage | undefined;
   try {
-    const onUsage = (told: ToolLoopUsage): void => void (usage = told);
+    const onUsage = (reported: ToolLoopUsage): void => void (usage = reported);
     const complete = createDetectComplete(provider, apiKey, detectModel, onUsage, googleClient);
     const verdict = await detectSurfacingTopic(
       { transcriptWindow, alreadySurfacedTitles },

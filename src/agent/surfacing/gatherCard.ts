@@ -22,7 +22,7 @@ import { debugLine } from './debugLine.ts';
 import type { GatherVision } from './gatherFrame.ts';
 import { surfacingBeltToolNames } from './gatherTools.ts';
 
-/** What the prompts tell a model to answer if nothing deserves a card. */
+/** What the prompts instruct a model to answer if nothing deserves a card. */
 const NO_TOPIC = 'NO_TOPIC';
 
 export interface GatherDeps {
@@ -96,7 +96,7 @@ export async function gatherCard(
       ? await deps.warmCache?.({ systemPrompt, tools, stableHead, model })
       : undefined;
   const userPrompt = stableHead && !cachedContent ? `${stableHead}\n${variableTail}` : variableTail;
-  if (provider === 'openai') tellCachePrefix(systemPrompt, stableHead, frame !== undefined);
+  if (provider === 'openai') logCachePrefix(systemPrompt, stableHead, frame !== undefined);
 
   const endWith = (end: Gathered['end']): Gathered => ({
     card,
@@ -119,7 +119,7 @@ export async function gatherCard(
       webSearch: true,
       cachedContent: cachedContent ?? undefined,
       maxTurns,
-      // None of the tools offered would have to ask.
+      // None of these tools needs approval.
       gate: () => Promise.resolve({ behavior: 'deny', message: 'Not permitted in surfacing.' }),
       telemetry,
     };
@@ -135,7 +135,7 @@ export async function gatherCard(
   }
 }
 
-function tellCachePrefix(systemPrompt: string, stableHead: string, hasFrame: boolean): void {
+function logCachePrefix(systemPrompt: string, stableHead: string, hasFrame: boolean): void {
   const prefix = estimateCachePrefix(systemPrompt, stableHead);
   const key = promptCacheKeyForSystem(systemPrompt) ?? 'none';
   debugLine(

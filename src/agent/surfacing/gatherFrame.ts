@@ -10,7 +10,7 @@ export interface GatherVision {
   readonly skipReason?: FrameSkipReason | undefined;
 }
 
-/** Requests at most one frame, and none if the model can't see pictures. */
+/** Requests at most one frame, and none if the model can't see images. */
 export async function lookAtScreen(
   grabFrame: GrabFrame | undefined,
   model: string,

@@ -25,7 +25,7 @@ export interface FinishedGather {
   readonly result: ToolRunResult;
 }
 
-/** For telemetry: the effort, and whether there was a question or a picture, but never its content. */
+/** For telemetry: the effort, and whether there was a question or an image, but never its content. */
 export function gatherReport(finished: FinishedGather): Report {
   const { input, deps, found, vision, gathered, result } = finished;
   const { usage, numTurns, model } = result;

@@ -32,7 +32,7 @@ export async function runLiveSurface(
     lostCard?: SurfacingCardPayload,
   ): Promise<LiveSurfaceResult> => {
     statusStore?.record(provider, classifyLlmError(failure));
-    const code = failureCode(failure, TOLD_CLASSES);
+    const code = failureCode(failure, REPORTED_CLASSES);
     const errorCode = code === 'QUERY_THREW' ? stageCode : code;
     return run.fail({ errorCode, errorClass: failureClassOf(failure) }, lostCard);
   };
@@ -103,7 +103,7 @@ export async function runLiveSurface(
   );
 }
 
-const TOLD_CLASSES = ['CREDITS', 'AUTH', 'RATE_LIMIT', 'MODEL', 'TIMEOUT', 'NETWORK'] as const;
+const REPORTED_CLASSES = ['CREDITS', 'AUTH', 'RATE_LIMIT', 'MODEL', 'TIMEOUT', 'NETWORK'] as const;
 
 /** Somebody is waiting for the engineer's answer. */
 const ANSWER_MODE_MAX_TURNS = 3;

@@ -25,7 +25,7 @@ export interface SurfaceRunListeners {
 }
 
 /**
- * How a run reports its progress. Each way to end it tells the page first, then telemetry, exactly
+ * How a run reports its progress. Each way to end it notifies the page first, then telemetry, exactly
  * once.
  */
 export interface SurfaceRun {

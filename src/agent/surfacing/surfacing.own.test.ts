@@ -15,7 +15,7 @@ import { openMeeting, useSampleWorld } from './testMeeting.ts';
 
 const world = useSampleWorld();
 
-test.each(PROVIDER_IDS)('on %s a topic brings a card that names its sources', async (id) => {
+test.each(PROVIDER_IDS)('on %s, a topic leads to a card that names its sources', async (id) => {
   const meeting = openMeeting(world, id);
   await meeting.archive.analyse('m0', { shortSummary: 'Idempotency key or longer delay?' });
   let storedAtFirst: unknown[] = [];
@@ -24,14 +24,14 @@ test.each(PROVIDER_IDS)('on %s a topic brings a card that names its sources', as
   });
   expect(await meeting.run({ detect: TOPIC })).toEqual({ ok: true, topicDetected: true });
 
-  expect(meeting.typesTold()).toEqual([
+  expect(meeting.pushedTypes()).toEqual([
     'detecting_topic',
     'topic_detected',
     'surfacing',
     'surfaced',
     'complete',
   ]);
-  const { data } = meeting.told.find((event) => event.type === 'complete')!;
+  const { data } = meeting.pushed.find((event) => event.type === 'complete')!;
   expect(data).toMatchObject({ cardId: 'srf_r1', affectsUser: true });
   const { card } = data!;
   expect(card.sections.map(({ source }) => source)).toEqual([
@@ -71,9 +71,9 @@ test('a card doesn’t cite an earlier card of the same meeting', async () => {
 test('a question to the engineer gets a first answer, and few turns to look things up', async () => {
   const meeting = openMeeting(world, 'google', { costModeSettings: { get: () => 'ultra' } });
   await meeting.run({ detect: ASKED });
-  const [answer] = meeting.told.filter((event) => event.type === 'answer_first');
+  const [answer] = meeting.pushed.filter((event) => event.type === 'answer_first');
   expect(answer?.data.answer).toMatch(/^Yes\. The new table/);
-  expect(meeting.typesTold().at(-1)).toBe('complete');
+  expect(meeting.pushedTypes().at(-1)).toBe('complete');
   expect(meeting.stored()).toMatchObject([{ title: 'Idempotency key in the same change' }]);
   const answeredFirst = { answerFirst: true, answerFirstMs: expect.any(Number) };
   expect(meeting.events.at(-1)).toMatchObject({ ...answeredFirst, directedQuestion: true });
@@ -93,7 +93,7 @@ test('a window without a topic costs one model call', async () => {
   const meeting = openMeeting(world);
   const idle = { transcriptWindow: 'Ana: Nice weather.', detect: { topic: ' ' } };
   expect(await meeting.run(idle)).toEqual({ ok: true, topicDetected: false });
-  expect(meeting.typesTold()).toEqual(['detecting_topic', 'no_topic', 'complete']);
+  expect(meeting.pushedTypes()).toEqual(['detecting_topic', 'no_topic', 'complete']);
   expect(world.asks).toHaveLength(1);
   expect(meeting.events).toMatchObject([{ kind: 'live_surface', topicDetected: false }]);
   expect(meeting.interactions).toEqual([]);
@@ -107,7 +107,7 @@ test('a question that has its card no longer counts, even if the window still co
   world.sayInstead = ({ schema }) => schema && { text: JSON.stringify(ASKED) };
   const title = ASKED.directedQuestion;
   await meeting.run({ alreadySurfacedTitles: ['Retries', { title, isQuestion: true }] });
-  expect(meeting.typesTold()).toEqual(['detecting_topic', 'no_topic', 'complete']);
+  expect(meeting.pushedTypes()).toEqual(['detecting_topic', 'no_topic', 'complete']);
   expect(world.asks[0]?.userTexts[0]).toContain(`\n- Retries\n- Answered: ${title}`);
   await meeting.run({ alreadySurfacedTitles: [{ cardId: 'srf_0', title }], requestId: 'r2' });
   expect(meeting.stored()).toMatchObject([{ id: 'srf_r2' }]);
@@ -117,7 +117,7 @@ test('a capture starts with a brief about its meeting, or silently', async () =>
   const start = { captureStartBrief: true, transcriptWindow: undefined };
   const meeting = openMeeting(world);
   expect(await meeting.run(start)).toEqual({ ok: true, topicDetected: false });
-  expect(meeting.typesTold()).toEqual(['no_topic', 'complete']);
+  expect(meeting.pushedTypes()).toEqual(['no_topic', 'complete']);
   expect(meeting.events).toMatchObject([{ runId: 'brief_r1', errorCode: 'NO_CALENDAR_MATCH' }]);
   expect(world.asks).toEqual([]);
 
@@ -171,8 +171,8 @@ test('a changed screen is examined; an unchanged one costs nothing', async () =>
 test.each([
   [' ', {}, 'userQuery is required'],
   ['Why?', { transcriptWindow: ' ' }, 'transcriptWindow is required'],
-])('the question %j with %j is refused', async (question, request, error) => {
+])('refuses the question %j with %j', async (question, request, error) => {
   const meeting = openMeeting(world);
   expect(await meeting.ask(question, request)).toEqual({ ok: false, error });
-  expect(meeting.told).toEqual([]);
+  expect(meeting.pushed).toEqual([]);
 });

@@ -21,23 +21,28 @@ import { openMeeting, useSampleWorld } from './testMeeting.ts';
 
 const world = useSampleWorld();
 
-test.each(PROVIDER_IDS)('on %s a model that has nothing to say isn’t made to', async (id) => {
-  const meeting = openMeeting(world, id);
-  const why = 'the card on it says all that.';
-  world.sayInstead = () => ({ text: id === 'google' ? `"NO_TOPIC": ${why}` : `${why} NO_TOPIC.` });
-  expect(await meeting.run({ detect: TOPIC })).toEqual({ ok: true, topicDetected: false });
-  expect(meeting.typesTold().slice(-2)).toEqual(['no_topic', 'complete']);
-  expect(world.asks).toHaveLength(1);
-  expect(meeting.stored()).toEqual([]);
-});
+test.each(PROVIDER_IDS)(
+  'on %s, a model that has nothing to say isn’t forced to deliver',
+  async (id) => {
+    const meeting = openMeeting(world, id);
+    const why = 'the card on it says all that.';
+    world.sayInstead = () => ({
+      text: id === 'google' ? `"NO_TOPIC": ${why}` : `${why} NO_TOPIC.`,
+    });
+    expect(await meeting.run({ detect: TOPIC })).toEqual({ ok: true, topicDetected: false });
+    expect(meeting.pushedTypes().slice(-2)).toEqual(['no_topic', 'complete']);
+    expect(world.asks).toHaveLength(1);
+    expect(meeting.stored()).toEqual([]);
+  },
+);
 
 test.each(PROVIDER_IDS)(
-  'on %s a question without an answer isn’t told as one to which nothing was found',
+  'on %s, a question without an answer isn’t reported as "nothing found"',
   async (id) => {
     const meeting = openMeeting(world, id);
     world.sayInstead = () => ({ text: '' });
     await meeting.ask('Who owns the ledger?');
-    expect(meeting.typesTold().slice(-2)).toEqual(['error', 'complete']);
+    expect(meeting.pushedTypes().slice(-2)).toEqual(['error', 'complete']);
   },
 );
 
@@ -47,7 +52,7 @@ const card = (title: string) => ({
 });
 
 test.each(PROVIDER_IDS)(
-  'on %s a question is answered though the model sees no topic',
+  'on %s, a question is answered even if the model sees no topic',
   async (id) => {
     const meeting = openMeeting(world, id);
     // It delivers only when it has no other choice.
@@ -67,10 +72,10 @@ test.each(PROVIDER_IDS)(
 );
 
 test.each<[string, PreparedAnswer, { cards: string[]; turns: number }]>([
-  ['talks in place of delivering', () => ({ text: 'Well…' }), { cards: [], turns: 2 }],
-  ['delivers what is no card', () => ({ calls: [card(' ')] }), { cards: [], turns: 7 }],
+  ['talks instead of delivering', () => ({ text: 'Well…' }), { cards: [], turns: 2 }],
+  ['delivers an invalid card', () => ({ calls: [card(' ')] }), { cards: [], turns: 7 }],
   [
-    'corrects what was no card',
+    'corrects an invalid card',
     ({ toolResults }) => ({ calls: [card(toolResults.length > 0 ? 'Better' : ' ')] }),
     { cards: ['Better'], turns: 2 },
   ],
@@ -80,16 +85,16 @@ test.each<[string, PreparedAnswer, { cards: string[]; turns: number }]>([
     { cards: ['Second'], turns: 1 },
   ],
   [
-    'calls one tool for ever',
+    'calls the same tool forever',
     ({ forcedTool }) => ({ calls: [forcedTool ? card('At last') : { name: 'list_repositories' }] }),
     { cards: ['At last'], turns: 7 },
   ],
-])('a model that %s', async (_name, answer, { cards, turns }) => {
+])('copes with a model that %s', async (_name, answer, { cards, turns }) => {
   const meeting = openMeeting(world);
   world.sayInstead = answer;
   await meeting.run({ detect: TOPIC });
   const ending = cards.length > 0 ? 'surfaced' : 'no_topic';
-  expect(meeting.typesTold().slice(-2)).toEqual([ending, 'complete']);
+  expect(meeting.pushedTypes().slice(-2)).toEqual([ending, 'complete']);
   expect(meeting.events.at(-1)).toMatchObject({ numTurns: turns });
   // Nobody had searched the team's chat.
   const sections = [{ items: ['x'] }];
@@ -108,8 +113,8 @@ test('a card whose run then fails is neither shown nor stored', async () => {
   world.models.anthropic.script(anthropicStream(anthropicAnswer({ calls })), ...failures);
   expect(await meeting.run({ detect: TOPIC })).toEqual({ ok: true, topicDetected: true });
   const failed = [{ type: 'error', data: { errorCode: 'CREDITS' } }, { type: 'complete' }];
-  expect(meeting.told.slice(-2)).toMatchObject(failed);
-  expect(meeting.told.at(-1)).not.toHaveProperty('data');
+  expect(meeting.pushed.slice(-2)).toMatchObject(failed);
+  expect(meeting.pushed.at(-1)).not.toHaveProperty('data');
   expect(meeting.stored()).toEqual([]);
 });
 
@@ -119,12 +124,12 @@ test('a rejected key stops the live runs until a question shows that it works', 
   google.script(geminiFailures.invalidKey());
   await meeting.run({ detect: TOPIC });
   const failed = [{ type: 'error', data: { errorCode: 'AUTH' } }, { type: 'complete' }];
-  expect(meeting.told.slice(-2)).toMatchObject(failed);
+  expect(meeting.pushed.slice(-2)).toMatchObject(failed);
 
-  meeting.told.length = 0;
+  meeting.pushed.length = 0;
   google.reset();
   await meeting.run({ detect: TOPIC, requestId: 'r2' });
-  expect(meeting.told).toMatchObject(failed);
+  expect(meeting.pushed).toMatchObject(failed);
   expect(google.requests).toEqual([]);
 
   const question = 'Is there a ticket for the duplicates?';
@@ -171,7 +176,7 @@ test('a card is still shown if the disk is full', async () => {
   meeting.archive.deps.db.pragma('max_page_count = 1');
   world.sayInstead = () => ({ calls: [card('Long'.repeat(50_000))] });
   await meeting.run({ detect: TOPIC });
-  const last = meeting.told.at(-1);
+  const last = meeting.pushed.at(-1);
   expect(last).toMatchObject({ type: 'complete', data: { card: { type: 'context' } } });
   expect(last).not.toHaveProperty('data.cardId');
   expect(meeting.stored()).toEqual([]);

@@ -83,7 +83,7 @@ export function useSampleWorld(): SampleWorld {
   return world;
 }
 
-/** Opens a page in the sample meeting, with a memory of its own. */
+/** Opens a page in the sample meeting, with a separate memory. */
 export function openMeeting(
   { services, repoServices }: SampleWorld,
   provider: ProviderId = 'google',
@@ -101,8 +101,8 @@ export function openMeeting(
   const page = new TestPage();
   const router = createTestRouter(page.shellPage);
   registerSurfacingIpc(router, context);
-  const told: SurfacingEvent[] = [];
-  page.on('pushed', (_channel, { event }: SurfacingEnvelope) => told.push(event));
+  const pushed: SurfacingEvent[] = [];
+  page.on('pushed', (_channel, { event }: SurfacingEnvelope) => pushed.push(event));
   const usual = { userId: 'mira', meetingId: 'm1', transcriptWindow: SAID };
   return {
     archive,
@@ -110,8 +110,8 @@ export function openMeeting(
     events,
     interactions,
     page,
-    told,
-    typesTold: () => told.map(({ type }) => type),
+    pushed,
+    pushedTypes: () => pushed.map(({ type }) => type),
     run: (request: UnknownRecord = {}) =>
       router.request('live-surface:run', { ...usual, requestId: 'r1', ...request }),
     ask: (userQuery: string, request: UnknownRecord = {}) =>

@@ -52,7 +52,8 @@ export function createCollector(options: CollectorOptions): Collector {
     for (const slice of slicesOf(lines)) {
       const events = slice.flatMap((line) => eventOf(line, source, rule) ?? []);
       reached = slice.at(-1)?.end ?? nextCursor;
-      // The database sometimes tidies up while storing, which takes a turn of its own.
+      // The database sometimes cleans up while storing. That takes a while, so it gets a separate turn
+      // of the event loop.
       await nextTurn();
       if (!spool.collect(source, events, reached)) return collected;
       collected += events.length;

@@ -1,6 +1,6 @@
 import type { PendingEvent } from './spool.ts';
 
-/** The most that the route accepts at once. */
+/** The maximum number of events that the route accepts in one request. */
 export const MAX_BATCH_EVENTS = 500;
 /** Well below the megabyte above which the back end rejects a request unread. */
 export const MAX_BODY_BYTES = 900_000;

@@ -26,11 +26,9 @@ export interface Spool {
   getPending(limit: number, afterSeq?: number): PendingEvent[];
   /** Removes these events. Returns true unless that failed. */
   ack(eventIds: readonly string[]): boolean;
-  /** Removes events from before that time, but only a limited number at once. Returns how many. */
+  /** Removes events from before that time, up to a limit per call. Returns how many. */
   expire(beforeMs: number): number;
-  /**
-   * Removes the oldest events beyond this number, but only a limited number at once. Returns how many.
-   */
+  /** Removes the oldest events beyond this number, up to a limit per call. Returns how many. */
   trimToCap(max: number): number;
   /** A random id. One that belongs to the machine would link accounts and survive a reinstallation. */
   deviceId(): string;

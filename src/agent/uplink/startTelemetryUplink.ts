@@ -36,7 +36,7 @@ export interface TelemetryUplinkOptions {
   readonly now?: () => number;
 }
 
-/** Regularly sends events to the back end, and questions as long as the engineer allows it. */
+/** Regularly sends events to the back end. Sends questions only while the engineer allows it. */
 export function startTelemetryUplink(options: TelemetryUplinkOptions): TelemetryUplink | undefined {
   if (!(options.enabled ?? UPLINK_ENABLED)) return undefined;
   const { userDataDir, webAppUrl, account, consent, refreshConsent, fetchFn, now } = options;

@@ -268,7 +268,7 @@ test('events that the back end rejects don’t hold up those behind them', async
 test.each([
   ['a web page', '<!doctype html><p>Please sign in to the hotel’s network</p>'],
   ['nothing', ''],
-])('%s in place of an answer acknowledges nothing', async (_name, body) => {
+])('%s instead of an answer acknowledges nothing', async (_name, body) => {
   await signIn(MIRA);
   writeEvent({ kind: 'moment_flag' });
   fetchFn = () => Promise.resolve(new Response(body, { status: 200 }));

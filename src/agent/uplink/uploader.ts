@@ -130,7 +130,7 @@ const NOTHING: UploadTrace = {
 const idsOf = (events: readonly PendingEvent[]): string[] =>
   events.map(({ event }) => event.eventId);
 
-/** Repeats a removal that handles only a limited number at once, and gives others a turn in between. */
+/** Repeats a removal that has a limit per call, and lets other work run in between. */
 async function removeAll(removeSome: () => number): Promise<number> {
   let removed = 0;
   for (let some = removeSome(); some > 0; some = removeSome()) {

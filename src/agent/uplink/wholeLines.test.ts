@@ -36,7 +36,7 @@ test('of a long file that was never read, only the end is read', async () => {
   const line = `${'x'.repeat(99)}\n`;
   writeFileSync(path, line.repeat(100_001));
   const { lines, nextCursor } = await read(undefined);
-  // What is left of the first line isn't valid JSON, so whoever parses it will skip it.
+  // The remainder of the first line isn't valid JSON, so parsers skip it.
   expect(lines).toHaveLength(Math.ceil(MAX_READ_BYTES / 100));
   expect(nextCursor).toBe(10_000_100);
 });

@@ -15,7 +15,7 @@ export interface NewLines {
   readonly nextCursor: number;
 }
 
-/** The most that is read from a file at once. */
+/** The maximum number of bytes that are read from a file in one pass. */
 export const MAX_READ_BYTES = 4 * 1024 * 1024;
 /** If a file was never read, everything before its last part will already have expired. */
 export const COLD_START_TAIL_BYTES = 4 * 1024 * 1024;

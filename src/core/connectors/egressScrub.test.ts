@@ -26,7 +26,7 @@ test.each([
   'localhost foo.land',
   'CVE-2024-1234 RFC-822',
   'ORD-12a XORD-1',
-])('"%s" is a public question', (query) => {
+])('"%s" may be searched in public', (query) => {
   expect(scrubWebSearchQuery(` ${query} `, POLICY)).toEqual({ allowed: true, query });
 });
 

@@ -87,7 +87,7 @@ function inPlainCharacters(text: string): string {
     .replace(/[\p{Pd}\u2212]/gu, '-');
 }
 
-/** Returns the non-empty entries as patterns that match exactly these texts. */
+/** Returns the non-empty entries as patterns that match exactly these strings. */
 function literals(texts: readonly string[] = []): string[] {
   return texts.map((text) => escapePattern(text.trim())).filter((text) => text !== '');
 }

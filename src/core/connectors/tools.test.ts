@@ -188,7 +188,7 @@ test('projects and spaces are listed, and a failure keeps its code', async () =>
   ]);
 });
 
-test('design frames are listed as hints, comments are filtered, a frame is returned as a picture', async () => {
+test('design frames are listed as hints, comments are filtered, a frame is returned as an image', async () => {
   const frames = await listFigmaFrameCandidatesImpl({ query: 'TWICE' }, deps);
   expect(read(frames)).toEqual({
     fileKey: SAMPLE_KEYS.figma_file_key,
@@ -212,7 +212,7 @@ test('design frames are listed as hints, comments are filtered, a frame is retur
       .subarray(1, 4)
       .toString(),
   ).toBe('PNG');
-  // The picture is on another host.
+  // The image is on another host.
   expect(server.requests.map(({ headers }) => headers['x-figma-token'])).toEqual([
     SAMPLE_TOKENS.figma,
     undefined,
@@ -221,12 +221,12 @@ test('design frames are listed as hints, comments are filtered, a frame is retur
 
 test('a frame that can’t be rendered says whether another id would help', async () => {
   const render = (nodeId: string) => renderFigmaFrameImpl({ nodeId }, deps);
-  const pictureUrl = `${server.url}/rendered/none`;
+  const imageUrl = `${server.url}/rendered/none`;
   expect((await render('1:30')).errorCode).toBe('FIGMA_VIEW_ONLY');
   expect((await render('9:9')).errorCode).toBe('FIGMA_NODE_NOT_FOUND');
   server.script(json({ images: { '9:9': null } }), json({}, 500));
   expect((await render('9:9')).errorCode).toBe('FIGMA_VIEW_ONLY');
-  server.script(json({ images: {} }), json({ images: { '1:14': pictureUrl } }), json({}, 403));
+  server.script(json({ images: {} }), json({ images: { '1:14': imageUrl } }), json({}, 403));
   expect((await render('1:14')).errorCode).toBe('FIGMA_NODE_NOT_FOUND');
   expect(await render('1:14')).toEqual({
     ok: false,
@@ -235,7 +235,7 @@ test('a frame that can’t be rendered says whether another id would help', asyn
   });
 });
 
-test('a model gets no picture that its vendor would reject', async () => {
+test('a model gets no image that its vendor would reject', async () => {
   const render = () => renderFigmaFrameImpl({ nodeId: '1:14' }, deps);
   const images = json({ images: { '1:14': `${server.url}/rendered/none` } });
   const create = { width: 300, height: 9000, channels: 4 as const, background: 'red' };

@@ -10,7 +10,7 @@ import {
 const NOW = Date.parse('2026-08-10T00:00:00Z');
 const daysAgo = (days: number) => new Date(NOW - days * 86_400_000).toISOString();
 
-/** Each text has a source of its own, unless one is given. */
+/** Each text has its own source, unless one is given. */
 const docs = (...given: [text: string, days: number, sourceId?: string][]): IdentityEvidenceDoc[] =>
   given.map(([text, days, sourceId], n) => ({
     text,
@@ -78,10 +78,13 @@ describe('the project identity', () => {
       ],
       'CD',
     ],
-    ['having been met first', [['AB-1 AB-2 CD-1 CD-2', 1]], 'AB'],
-  ] as [string, Parameters<typeof docs>, string][])('goes by %s', (_by, given, prefix) => {
-    expect(dominantOf(...given)).toMatchObject({ prefix });
-  });
+    ['the first mention', [['AB-1 AB-2 CD-1 CD-2', 1]], 'AB'],
+  ] as [string, Parameters<typeof docs>, string][])(
+    'picks the current board by %s',
+    (_by, given, prefix) => {
+      expect(dominantOf(...given)).toMatchObject({ prefix });
+    },
+  );
 
   it('lists the last three boards that have gone quiet, but no second current one', () => {
     const old = ['VA', 'VB', 'VC', 'VD'].map((prefix, n): [string, number] => [
@@ -101,7 +104,7 @@ it.each([
   ['QPX-17', 'QPX', '17'],
   ['qpx', undefined, undefined],
   ['We are on the storefront board', undefined, undefined],
-])('takes the line %j as the engineer wrote it', (line, prefix, boardName) => {
+])('reads the line %j as the engineer wrote it', (line, prefix, boardName) => {
   const identity = parseIdentityOverride(line);
   expect(identity).toMatchObject({ origin: 'override', overrideText: line.trim(), historical: [] });
   expect(identity?.dominant?.prefix).toBe(prefix);

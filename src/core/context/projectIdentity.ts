@@ -2,7 +2,7 @@ import type { IdentityPrefix, ProjectIdentity } from '../../data/prompts/project
 import { compareTexts } from '../../shared/text.ts';
 import { isTicketPrefix } from '../../shared/ticketPrefix.ts';
 
-/** A text in the engineer's memory that may mention tickets. */
+/** Text in the engineer's memory that may mention tickets. */
 export interface IdentityEvidenceDoc {
   readonly text: string;
   /** ISO 8601 in UTC. */

@@ -138,7 +138,7 @@ describe('the stored digest', () => {
     '{"archDigest": "cut',
     '[]',
     JSON.stringify({ ...DIGEST, builtAt: '1', fingerprint: '' }),
-  ])('reads as none when the file holds %s, and can be built anew', async (damaged) => {
+  ])('returns undefined for a file with %s, and can replace it', async (damaged) => {
     const folder = newTestFolder();
     const path = join(folder, 'kelvo-repo-digest.json');
     await writeFile(path, damaged);

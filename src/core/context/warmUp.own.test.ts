@@ -146,7 +146,7 @@ it('pays for one digest, even if several warm-ups need it while a model and a tr
   await expect(readFile(join(userDataDir, 'kelvo-repo-digest.json'))).rejects.toThrow('ENOENT');
 });
 
-it('manages without whatever fails, and never rejects', async () => {
+it('works without the parts that fail, and never rejects', async () => {
   const { warm, warmed, note, memory } = await startMachine(() =>
     Promise.reject(new Error('down')),
   );

@@ -5,7 +5,7 @@ import type { UserId } from '../../shared/ids.ts';
 export interface WarmedArchitecture {
   /** Included in every gather. */
   readonly head: string;
-  /** The same with many more notes, for questions from the phone. */
+  /** Like `head`, but with many more notes, for questions from the phone. */
   readonly consultHead: string;
   /** Which folder of the repositories contains what. */
   readonly repoMap: string;
@@ -24,7 +24,7 @@ const NOTHING_WARMED: WarmedArchitecture = {
  * up, and its user's head renewed, after somebody else has signed in.
  */
 export interface WarmedArchitectures {
-  /** Returns empty texts for a user without a warm-up, or if there is no user. */
+  /** Returns empty strings for a user without a warm-up, or if there is no user. */
   read(userId: UserId | undefined): WarmedArchitecture;
   /**
    * Starts a warm-up. The function that it returns writes until the user's next warm-up starts, and

@@ -18,7 +18,7 @@ export interface MeetingsDeps {
   readonly currentMeeting?: MeetingId | undefined;
 }
 
-/** The most meetings, lines or action items that a model gets at once. */
+/** The maximum number of meetings, lines or action items in one result for a model. */
 export const MAX_HITS = 20;
 
 /** Runs without a signed-in user, or whose memory couldn't be opened, have no archive. */

@@ -42,7 +42,7 @@ test.each([
   ],
   [{ kind: 'user_fact', section: ' ' }, /^Invalid section: \(empty\)\./],
   [{ kind: 'user_fact', section: 'user', content: ' ' }, /^record_context_note needs non-empty/],
-])('notes nothing for %j', async (args, text) => {
+])('stores nothing for %j', async (args, text) => {
   const { deps } = newTestArchive();
   const result = await recordContextNoteImpl(args, deps);
   expect(result.ok).toBe(false);

@@ -55,7 +55,7 @@ export async function recordContextNoteImpl(
   return keepContextNote(args, deps);
 }
 
-/** Does the same synchronously, for use inside a transaction. */
+/** Stores the fact synchronously, for use inside a transaction. */
 export function keepContextNote(
   args: UnknownRecord,
   deps: ContextNoteDeps | undefined,

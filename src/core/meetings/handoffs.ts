@@ -26,7 +26,7 @@ export async function writeHandoffImpl(
   });
 }
 
-/** Replaces an exact text in a notes file that an earlier call created. */
+/** Replaces an exact string in a notes file that an earlier call created. */
 export async function updateHandoffImpl(
   args: UnknownRecord,
   deps: HandoffDeps,
@@ -86,7 +86,7 @@ interface Handoff {
   readonly writer: HandoffWriter;
 }
 
-/** The last operation on each file, since one model turn may edit a file twice at once. */
+/** The last operation on each file, since one model turn may contain several edits of the same file. */
 const busy = new Map<string, Promise<unknown>>();
 
 async function onHandoff(

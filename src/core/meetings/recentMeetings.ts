@@ -29,7 +29,7 @@ export async function listRecentMeetingsImpl(
   }
   const lines: string[] = [];
   for (const [place, { meetingId, title, date, analysis }] of meetings.entries()) {
-    // A model may ask for years of meetings, so others get a turn in between.
+    // A model may ask for years of meetings, so this lets other work run in between.
     if (place % MEETINGS_AT_ONCE === MEETINGS_AT_ONCE - 1) await nextTurn();
     const people = peopleOf(deps.db, meetingId, analysis);
     const topics = analysis?.topics.map(({ name }) => name).filter((name) => name.trim() !== '');

@@ -46,7 +46,7 @@ export function pageOfUtterances(
   });
 }
 
-/** Counting years of meetings takes a while, so others get a turn in between. */
+/** Counting years of meetings takes a while, so this lets other work run in between. */
 const MEETINGS_COUNTED_AT_ONCE = 50;
 
 export async function countUtterances(db: MemoryDb, scope: SegmentScope): Promise<number> {

@@ -19,6 +19,6 @@ test.each([
   [false, { ...request, tools: 'all' }],
   [false, { ...request, gate: undefined }],
   [false, null],
-])('a request: %s', (expected, value) => {
+])('recognises whether a value is a request: %s', (expected, value) => {
   expect(validateToolLoopRequest(value)).toBe(expected);
 });

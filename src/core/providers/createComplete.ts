@@ -7,7 +7,7 @@ import { createOpenAIComplete } from './openai/complete.ts';
 export interface CompleteOptions {
   readonly apiKey: string;
   readonly model: string;
-  /** Is told the tokens of each call, on Google and Anthropic. */
+  /** Called with the tokens of each call, on Google and Anthropic. */
   readonly onUsage?: OnUsage | undefined;
   /** Only for Gemini. */
   readonly thinkingBudget?: number | undefined;

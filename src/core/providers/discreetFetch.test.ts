@@ -17,12 +17,12 @@ test.each<[string, () => [string | Request, RequestInit?]]>([
   ['text', () => [url, { body: BODY }]],
   ['bytes', () => [url, { body: new TextEncoder().encode(BODY) }]],
   ['a request', () => [new Request(url, { method: 'POST', body: BODY })]],
-])('a refusal quotes nothing of what was sent as %s', async (_form, request) => {
+])('quotes nothing that was sent as %s in the refusal', async (_form, request) => {
   for (const quotation of [SAID, BODY, JSON.stringify(BODY), `${BODY.slice(0, 100)}…`]) {
-    const told = await refusedWith(`Blocked by policy 7: ${quotation}`, request());
-    expect(told.message).toContain('Blocked by policy 7');
-    expect(told.message).not.toMatch(/Henrik|Friday|merger/);
-    expect(told.status).toBe(400);
+    const refused = await refusedWith(`Blocked by policy 7: ${quotation}`, request());
+    expect(refused.message).toContain('Blocked by policy 7');
+    expect(refused.message).not.toMatch(/Henrik|Friday|merger/);
+    expect(refused.status).toBe(400);
   }
   const reason = 'The model gpt-5.6-luna does not exist, or you have no access to it.';
   expect((await refusedWith(reason, request())).message).toBe(reason);

@@ -25,8 +25,8 @@ export function discreetFetch(fetchFn: FetchFn): FetchFn {
     const body = await readBody(reply);
     if (ok) return new Response(body, { status, headers });
     const refusal = cutText(body.toString(), MAX_REFUSAL);
-    const told = maskPassages(refusal, textOf(init?.body));
-    return new Response(told, { status, headers });
+    const masked = maskPassages(refusal, textOf(init?.body));
+    return new Response(masked, { status, headers });
   });
 }
 

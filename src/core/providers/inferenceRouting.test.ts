@@ -18,7 +18,7 @@ test.each<[Env, string | null, InferenceMode]>([
   [ENABLED, 'local', 'local'],
   [{ KELVO_INFERENCE_MODE: 'hybrid' }, null, 'hybrid'],
   [{ ...ENABLED, KELVO_INFERENCE_MODE: 'LOCAL' }, 'hybrid', 'hybrid'],
-])('%j with %j chosen: %s', (env, persisted, expected) => {
+])('with %j and the stored choice %j, the mode is %s', (env, persisted, expected) => {
   expect(resolveInferenceMode(env, persisted)).toBe(expected);
   const settings = createEffectiveProviderSettings({
     providerSettings: { get: () => 'openai' },

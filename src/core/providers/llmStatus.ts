@@ -14,7 +14,7 @@ export type ProviderStatuses = Record<string, ProviderStatusRecord>;
 
 /**
  * The last credit or key failure of each provider. Automatic runs stop for as long as one is recorded,
- * so failures that pass by themselves are never kept.
+ * so temporary failures are never kept.
  */
 export interface LlmStatusStore {
   /** Ignores codes for failures that don't last. */

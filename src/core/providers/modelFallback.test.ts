@@ -37,7 +37,7 @@ test.each<[string, ProviderId, Error, string | undefined]>([
   ['the same fallback model', 'local', unknownModel, 'pushed'],
   ['another failure', 'google', rateLimited, 'built-in'],
   ['a status that only the OpenAI API has', 'anthropic', unknownModel, 'built-in'],
-])('%s: the failure passes unchanged', async (_name, provider, failure, fallbackModel) => {
+])('with %s, the failure is thrown unchanged', async (_name, provider, failure, fallbackModel) => {
   const state = newModelFallbackState('pushed');
   const attempt = vi.fn(() => Promise.reject(failure));
   await expect(callWithModelFallback(attempt, { state, fallbackModel, provider })).rejects.toBe(

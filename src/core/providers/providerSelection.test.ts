@@ -11,9 +11,12 @@ test.each<[string | undefined, string | null, ProviderId]>([
   ['Google', 'anthropic', 'anthropic'],
   ['azure', 'azure', 'google'],
   [undefined, 'local', 'local'],
-])('environment %j, persisted %j: %s', (forced, persisted, expected) => {
-  expect(resolveProviderId({ KELVO_PROVIDER: forced }, persisted)).toBe(expected);
-});
+])(
+  'with %j in the environment and %j stored, the provider is %s',
+  (forced, persisted, expected) => {
+    expect(resolveProviderId({ KELVO_PROVIDER: forced }, persisted)).toBe(expected);
+  },
+);
 
 test.each([
   ['openai', 'o'],
@@ -29,6 +32,6 @@ test.each([
 test.each([
   [{ CLAUDE_API_KEY: 'c' }, 'c'],
   [{ CLAUDE_API_KEY: 'c', ANTHROPIC_API_KEY: 'a' }, 'a'],
-])('an empty slot counts as none: the environment %j gives %s', (env, expected) => {
+])('an empty slot counts as missing: the environment %j provides the key %s', (env, expected) => {
   expect(resolveRunKey('anthropic', { get: () => '' }, env)).toBe(expected);
 });

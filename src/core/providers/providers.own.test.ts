@@ -37,7 +37,7 @@ beforeEach(() => {
   vi.clearAllMocks();
 });
 
-test.each(PROVIDER_IDS)('a completion on %s, of which nothing is printed', async (provider) => {
+test.each(PROVIDER_IDS)('makes a completion on %s without printing any of it', async (provider) => {
   const complete = createComplete(provider, { apiKey: 'some-key', model: 'm' });
   expect(await complete({ prompt: 'Who are you?' })).toBe('I am m');
   expect(standins[provider].requests).toHaveLength(1);
@@ -45,23 +45,23 @@ test.each(PROVIDER_IDS)('a completion on %s, of which nothing is printed', async
   expect(debug).not.toHaveBeenCalled();
 });
 
+test.each(PROVIDER_IDS)('a completion on %s survives a short outage', async (provider) => {
+  standins[provider].script(DROP, { status: 503, body: { error: { message: 'busy' } } });
+  const complete = createComplete(provider, { apiKey: 'some-key', model: 'm' });
+  expect(await complete({ prompt: 'Who are you?' })).toBe('I am m');
+  expect(standins[provider].requests).toHaveLength(3);
+});
+
 test.each(PROVIDER_IDS)(
-  'a completion on %s outlives a moment without answers',
+  'a proxy’s sign-in page doesn’t count as an answer from %s',
   async (provider) => {
-    standins[provider].script(DROP, { status: 503, body: { error: { message: 'busy' } } });
+    const page = { status: 200, headers: { 'content-type': 'text/html' }, body: '<html>Sign in' };
+    standins[provider].script(page);
     const complete = createComplete(provider, { apiKey: 'some-key', model: 'm' });
-    expect(await complete({ prompt: 'Who are you?' })).toBe('I am m');
-    expect(standins[provider].requests).toHaveLength(3);
+    await expect(complete({ prompt: 'Who are you?' })).rejects.toThrow('a web page came instead');
+    expect(standins[provider].requests).toHaveLength(1);
   },
 );
-
-test.each(PROVIDER_IDS)('a proxy’s sign-in page is no answer of %s', async (provider) => {
-  const page = { status: 200, headers: { 'content-type': 'text/html' }, body: '<html>Sign in' };
-  standins[provider].script(page);
-  const complete = createComplete(provider, { apiKey: 'some-key', model: 'm' });
-  await expect(complete({ prompt: 'Who are you?' })).rejects.toThrow('a web page came instead');
-  expect(standins[provider].requests).toHaveLength(1);
-});
 
 test('a missing key is the provider’s own failure', () => {
   const make = (provider: 'google' | 'openai') => () =>
@@ -120,7 +120,7 @@ test.each<['anthropic' | 'openai' | 'google', Reply, string, string]>([
 });
 
 test.each(['anthropic', 'openai', 'google'] as const)(
-  'a key of %s with a line break in it is never quoted',
+  'a key for %s that contains a line break is never quoted',
   async (provider) => {
     const broken = 'first-half\nsecond-half';
     const reply = await validate(provider, { claude: broken, openai: broken, google: broken });

@@ -25,7 +25,7 @@ export async function loadVendorFetch(ownFetch?: FetchFn): Promise<FetchFn> {
   };
 }
 
-/** A VPN or a hotel's network answers with a page of its own and a successful status. */
+/** A VPN or a hotel's network answers with its own page and a successful status. */
 const PROXY_WANTS_SIGN_IN = 407;
 
 function isJsonObject(body: ArrayBuffer): boolean {

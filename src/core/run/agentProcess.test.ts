@@ -38,7 +38,7 @@ const PROGRAM = `
 test.each([
   ['is killed', (program: ReturnType<typeof spawn>) => void program.kill('SIGKILL')],
   ['ends', (program: ReturnType<typeof spawn>) => void program.stdin?.write('end')],
-])('a child and its folder go when the program %s', async (_name, stop) => {
+])('a child and its folder are gone after the program %s', async (_name, stop) => {
   const args = ['--import', 'tsx', '--input-type=module', '-e', PROGRAM];
   const program = spawn(process.execPath, args, { stdio: ['pipe', 'pipe', 'inherit'] });
   const [line] = (await once(createInterface(program.stdout), 'line')) as [string];

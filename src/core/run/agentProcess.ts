@@ -17,7 +17,7 @@ const CONNECTION =
 const running = new Set<{ kill(signal: NodeJS.Signals): boolean }>();
 process.once('exit', () => running.forEach((child) => child.kill('SIGKILL')));
 
-/** A child of the agent SDK with a folder of its own, which is deleted with it. */
+/** A child of the agent SDK with its own folder, which is deleted with it. */
 export interface AgentProcess {
   readonly folder: string;
   /** The child's whole environment. It gets nothing else from this machine's. */

@@ -23,9 +23,12 @@ test.each([
   // A ticket that doesn't exist says nothing about the tracker.
   [['get_jira_ticket', 'NOT_FOUND'], ['get_jira_ticket', 'NOT_FOUND'], []],
   [['read_file', 'CONNECTOR_ERROR'], ['read_file', 'CONNECTOR_ERROR'], []],
-] as const)('%j, then %j: %j off', async (first, second, off) => {
-  expect(await trippedAfter(first, second)).toEqual(off);
-});
+] as const)(
+  'after %j and then %j, the services switched off are %j',
+  async (first, second, off) => {
+    expect(await trippedAfter(first, second)).toEqual(off);
+  },
+);
 
 test('only consecutive failures count; an unknown item neither counts nor interrupts them', async () => {
   const failed = ['search_jira', 'CONNECTOR_ERROR'] as const;

@@ -30,7 +30,9 @@ interface ConnectorBreakerOptions {
 
 /** Keeps a meeting's runs from calling a broken work tool again and again. */
 export interface ConnectorBreaker {
-  /** Returns the tool wrapped in its service's breaker, or unchanged if it has no service. */
+  /**
+   * Returns the tool wrapped in its service's breaker. A tool without a service is returned unchanged.
+   */
   wrap(tool: KelvoTool): KelvoTool;
   stats(): {
     readonly hardFailures: Readonly<Record<string, number>>;

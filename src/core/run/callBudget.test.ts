@@ -48,15 +48,15 @@ test('three searches that find nothing are enough, except in meetings', async ()
   expect([search.calls(), meetings.calls()]).toEqual([4, 8]);
 });
 
-test('other tools and failing calls pass through, and a picture is followed by the note', async () => {
+test('other tools and failing calls pass through, and an image is followed by the note', async () => {
   const budget = createCallBudget({ hardLimit: 1, budgetedTools: new Set(['a', 'b']) });
   const { tool } = testTool('read_file', said('x'));
   expect(budget.wrap(tool)).toBe(tool);
   const failing = { ...testTool('a').tool, execute: () => Promise.reject(new Error('down')) };
   await expect(budget.wrap(failing).execute({})).rejects.toThrow('down');
   expect(budget.stats()).toMatchObject({ total: { a: 1 }, unproductive: {} });
-  const picture = { type: 'image', data: '', mimeType: 'image/png' } as const;
-  const shown = await budget.wrap(testTool('b', { content: [picture] }).tool).execute({});
+  const image = { type: 'image', data: '', mimeType: 'image/png' } as const;
+  const shown = await budget.wrap(testTool('b', { content: [image] }).tool).execute({});
   expect(shown.content.map(({ type }) => type)).toEqual(['image', 'text']);
 });
 
@@ -75,6 +75,6 @@ test.each([
   [said('{"count":0,"messages":[]}'), false],
   [null, false],
   ['no results', false],
-])('%j: unproductive %s', (result, expected) => {
+])('recognises whether %j is unproductive: %s', (result, expected) => {
   expect(isUnproductiveResult(result)).toBe(expected);
 });

@@ -5,9 +5,9 @@ import { takeChildSlot } from './childSlots.ts';
 test('work for later waits, but never a run that somebody is waiting for', async () => {
   const started: string[] = [];
   const take = async (name: string, isForLater: boolean) => {
-    const giveBack = await takeChildSlot(isForLater);
+    const releaseSlot = await takeChildSlot(isForLater);
     started.push(name);
-    return giveBack;
+    return releaseSlot;
   };
   const briefings = ['b1', 'b2', 'b3', 'b4', 'b5', 'b6', 'b7'].map((name) => take(name, true));
   const endChat = await take('chat', false);

@@ -21,7 +21,7 @@ test.each<[ProviderId | null, Record<string, string>, string, string]>([
     'shell-openai',
   ],
   ['local', {}, 'gemma-4-12b', ''],
-])('chosen %s, with %j: %s', (chosen, more, model, apiKey) => {
+])('with %s chosen and %j, the run uses %s', (chosen, more, model, apiKey) => {
   const engine = resolveEngine('chat', {
     keyStore: { get: (slot) => stored[slot] ?? null },
     providerSettings: { get: () => chosen },

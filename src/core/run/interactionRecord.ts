@@ -106,7 +106,7 @@ const GROUNDING_TOOLS: ReadonlySet<string> = new Set(
   ),
 );
 
-/** Returns how many look-ups found something that can support an answer. */
+/** Returns how many lookups found something that can support an answer. */
 export function countGroundingHits(toolTrace: readonly FinishedCall[]): number {
   return toolTrace.filter(
     ({ tool, ok, result }) => ok && GROUNDING_TOOLS.has(tool) && !isUnproductiveResult(result),

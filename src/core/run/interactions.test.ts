@@ -54,7 +54,7 @@ test('a record has its fields in a fixed order, without empty ones', () => {
   ]);
 });
 
-test('an answer is grounded in what its look-ups found, not in the attempts', () => {
+test('an answer is grounded in what its lookups found, not in the attempts', () => {
   const trace = [
     callOf('grep', 'No matches.'),
     callOf('slack_search', '{"count":0,"messages":[]}', {
@@ -72,7 +72,7 @@ test.each([
   [{ groundingHits: 1 }, 'grounded'],
   [{ groundingHits: 2, budgetCapped: true }, 'budget_capped'],
   [{ groundingHits: 2, budgetCapped: true, timedOut: true }, 'timeout'],
-])('a run of %j is %s', (run, status) => {
+])('the grounding of a run with %j is %s', (run, status) => {
   expect(deriveGroundingStatus(run)).toBe(status);
 });
 

@@ -7,7 +7,7 @@ test.each([
   [['get_upcoming_meetings', 'web_search'], 'connector'],
   [['search_jira', 'search_transcript', 'git_log'], 'codebase'],
   [['grep', 'browse_business_tool'], 'business_tool'],
-])('%j is a question of the kind "%s"', (tools, category) => {
+])('a question that used %j belongs to the category "%s"', (tools, category) => {
   const called = new Set(tools.map((name) => `mcp__kelvo__${name}`));
   expect(deriveMobileQuestionCategory(called)).toBe(category);
 });

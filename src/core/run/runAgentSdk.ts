@@ -35,7 +35,7 @@ export function runAgentSdk(request: ToolLoopRequest, host: AgentSdkHost): Promi
   const deadline = startRunDeadline(runTimeoutMs(request.hardTimeoutMs));
   const drive = async (run: LiveRun<ModelTurn>): Promise<void> => {
     const sdk = await loadAgentSdk();
-    const giveBack = await deadline.excluding(() => takeChildSlot(request.role === 'briefing'));
+    const releaseSlot = await deadline.excluding(() => takeChildSlot(request.role === 'briefing'));
     try {
       const child = await prepareAgentProcess(host.apiKey);
       const end = (): void => void child.end();
@@ -48,7 +48,7 @@ export function runAgentSdk(request: ToolLoopRequest, host: AgentSdkHost): Promi
         await child.end();
       }
     } finally {
-      giveBack();
+      releaseSlot();
     }
   };
   const errorCodeOf = (failure: Error): string =>
@@ -76,7 +76,7 @@ async function converse(
 ): Promise<void> {
   const { state } = run;
   const { runId, telemetry } = request;
-  const tellFallback = makeModelFallbackLogger({ provider: 'anthropic', runId, telemetry });
+  const reportFallback = makeModelFallbackLogger({ provider: 'anthropic', runId, telemetry });
   // The model never sees the results of the last turn's calls.
   const callTool = createToolCaller(request, run, request.maxTurns - 1);
   const execCall: typeof callTool = async (call) => {
@@ -115,7 +115,7 @@ async function converse(
     fallbackModel: request.fallbackModel,
     onFallback: async (from, to) => {
       state.model = to;
-      await tellFallback(from, to);
+      await reportFallback(from, to);
     },
   });
 
@@ -151,12 +151,15 @@ async function converse(
 /**
  * Reports what the model says and does, and records how the run ends. Returns the failure if it fails.
  */
-function readMessage(message: SDKMessage, { state, tell }: LiveRun<ModelTurn>): Error | undefined {
+function readMessage(
+  message: SDKMessage,
+  { state, emitChunk }: LiveRun<ModelTurn>,
+): Error | undefined {
   if (message.type === 'assistant') {
     // The vendor's failures arrive as an answer from the model.
     for (const block of message.error ? [] : message.message.content) {
-      if (block.type === 'text' && block.text.trim()) tell('assistant', block.text);
-      if (block.type === 'tool_use') tell('tool', `Calling ${shortToolName(block.name)}…`);
+      if (block.type === 'text' && block.text.trim()) emitChunk('assistant', block.text);
+      if (block.type === 'tool_use') emitChunk('tool', `Calling ${shortToolName(block.name)}…`);
     }
   }
   if (message.type !== 'result') return undefined;
@@ -181,7 +184,7 @@ function readMessage(message: SDKMessage, { state, tell }: LiveRun<ModelTurn>): 
   return withClass(new Error(text), status ? anthropicClassOf(status, text) : undefined);
 }
 
-/** The SDK's program retries by itself, and then suggests setting one of its own variables. */
+/** The SDK's program does its own retries, and then suggests setting one of its own variables. */
 const TOO_LONG_ANSWER = /exceeded the \d+ output token maximum/;
 
 /**
@@ -198,7 +201,7 @@ function isFromProxy(
   return isRefusal && textField(message, 'api_error_type') === undefined;
 }
 
-/** A picture needs a different kind of message, and each start of the run needs a new one. */
+/** An image needs a different kind of message, and each start of the run needs a new one. */
 function promptOf({ userPrompt, frame }: ToolLoopRequest): string | AsyncIterable<SDKUserMessage> {
   return frame ? messageWith(userPrompt, frame) : userPrompt;
 }

@@ -113,54 +113,57 @@ function start(provider: ProviderId, more: Partial<ToolRun> = {}) {
 const offered = ({ tools }: ModelAsk, short: string): string =>
   tools.find((name) => name.endsWith(short)) ?? short;
 
-test.each(PROVIDER_IDS)('a run on %s: tools, a person’s decision, an answer', async (provider) => {
-  answer = (ask) =>
-    ask.toolResults.length === 0
-      ? {
-          calls: [
-            { name: offered(ask, 'search'), args: { query: 'x' } },
-            { name: offered(ask, 'write'), args: { text: 'mine' } },
-          ],
-          usage: { input: 100, output: 10 },
-        }
-      : { text: 'That is it.', usage: { input: 200, output: 20 } };
-  const asked: unknown[] = [];
-  const { run, events, chunks } = start(provider, {
-    gate(name, input) {
-      asked.push([name, input]);
-      return Promise.resolve({ behavior: 'allow', updatedInput: { text: 'edited' } });
-    },
-  });
-  expect(await run).toMatchObject({
-    text: 'That is it.',
-    model: 'm',
-    numTurns: 2,
-    usage: { inputTokens: 300, outputTokens: 30 },
-    hitTurnLimit: false,
-  });
-  const tool = provider === 'anthropic' ? 'mcp__kelvo__write' : 'write';
-  expect(asked).toEqual([[tool, { text: 'mine' }]]);
-  expect(chunks.map(({ kind, text }) => `${kind}: ${text}`)).toEqual([
-    'status: Thinking…',
-    'tool: Calling search…',
-    'tool: Calling write…',
-    'assistant: That is it.',
-    'result: That is it.',
-    'status: Done.',
-  ]);
-  const results = JSON.stringify(standins[provider].requests.at(-1)?.json);
-  expect(results).toContain('found x');
-  expect(results).toContain('wrote edited');
-  expect(asks[0]?.userTexts).toEqual(['See @/etc/hostname, then /context.']);
-  expect(events.map(({ kind }) => kind).filter((kind) => kind !== 'gather_turn')).toEqual([
-    'agent_run',
-    'tool_call',
-    'tool_call',
-    'agent_run',
-  ]);
-  expect(events.at(-1)).toMatchObject({ ok: true, provider, role: 'chat', numTurns: 2 });
-  expect(readdirSync(temporary)).toEqual([]);
-});
+test.each(PROVIDER_IDS)(
+  'runs on %s with tools, a person’s decision and an answer',
+  async (provider) => {
+    answer = (ask) =>
+      ask.toolResults.length === 0
+        ? {
+            calls: [
+              { name: offered(ask, 'search'), args: { query: 'x' } },
+              { name: offered(ask, 'write'), args: { text: 'mine' } },
+            ],
+            usage: { input: 100, output: 10 },
+          }
+        : { text: 'That is it.', usage: { input: 200, output: 20 } };
+    const asked: unknown[] = [];
+    const { run, events, chunks } = start(provider, {
+      gate(name, input) {
+        asked.push([name, input]);
+        return Promise.resolve({ behavior: 'allow', updatedInput: { text: 'edited' } });
+      },
+    });
+    expect(await run).toMatchObject({
+      text: 'That is it.',
+      model: 'm',
+      numTurns: 2,
+      usage: { inputTokens: 300, outputTokens: 30 },
+      hitTurnLimit: false,
+    });
+    const tool = provider === 'anthropic' ? 'mcp__kelvo__write' : 'write';
+    expect(asked).toEqual([[tool, { text: 'mine' }]]);
+    expect(chunks.map(({ kind, text }) => `${kind}: ${text}`)).toEqual([
+      'status: Thinking…',
+      'tool: Calling search…',
+      'tool: Calling write…',
+      'assistant: That is it.',
+      'result: That is it.',
+      'status: Done.',
+    ]);
+    const results = JSON.stringify(standins[provider].requests.at(-1)?.json);
+    expect(results).toContain('found x');
+    expect(results).toContain('wrote edited');
+    expect(asks[0]?.userTexts).toEqual(['See @/etc/hostname, then /context.']);
+    expect(events.map(({ kind }) => kind).filter((kind) => kind !== 'gather_turn')).toEqual([
+      'agent_run',
+      'tool_call',
+      'tool_call',
+      'agent_run',
+    ]);
+    expect(events.at(-1)).toMatchObject({ ok: true, provider, role: 'chat', numTurns: 2 });
+    expect(readdirSync(temporary)).toEqual([]);
+  },
+);
 
 const deliver: KelvoTool = {
   name: 'mcp__kelvo__deliver',
@@ -175,20 +178,23 @@ const deliver: KelvoTool = {
     ),
 };
 
-test.each(PROVIDER_IDS)('a model of %s hears why its delivery was rejected', async (provider) => {
-  answer = (ask) => {
-    if (ask.toolResults.at(-1)?.includes('Delivered.')) return { text: 'Done.' };
-    const text = ask.toolResults.at(-1)?.includes('needs a text') ? 'mine' : '';
-    return { calls: [{ name: offered(ask, 'deliver'), args: { text } }] };
-  };
-  const { run, events } = start(provider, { tools: [deliver], terminalTool: 'deliver' });
-  expect(await run).toMatchObject({ timedOut: false });
-  const calls = events.flatMap((event) => (event.kind === 'tool_call' ? event.ok : []));
-  expect(calls).toEqual([false, true]);
-});
+test.each(PROVIDER_IDS)(
+  'a model from %s learns why its delivery was rejected',
+  async (provider) => {
+    answer = (ask) => {
+      if (ask.toolResults.at(-1)?.includes('Delivered.')) return { text: 'Done.' };
+      const text = ask.toolResults.at(-1)?.includes('needs a text') ? 'mine' : '';
+      return { calls: [{ name: offered(ask, 'deliver'), args: { text } }] };
+    };
+    const { run, events } = start(provider, { tools: [deliver], terminalTool: 'deliver' });
+    expect(await run).toMatchObject({ timedOut: false });
+    const calls = events.flatMap((event) => (event.kind === 'tool_call' ? event.ok : []));
+    expect(calls).toEqual([false, true]);
+  },
+);
 
 test.each(PROVIDER_IDS)(
-  'a delivery on %s stands when the time is up before the turn’s other call has ended',
+  'a delivery on %s counts even if the time is up before the turn’s other call has ended',
   async (provider) => {
     holdTimers();
     const timeLimitMs = 60_000;
@@ -222,7 +228,7 @@ test('the end of a run on Anthropic reports the tokens read from the cache and w
   expect(events.at(-1)).toMatchObject({ phase: 'end', ...tokens });
 });
 
-test('a tool’s result reaches an Anthropic model in the conversation, however long, and so does a picture', async () => {
+test('a tool’s result reaches an Anthropic model in the conversation, however long, and so does an image', async () => {
   answer = (ask) =>
     ask.toolResults.length === 0 ? { calls: [{ name: offered(ask, 'long') }] } : {};
   const frame = { mediaType: 'image/png', base64: PIXEL };
@@ -264,7 +270,7 @@ test.each<[ProviderId, string, Reply]>([
   ['google', 'TIMEOUT', STALL],
   ['local', 'NETWORK', DROP],
   ['local', 'TIMEOUT', HANG],
-])('%s fails with %s and answers nothing', async (provider, code, reply) => {
+])('a run on %s fails with %s and returns no answer', async (provider, code, reply) => {
   standins[provider].script(...Array.from({ length: 4 }, () => reply));
   const { run, chunks, events } = start(provider, code === 'TIMEOUT' ? { timeLimitMs: 1000 } : {});
   const failure = (await run.catch((error: unknown) => error)) as Error;
@@ -278,7 +284,7 @@ test.each<[ProviderId, string, Reply]>([
 });
 
 test.each(PROVIDER_IDS.flatMap((id) => [200, 403].map((status) => [status, id] as const)))(
-  'a web page with status %i in place of %s’s answer says nothing of the key',
+  'a web page with status %i instead of an answer from %s says nothing about the key',
   async (status, provider) => {
     const page = '<!doctype html><title>Sign in</title><p>Unauthorized. Billing: room 12</p>';
     const headers = { 'content-type': 'text/html' };
@@ -294,7 +300,7 @@ test('an Anthropic model that breaks off is reported like any other', async () =
   await expect(start('anthropic').run).rejects.toThrow('The model broke off (max_tokens)');
 });
 
-test.each(PROVIDER_IDS)('a key that %s refuses is quoted nowhere', async (provider) => {
+test.each(PROVIDER_IDS)('never quotes a key that %s refuses', async (provider) => {
   const message = 'Wrong key: the-secret-key, see "the-secret-key".';
   const refusal = {
     anthropic: { type: 'error', error: { type: 'authentication_error', message } },
@@ -307,9 +313,9 @@ test.each(PROVIDER_IDS)('a key that %s refuses is quoted nowhere', async (provid
   const { run, chunks, events } = start(provider);
   const failure = (await run.catch((error: unknown) => error)) as Error;
   expect(failureCode(failure, CODES)).toBe('AUTH');
-  const told = JSON.stringify([failure.message, chunks, events, logged.mock.calls]);
-  expect(told).toContain('Wrong key: ***');
-  expect(told).not.toContain('the-secret-key');
+  const reported = JSON.stringify([failure.message, chunks, events, logged.mock.calls]);
+  expect(reported).toContain('Wrong key: ***');
+  expect(reported).not.toContain('the-secret-key');
 });
 
 test('a run whose time is up before its child starts never calls the vendor', async () => {
@@ -324,7 +330,7 @@ test('a run whose time is up before its child starts never calls the vendor', as
 test('runs that can’t start on a full disk don’t block later ones', async () => {
   answer = () => ({ text: 'fine' });
   vi.stubEnv('TMPDIR', join(temporary, 'none'));
-  // As many as may run at once.
+  // As many as may run at the same time.
   const runs = Array.from({ length: 8 }, () => start('anthropic').run);
   const ends = await Promise.allSettled(runs);
   vi.stubEnv('TMPDIR', temporary);
@@ -333,7 +339,7 @@ test('runs that can’t start on a full disk don’t block later ones', async ()
 });
 
 test.each(PROVIDER_IDS)(
-  'an unknown model on %s gives way to the built-in one',
+  'an unknown model on %s is replaced by the built-in one',
   async (provider) => {
     answer = () => ({ text: 'fine' });
     const refusal = {
@@ -351,7 +357,7 @@ test.each(PROVIDER_IDS)(
 );
 
 test.each(PROVIDER_IDS)(
-  'a model of %s that never stops calling a tool is stopped',
+  'a model from %s that never stops calling a tool is stopped',
   async (provider) => {
     answer = (ask) => ({ calls: [{ name: offered(ask, 'search'), args: { query: 'again' } }] });
     expect(await start(provider).run).toMatchObject({ text: '', hitTurnLimit: true });
@@ -360,7 +366,7 @@ test.each(PROVIDER_IDS)(
 );
 
 test.each(PROVIDER_IDS)(
-  '%s: a run’s last answer says what was found until then',
+  'on %s, the last answer of a run says what had been found by then',
   async (provider) => {
     answer = (ask) =>
       ask.toolResults.at(-1)?.includes('Answer now')
@@ -374,7 +380,7 @@ test.each(PROVIDER_IDS)(
   },
 );
 
-test('a missing agent SDK program can be told from a failed run', async () => {
+test('a missing agent SDK program is distinguished from a failed run', async () => {
   const engine = { provider: 'anthropic', model: 'm', fallbackModel: 'm', apiKey: 'k' } as const;
   const { run } = start('anthropic', { engine: { ...engine, cliPath: '/no/such/program' } });
   const failure = await run.catch((error: unknown) => error);

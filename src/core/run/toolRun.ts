@@ -34,7 +34,7 @@ export interface ToolRun {
   readonly systemPrompt: string;
   /** With `cachedContent`, only what follows the cached part. */
   readonly userPrompt: string;
-  /** A picture for the first user turn, in base64. */
+  /** An image for the first user turn, in base64. */
   readonly frame?: { readonly mediaType: string; readonly base64: string } | undefined;
   /** The tools on offer, made by `bindTools`. */
   readonly tools: readonly KelvoTool[];

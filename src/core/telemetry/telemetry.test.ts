@@ -68,7 +68,7 @@ describe('the event log', () => {
     ]);
   });
 
-  it('keeps every line whole when many are written at once', async () => {
+  it('keeps every line whole when many are written at the same time', async () => {
     const sinks = [createTelemetry(folder), createTelemetry(folder)];
     await Promise.all(
       Array.from({ length: 200 }, (_, n) =>

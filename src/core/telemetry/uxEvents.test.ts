@@ -58,7 +58,7 @@ test.each<[unknown, object | null]>([
     { kind: 'correction_event', correctionType: 'fact', meetingId: 'm', value: SECRET },
     { kind: 'correction_event', correctionType: 'fact', meetingId: 'm' },
   ],
-])('of %j passes %j', (raw, event) => {
+])('reduces %j to %j', (raw, event) => {
   expect(JSON.stringify(sanitizeUxEvent(raw))).toBe(JSON.stringify(event));
 });
 

@@ -44,7 +44,7 @@ const required = <const Item extends string>(list: readonly Item[]): UxField<Ite
   isRequired: true,
 });
 const isText = (value: unknown): value is string => typeof value === 'string' && value !== '';
-/** An id may be any string. Ids only say what an event belongs to, and aren't fields of its own. */
+/** An id may be any string. Ids only say what an event belongs to, and aren't part of its fields. */
 const uxStr = { ...maybe(isText), isId: true } as const;
 const uxMeeting = { ...maybe((value): value is MeetingId => isText(value)), isId: true } as const;
 const uxNum = maybe((value): value is number => Number.isFinite(value));

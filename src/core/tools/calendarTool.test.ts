@@ -27,7 +27,7 @@ test.each([
   ],
   ['Application isn’t running. (-600)', 'OUTLOOK_NOT_RUNNING'],
   ['execution error in calendar “Private”', 'CALENDAR_ERROR'],
-])('"%s" is told in words of our own', async (message, errorCode) => {
+])('rewords "%s" for the model', async (message, errorCode) => {
   const listRange = () => Promise.reject(new Error(message));
   const result = await getUpcomingMeetingsImpl({}, { listRange });
   expect(result).toMatchObject({ ok: false, errorCode });

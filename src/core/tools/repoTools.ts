@@ -151,7 +151,7 @@ function inRepo(
 }
 
 /**
- * Returns what to say instead of an empty result if no repository has the id. Models sometimes give a
+ * Returns what to say instead of an empty result if no repository has the id. Models sometimes pass a
  * repository's name, and would then conclude that the code doesn't exist.
  */
 async function unknownRepo(

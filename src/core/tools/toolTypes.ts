@@ -78,8 +78,8 @@ export interface RegistryDeps {
   /** Used to check a card's claims about its sources. Without it, all of them stay. */
   readonly cardEvidence?: CardSourceEvidence | undefined;
 
-  // A run that delivers through a tool receives the product here, before the model is told that it
-  // arrived.
+  // A run that delivers through a tool receives the product here, before the model gets the
+  // confirmation.
   readonly onCard?: ((card: SurfacingCardPayload) => void) | undefined;
   /** Takes the arguments as the model wrote them, and returns whether they make a valid reply. */
   readonly onReply?: ((args: UnknownRecord) => boolean) | undefined;

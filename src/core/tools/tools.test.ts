@@ -78,7 +78,7 @@ test('the tools reach the run’s code, archive, memory, notes and work tools', 
   const past = await call('search_past_meetings', { query: 'retry' }, deps);
   expect(past).toMatchObject({ ...success, resultCount: 1 });
 
-  // An empty result must not pass for an answer, whatever its text looks like.
+  // An empty result must not count as an answer, whatever its text looks like.
   const nothing = 'zebra';
   for (const [name, query] of [
     ['glob', 'pattern'],
@@ -113,7 +113,7 @@ test('the tools reach the run’s code, archive, memory, notes and work tools', 
     { content: fact.content },
   ]);
 
-  // The model still gets something to read, and telemetry is told that it was incomplete.
+  // The model still gets something to read, and telemetry records that it was incomplete.
   expect(await call('browse_business_tool', { url: 'a' }, deps)).toEqual({
     ...success,
     text: 'read a',
@@ -149,7 +149,7 @@ test.each<[string, keyof RegistryDeps, UnknownRecord, unknown, UnknownRecord, st
     { spokenAnswer: ' ', answerMarkdown: 'Twice' },
     'Answer rejected: needs a non-empty spokenAnswer and answerMarkdown.',
   ],
-])('%s delivers what makes sense and sends back the rest', async (...given) => {
+])('%s delivers valid arguments and rejects invalid ones', async (...given) => {
   const [name, callback, good, product, bad, rejection] = given;
   const taken: unknown[] = [];
   const cardEvidence = { calledTools: ['grep'], frameAttached: false };

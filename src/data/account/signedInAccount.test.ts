@@ -39,20 +39,20 @@ const tomas: Account = {
 const tokensFor = () => Promise.all([mira, tomas].map(({ userId }) => account.tokenFor(userId)));
 const checks = () => web.backEnd.requests.filter((r) => r === 'GET /api/desktop/validate').length;
 
-test('listeners are told who is signed in once everything is known', async () => {
-  const told: Account[] = [];
-  account.onCurrent((now) => told.push(now));
+test('listeners are called with the account once everything about it is known', async () => {
+  const reported: Account[] = [];
+  account.onCurrent((now) => reported.push(now));
   account.setToken(mira.token);
   expect(account.current()).toBeUndefined();
-  await vi.waitFor(() => expect(told).toEqual([mira]));
+  await vi.waitFor(() => expect(reported).toEqual([mira]));
 
   // The page sends it again at each launch and sign-in, when something may already be waiting.
   account.setToken(mira.token);
-  expect(told).toEqual([mira, mira]);
+  expect(reported).toEqual([mira, mira]);
   await account.validate();
   const renewed = { ...mira, token: `${mira.token}.2` };
   account.setToken(renewed.token);
-  await vi.waitFor(() => expect(told).toEqual([mira, mira, renewed]));
+  await vi.waitFor(() => expect(reported).toEqual([mira, mira, renewed]));
 
   // The next account counts only once the page works for it.
   account.userNamed(mira.userId);
@@ -60,7 +60,7 @@ test('listeners are told who is signed in once everything is known', async () =>
   expect(await tokensFor()).toEqual([undefined, tomas.token]);
   expect(account.current()).toBeUndefined();
   account.userNamed(tomas.userId);
-  expect(told).toEqual([mira, mira, renewed, tomas]);
+  expect(reported).toEqual([mira, mira, renewed, tomas]);
   expect(account.current()).toEqual(tomas);
 
   const late = vi.fn();
@@ -72,7 +72,7 @@ test('listeners are told who is signed in once everything is known', async () =>
 
   // After a sign-out, no earlier requests count against the next account.
   account.setToken(mira.token);
-  await vi.waitFor(() => expect(told.at(-1)).toEqual(mira));
+  await vi.waitFor(() => expect(reported.at(-1)).toEqual(mira));
 });
 
 test('an answer about an earlier token says nothing about the current one', async () => {
@@ -86,7 +86,7 @@ test('an answer about an earlier token says nothing about the current one', asyn
   expect(checks()).toBe(2);
 });
 
-test('while the back end doesn\u2019t answer, a token belongs to nobody, and the question is repeated', async () => {
+test('while the back end doesn’t answer, a token belongs to nobody, and the question is repeated', async () => {
   account.setToken(mira.token);
   account.userNamed(mira.userId);
   for (const availability of ['unreachable', 'unavailable'] as const) {
@@ -101,15 +101,15 @@ test('while the back end doesn\u2019t answer, a token belongs to nobody, and the
   expect(await tokensFor()).toEqual([undefined, undefined]);
 });
 
-test('listeners are told when the back end can be reached again', async () => {
+test('listeners are called when the back end can be reached again', async () => {
   account = createSignedInAccount({ webAppUrl: web.url, initialToken: mira.token, retryMs: 20 });
   web.availability = 'unreachable';
-  const told = vi.fn();
-  account.onCurrent(told);
+  const listener = vi.fn();
+  account.onCurrent(listener);
   await account.validate();
-  expect(told).not.toHaveBeenCalled();
+  expect(listener).not.toHaveBeenCalled();
   web.availability = 'up';
-  await vi.waitFor(() => expect(told.mock.calls).toEqual([[mira]]));
+  await vi.waitFor(() => expect(listener.mock.calls).toEqual([[mira]]));
 });
 
 test('if the back end names no user, the token belongs to the first user named with it', async () => {
@@ -127,19 +127,19 @@ test('if the back end names no user, the token belongs to the first user named w
   expect(await tokensFor()).toEqual([undefined, tomas.token]);
 });
 
-test('a back end that names no user can tell a renewed token from another person\u2019s by their name', async () => {
+test('with a back end that names no user, a renewed token is distinguished from another person’s by their name', async () => {
   web.backEnd.namesUsers = false;
   account.setToken(mira.token);
   account.userNamed(mira.userId);
-  const told = vi.fn();
-  account.onCurrent(told);
-  await vi.waitFor(() => expect(told).toHaveBeenCalledWith(mira));
+  const listener = vi.fn();
+  account.onCurrent(listener);
+  await vi.waitFor(() => expect(listener).toHaveBeenCalledWith(mira));
 
   // Nobody is using the window.
   const renewed = { ...mira, token: `${mira.token}.2` };
   account.setToken(renewed.token);
   expect([account.current(), account.pageUser()]).toEqual([undefined, mira.userId]);
-  await vi.waitFor(() => expect(told).toHaveBeenCalledWith(renewed));
+  await vi.waitFor(() => expect(listener).toHaveBeenCalledWith(renewed));
   account.userNamed(tomas.userId);
   expect(await tokensFor()).toEqual([renewed.token, undefined]);
 
@@ -159,14 +159,14 @@ test('after a restart, a back end that names no user still serves whoever was si
   const restart = () => {
     const ownerFile = createSettingsFile(path);
     account = createSignedInAccount({ webAppUrl: web.url, ownerFile });
-    const told = vi.fn();
-    account.onCurrent(told);
-    return told;
+    const listener = vi.fn();
+    account.onCurrent(listener);
+    return listener;
   };
-  const told = restart();
+  const listener = restart();
   account.setToken(mira.token);
   account.userNamed(mira.userId);
-  await vi.waitFor(() => expect(told).toHaveBeenCalledWith(mira));
+  await vi.waitFor(() => expect(listener).toHaveBeenCalledWith(mira));
   await vi.waitFor(() => expect(readFileSync(path, 'utf8')).toContain(mira.userId));
 
   // Nobody is using the window.
@@ -183,31 +183,39 @@ test('after a restart, a back end that names no user still serves whoever was si
   await vi.waitFor(() => expect(readFileSync(path, 'utf8')).toBe('{}'));
 });
 
-test.each<[string, object, object, 'hers' | 'hers once named' | 'the next one\u2019s']>([
+test.each<[string, object, object, 'hers' | 'hers once named' | 'the next one’s']>([
   ['a name alone', { name: 'Mira' }, { name: 'Mira' }, 'hers'],
-  ['a namesake', { name: 'Mira', email: 'a' }, { name: 'Mira', email: 'b' }, 'the next one\u2019s'],
-  ['another name', { name: 'Mira' }, { name: 'Tomas' }, 'the next one\u2019s'],
+  [
+    'a person with the same name',
+    { name: 'Mira', email: 'a' },
+    { name: 'Mira', email: 'b' },
+    'the next one’s',
+  ],
+  ['another name', { name: 'Mira' }, { name: 'Tomas' }, 'the next one’s'],
   ['a new name', { name: 'Mira', email: 'a' }, { name: 'Mia', email: 'a' }, 'hers once named'],
   ['nothing', {}, {}, 'hers once named'],
-])('where the back end tells %s of a token\u2019s owner', async (_case, before, after, whose) => {
-  const users: Record<string, object> = { t1: before, t2: after };
-  account = createSignedInAccount({
-    webAppUrl: web.url,
-    fetchFn: async (_url, init) => {
-      const bearer = new Headers(init?.headers).get('authorization') ?? '';
-      return Response.json({ user: users[bearer.replace('Bearer ', '')] });
-    },
-  });
-  account.setToken('t1');
-  account.userNamed(mira.userId);
-  expect(await tokensFor()).toEqual(['t1', undefined]);
-  account.setToken('t2');
-  expect(await tokensFor()).toEqual([whose === 'hers' ? 't2' : undefined, undefined]);
-  account.userNamed(tomas.userId);
-  account.userNamed(mira.userId);
-  const isNext = whose === 'the next one\u2019s';
-  expect(await tokensFor()).toEqual(isNext ? [undefined, 't2'] : ['t2', undefined]);
-});
+])(
+  'handles a back end that returns %s about a token’s owner',
+  async (_case, before, after, whose) => {
+    const users: Record<string, object> = { t1: before, t2: after };
+    account = createSignedInAccount({
+      webAppUrl: web.url,
+      fetchFn: async (_url, init) => {
+        const bearer = new Headers(init?.headers).get('authorization') ?? '';
+        return Response.json({ user: users[bearer.replace('Bearer ', '')] });
+      },
+    });
+    account.setToken('t1');
+    account.userNamed(mira.userId);
+    expect(await tokensFor()).toEqual(['t1', undefined]);
+    account.setToken('t2');
+    expect(await tokensFor()).toEqual([whose === 'hers' ? 't2' : undefined, undefined]);
+    account.userNamed(tomas.userId);
+    account.userNamed(mira.userId);
+    const isNext = whose === 'the next one’s';
+    expect(await tokensFor()).toEqual(isNext ? [undefined, 't2'] : ['t2', undefined]);
+  },
+);
 
 test('each token is reported to every listener in turn, and a missing one to none', () => {
   const error = vi.spyOn(console, 'error').mockReturnValue();

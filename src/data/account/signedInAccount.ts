@@ -23,7 +23,9 @@ export interface Account {
  * don't store a copy.
  */
 export interface SignedInAccount {
-  /** Returns the current token, whoever it belongs to. Only for requests that don't concern a user. */
+  /**
+   * Returns the current token without checking its owner. Only for requests that don't concern a user.
+   */
   getToken(): string | undefined;
   /** Replaces the token. Undefined signs out, and the page then works for nobody. */
   setToken(token: string | undefined): void;
@@ -89,7 +91,8 @@ interface Owner extends Person {
 export function createSignedInAccount(options: SignedInAccountOptions): SignedInAccount {
   const { webAppUrl, fetchFn = fetch, retryMs = 30_000, ownerFile } = options;
   const tokenListeners: (() => void)[] = [];
-  const watchers: { listener: (account: Account) => void; told: Account | undefined }[] = [];
+  const watchers: { listener: (account: Account) => void; lastReported: Account | undefined }[] =
+    [];
 
   let token = options.initialToken || undefined;
   /** What the back end said about the current token. */
@@ -100,7 +103,9 @@ export function createSignedInAccount(options: SignedInAccountOptions): SignedIn
    * For a back end that returns no ids: the users that the page has named with this token, in order.
    */
   const named = new Set<UserId>();
-  /** Also for that: the owner of the previous token, if it was replaced without a sign-out. */
+  /**
+   * Also for such a back end: the owner of the previous token, if it was replaced without a sign-out.
+   */
   let former: Owner | undefined;
   let running: { token: string; check: Promise<TokenCheck> } | undefined;
   let retry: NodeJS.Timeout | undefined;
@@ -143,9 +148,9 @@ export function createSignedInAccount(options: SignedInAccountOptions): SignedIn
     }
     for (const watcher of watchers) {
       const now = current();
-      if (watcher.told === now) continue;
-      watcher.told = now;
-      if (now) tell(() => watcher.listener(now));
+      if (watcher.lastReported === now) continue;
+      watcher.lastReported = now;
+      if (now) callSafely(() => watcher.listener(now));
     }
   }
 
@@ -194,8 +199,8 @@ export function createSignedInAccount(options: SignedInAccountOptions): SignedIn
         update();
       }
       if (!token) return;
-      for (const listener of tokenListeners) tell(listener);
-      for (const watcher of watchers) watcher.told = undefined;
+      for (const listener of tokenListeners) callSafely(listener);
+      for (const watcher of watchers) watcher.lastReported = undefined;
       update();
       if (watchers.length > 0) void validate();
     },
@@ -208,7 +213,7 @@ export function createSignedInAccount(options: SignedInAccountOptions): SignedIn
     pageUser: () => (token ? (namedUser ?? account?.userId) : undefined),
     current,
     onCurrent(listener) {
-      watchers.push({ listener, told: undefined });
+      watchers.push({ listener, lastReported: undefined });
       if (!account) void validate();
       update();
     },
@@ -236,7 +241,7 @@ function isSamePerson(a: Person, b: Person): boolean | undefined {
 }
 
 /** Listeners start their work and return. One that fails doesn't affect the others. */
-function tell(listener: () => void): void {
+function callSafely(listener: () => void): void {
   try {
     listener();
   } catch (error) {

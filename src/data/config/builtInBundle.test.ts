@@ -41,13 +41,13 @@ test.each<[string, unknown, boolean]>([
   ['the built-in one', DEFAULT_BUNDLE, true],
   ['fields of a newer version', { ...DEFAULT_BUNDLE, x: 1, prompts: { ...prompts, y: 2 } }, true],
   ['an empty version', { ...DEFAULT_BUNDLE, version: '' }, true],
-  ['a version of half a character', { ...DEFAULT_BUNDLE, version: 'v\ud83c' }, false],
-  ['a version as long as a text', { ...DEFAULT_BUNDLE, version: 'v'.repeat(20_000) }, false],
+  ['a version with half a surrogate pair', { ...DEFAULT_BUNDLE, version: 'v\ud83c' }, false],
+  ['a version that is too long', { ...DEFAULT_BUNDLE, version: 'v'.repeat(20_000) }, false],
   ['null', null, false],
-  ['a version alone', { version }, false],
+  ['nothing but a version', { version }, false],
   ['an empty template', { version, prompts: { ...prompts, meetingAnalysis: {} } }, false],
   ['a list of models', { ...DEFAULT_BUNDLE, models: [] }, false],
   ['null models', { ...DEFAULT_BUNDLE, models: null }, false],
-])('validity of a bundle: %s', (_name, value, valid) => {
+])('checks whether a bundle is valid: %s', (_name, value, valid) => {
   expect(isValidBundle(value)).toBe(valid);
 });

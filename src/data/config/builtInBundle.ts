@@ -19,7 +19,7 @@ export const DEFAULT_BUNDLE: ConfigBundle = {
   version: 'default-2026-06-11',
   publishedAt: '2026-06-11T00:00:00.000Z',
   prompts: {
-    // The requests' schemas define the form of both answers, so these texts don't mention it.
+    // The requests' schemas define the form of both answers, so these prompts don't mention it.
     meetingAnalysis: {
       system: [
         'You are a meeting analyst working for a senior software engineer.',

@@ -74,7 +74,7 @@ test('a bundle that can’t be cached still takes effect', async () => {
   expect(lines).toEqual(['[config] bundle cloud-2 could not be cached: disk full']);
 });
 
-test('if two bundles are saved at once, the later one stays', async () => {
+test('if two bundles are saved at the same time, the later one stays', async () => {
   const path = join(newTestFolder(), 'config', 'bundle.json');
   const persistence = fileBundlePersistence(path);
   const older = { ...bundle('cloud-2'), publishedAt: 'x'.repeat(4_000_000) };

@@ -68,7 +68,7 @@ test.each<[reason: string, entry: unknown]>([
   ['pricing.google.m.inputPerMTok: 1000.5 outside (0, 1000]', priced({ inputPerMTok: 1000.5 })],
   ['pricing.google.m: input and output rates are required', priced({ inputPerMTok: 1 })],
   ['invalid entry', tuned({ maxTokens: { toString: 1 } })],
-])('refuses an entry whole: %s', (reason, entry) => {
+])('refuses a whole entry: %s', (reason, entry) => {
   const later = valid({ tunables: { asr: { maxTokens: 256 } } });
   expect(merge([entry, later])).toEqual({
     models: {},

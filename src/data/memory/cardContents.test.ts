@@ -25,7 +25,7 @@ test('damaged parts are left out, and the rest is kept', () => {
   }
 });
 
-test('a text contains the kinds in the order in which its form lists them', () => {
+test('a text lists the kinds of content in the order of its form', () => {
   const pieces = contentPieces(EVERY_KIND, {
     sideBySideDiagrams: ({ left, right }) => [left.content, right.content],
     diagrams: (diagrams) => diagrams.map(({ content }) => content),

@@ -3,7 +3,7 @@ import { type CardContents, type CardDiagram, type CardSection, SECTION_SOURCES 
 
 /**
  * Reads the contents of cards, whether they come from the page, the phone, a model or an earlier
- * version, and turns them into texts and views. Nothing else does either. Values of the wrong type are
+ * version, and turns them into text and views. No other code does either. Values of the wrong type are
  * left out.
  */
 

@@ -46,7 +46,7 @@ export async function saveCard(db: MemoryDb, saved: SavedCard): Promise<void> {
   saveCardNow(db, saved);
 }
 
-/** Does the same synchronously, for use inside a transaction. */
+/** Saves a card synchronously, for use inside a transaction. */
 export function saveCardNow(db: MemoryDb, saved: SavedCard): void {
   prepared(
     db,
@@ -75,8 +75,8 @@ export function listCards(db: MemoryDb, userId: UserId, meetingId: MeetingId): S
 }
 
 /**
- * Does the same, a limited number at a time, so that a caller who reads them all can give a live
- * meeting its turn in between.
+ * Yields the cards of one meeting a few at a time, so that a caller who reads them all doesn't hold up
+ * a live meeting.
  */
 export function* listCardPages(
   db: MemoryDb,

@@ -150,7 +150,7 @@ const enriched = (entriesAdded: number) => ({
 describe('what the memory channels pass on', () => {
   const input = { userId: 'u', meetingId: 'm' };
 
-  it('is refused as long as nothing handles it, whatever the request says', async () => {
+  it('is refused while it has no handler, whatever the request says', async () => {
     const router = register();
     expect(await router.request('memory:enrichMeeting')).toEqual({
       ok: false,
@@ -178,7 +178,7 @@ describe('what the memory channels pass on', () => {
     [enriched(2), 1],
     [enriched(0), 0],
     [{ ok: false, error: 'no google key' } as const, 0],
-  ])('tells of new project memory after the reply %j: %i times', async (reply, times) => {
+  ])('after the reply %j, reports new project memory %i times', async (reply, times) => {
     const onMemoryChanged = vi.fn(() => Promise.reject(new Error('not warmed')));
     const router = register({ enrichMeeting: async () => reply, onMemoryChanged });
     expect(await router.request('memory:enrichMeeting', input)).toEqual(reply);

@@ -69,7 +69,7 @@ function overwrite(start: number, length: number): void {
 }
 
 test.each(['seg_fts_data', 'seg_fts_idx', 'idx_segments_meeting', 'idx_records_synced'])(
-  'with a damaged %s the next line is stored, and all are found',
+  'with a damaged %s, the next line is stored, and all lines can be found',
   async (index) => {
     const pages = await fill();
     for (const page of pages.get(index)!) overwrite((page - 1) * PAGE, PAGE);
@@ -90,7 +90,7 @@ test.each([
   ['first bytes', 16],
   ['head', 100],
   ['first page', PAGE],
-])('without its %s a file opens with all that was in it', async (_, length) => {
+])('a file that has lost its %s opens with all its rows', async (_, length) => {
   await fill();
   overwrite(0, length);
   const db = openOrRepairDatabase(path);
@@ -121,7 +121,7 @@ test('a damaged page loses only its own rows, from the next start on', async () 
 });
 
 test.each(['emptied', 'gone'])(
-  'with the file %s, what only its log has is there and kept',
+  'with the file %s, everything that only its log contains is restored',
   async (how) => {
     const killed = openOrRepairDatabase(path);
     await append(killed, 'the newest line');

@@ -230,11 +230,11 @@ function nextReadableRow(
     if (gap > MAX_GAP_ROWS) return undefined;
   }
   let broken = last + Math.floor(gap / 2);
-  let sound = last + gap;
-  while (sound - broken > 1) {
-    const middle = Math.floor((broken + sound) / 2);
-    if (isReadableAfter(middle)) sound = middle;
+  let readable = last + gap;
+  while (readable - broken > 1) {
+    const middle = Math.floor((broken + readable) / 2);
+    if (isReadableAfter(middle)) readable = middle;
     else broken = middle;
   }
-  return sound;
+  return readable;
 }

@@ -118,8 +118,8 @@ describe('openDatabase', () => {
 
   it.each([
     ['a folder that does not exist', () => join(folder, 'missing', 'store.db')],
-    ['a file that is no database', () => import.meta.filename],
-  ])('raises for %s', (_, target) => {
+    ['a file that isn’t a database', () => import.meta.filename],
+  ])('throws for %s', (_, target) => {
     expect(() => openDatabase(target())).toThrow();
   });
 });

@@ -2,15 +2,15 @@ import { SqliteError } from 'better-sqlite3';
 
 import { errorText } from '../../shared/errors.ts';
 
-let told: string | undefined;
+let lastLogged: string | undefined;
 
 /**
  * Logs why a memory can't be read. The same cause is logged only once, because the page keeps asking.
  */
 export function logFailure(error: unknown): void {
   const cause = causeOf(error);
-  if (cause !== told) console.error(`[memory] The memory can't be read: ${cause}`);
-  told = cause;
+  if (cause !== lastLogged) console.error(`[memory] The memory can't be read: ${cause}`);
+  lastLogged = cause;
 }
 
 /** Contains nothing that is stored, which a parser's message may quote. */

@@ -69,7 +69,7 @@ interface RecordRow {
 
 const COLUMNS = 'id, record_type, user_id, seq, created_at, updated_at, tier, payload';
 
-// Reads the highest seq of each half of idx_records_synced: two look-ups, whereas max(seq) would read
+// Reads the highest seq of each half of idx_records_synced: two lookups, whereas max(seq) would read
 // the whole table.
 const INSERT = `
 INSERT INTO memory_records (${COLUMNS}, synced)

@@ -45,7 +45,7 @@ describe('the partition of a user', () => {
     ['<>', 'Placeholder'],
     ['_USER_ID_', 'Placeholder'],
     ['_userId_', 'Placeholder'],
-  ])('is refused for %j at once, and nothing is created', (userId, message) => {
+  ])('is refused immediately for %j, and nothing is created', (userId, message) => {
     expect(() => void manager.forUser(asUserId(userId))).toThrow(`[partitionGuard] ${message}`);
     expect(readdirSync(userDataDir)).toEqual([]);
   });
@@ -55,7 +55,7 @@ describe('the partition of a user', () => {
     ['a<b>', 'a_b_'],
     ['mira@kelvo.example ✨😀', 'mira_kelvo_example____'],
     ['x'.repeat(200), 'x'.repeat(120)],
-  ])('of %j lies in a folder of its name', async (id, folder) => {
+  ])('for %j is in a folder named after the id', async (id, folder) => {
     const userId = asUserId(id);
     const partition = await manager.forUser(userId);
     expect(partition.userId).toBe(userId);
@@ -133,7 +133,7 @@ describe('the sync of partitions', () => {
   const received = (userId: UserId) =>
     web.backEnd.recordsOf(userId).map((record) => record['payload']);
 
-  it('never sends one user\u2019s records with the token of another', async () => {
+  it('never sends one user’s records with the token of another', async () => {
     const [mira, tomas] = web.backEnd.accounts as [Account, Account];
     const [first, second] = await Promise.all([mira, tomas].map(({ id }) => manager.forUser(id)));
     const appendAndSync = async () => {

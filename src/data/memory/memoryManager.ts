@@ -41,8 +41,8 @@ export interface MemoryManager {
   /** Stops every regular sync and forgets the partitions. Their databases stay open. */
   stopAll(): void;
   /**
-   * Does the same when the program ends, and also closes the databases, after which everything is in
-   * their single files.
+   * Stops like `stopAll` when the program ends, and also closes the databases, after which everything
+   * is in their single files.
    */
   closeAll(): void;
 }

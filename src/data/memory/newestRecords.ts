@@ -10,8 +10,8 @@ type ReadRecord = Pick<MemoryRecord, 'id' | 'createdAt' | 'payload'>;
 const RECORDS_AT_ONCE = 50;
 
 /**
- * Yields the records of a type, newest first, for readers that may need all of them. It reads a few at
- * a time, so that a live meeting gets its turn in between. A damaged payload is undefined.
+ * Yields the records of a type, newest first, for readers that may need all of them. Reads a few at a
+ * time, so that it doesn't hold up a live meeting. A damaged payload is undefined.
  */
 export async function* newestRecords(
   db: MemoryDb,

@@ -63,7 +63,7 @@ describe('project memory', () => {
     );
   });
 
-  it('gives prompts the newest entries of a memory filled by years of meetings', () => {
+  it('shortens a memory with years of meetings to its newest entries for prompts', () => {
     const entries = (name: string, count: number) =>
       Array.from({ length: count }, (_, place) => ({
         id: `${name}${place}`,
@@ -90,11 +90,11 @@ describe('project memory', () => {
 
   it.each<[string, [content: string, supersedes?: string][], string[]]>([
     ['in another spelling', [['use  redis.']], ['Use Redis', 'No cron']],
-    ['twice at once', [['A'], ['A.']], ['Use Redis', 'No cron', 'A']],
-    ['in place of itself', [['Use Redis', 'Use Redis']], ['Use Redis', 'No cron']],
-    ['in place of another', [['Use Redis', 'No cron']], ['Use Redis', 'Use Redis']],
+    ['twice in one call', [['A'], ['A.']], ['Use Redis', 'No cron', 'A']],
+    ['as its own replacement', [['Use Redis', 'Use Redis']], ['Use Redis', 'No cron']],
+    ['as the replacement of another', [['Use Redis', 'No cron']], ['Use Redis', 'Use Redis']],
     ['after its correction', [['B', 'No cron'], ['No cron']], ['Use Redis', 'B', 'No cron']],
-  ])('adds no fact that is there already: %s', async (_, entries, shown) => {
+  ])('adds no fact that it already has: %s', async (_, entries, shown) => {
     const store = newStore();
     const add = (facts: [content: string, supersedes?: string][]) =>
       addNewFacts(
@@ -115,7 +115,7 @@ describe('project memory', () => {
 
   it.each<[string, [content: string, supersedes?: string][], string[]]>([
     ['another spelling', [['We use  Redis.'], ['B', ' we USE\tredis ']], ['B']],
-    ['a blank before the full stop', [['A'], ['B', 'A .']], ['A', 'B']],
+    ['a space before the full stop', [['A'], ['B', 'A .']], ['A', 'B']],
     ['a chain', [['A'], ['B', 'A'], ['C', 'B']], ['C']],
     ['the same fact again later', [['A'], ['B', 'A'], ['A']], ['B', 'A']],
     [

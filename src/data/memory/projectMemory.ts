@@ -134,7 +134,7 @@ export function getProjectMemory(store: LocalStore): ProjectMemory {
   return view.end();
 }
 
-/** Does the same, but reads a few entries at a time, for background work during a live meeting. */
+/** Reads the project memory a few entries at a time, for background work during a live meeting. */
 export async function readProjectMemory(db: MemoryDb): Promise<ProjectMemory> {
   const view = createView();
   for await (const record of newestRecords(db, PROJECT_MEMORY_RECORD_TYPE)) view.add(record);

@@ -78,15 +78,15 @@ describe('the import of project memory', () => {
       { ok: false, error: 'fetch failed' },
       [],
     ],
-    ['a page', () => new Response('<html>'), { ok: false, error: 'fetch failed' }, []],
-    ['nothing there', () => Response.json(null), { ok: true, imported: 0, skipped: false }, []],
+    ['a web page', () => new Response('<html>'), { ok: false, error: 'fetch failed' }, []],
+    ['an empty reply', () => Response.json(null), { ok: true, imported: 0, skipped: false }, []],
     [
       'an empty memory',
       () => Response.json({ sections: {} }),
       { ok: true, imported: 0, skipped: false },
       ['migrated.json'],
     ],
-  ])('leaves a later request to try again unless it is complete: %s', async (...row) => {
+  ])('can be requested again unless it was completed: %s', async (...row) => {
     const [, answer, reply, files] = row;
     expect(await importer(answer).run('u')).toEqual(reply);
     expect(readdirSync(dir)).toEqual(files);

@@ -34,9 +34,9 @@ describe('a sealed record', () => {
     ['of another user', { userId: 'v' }, /authenticate/],
     ['of another type', { recordType: 'x' }, /authenticate/],
     ['under another id', { id: 'mem_2' }, /authenticate/],
-    ['at another place', { seq: 4 }, /authenticate/],
+    ['at another position', { seq: 4 }, /authenticate/],
     ['with a changed byte', { ciphertext: flipped }, /authenticate/],
-    ['with a cut tag', { ciphertext: sealed.ciphertext.slice(0, -24) }, /tag/],
+    ['with a truncated tag', { ciphertext: sealed.ciphertext.slice(0, -24) }, /tag/],
     ['in two parts', { ciphertext: 'ab:cd' }, 'malformed sealed blob'],
     ['in four parts', { wrappedDek: `${sealed.wrappedDek}:ab` }, 'malformed sealed blob'],
   ])('does not open %s', (_, change, message) => {

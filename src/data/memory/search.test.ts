@@ -139,7 +139,7 @@ describe('searchMeetingDocs', () => {
     expect(searchMeetingDocs(db, 'release')).toEqual([]);
   });
 
-  it('rebuilds only what changed, even if asked twice at once, and everything for an empty index', async () => {
+  it('rebuilds only what changed, even if two callers ask at the same time, and everything for an empty index', async () => {
     const db = openDatabase(':memory:');
     const made: string[] = [];
     const docs = (changed = 'm1') =>

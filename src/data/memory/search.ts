@@ -126,16 +126,16 @@ function search<Hit>(
  */
 function matchesOfSome(terms: readonly Term[]): string[] {
   const counted = byRarity(terms).filter(({ rows }, place) => place === 0 || rows <= MAX_TERM_ROWS);
-  const telling = rarestWithin(counted, MAX_READ_ROWS);
-  if (rarestWithin(telling, MAX_RANKED_ROWS).length === telling.length) {
-    const all = anyOf(telling);
-    return telling.length === terms.length ? [all] : [all, twoSideBySide(terms)];
+  const selective = rarestWithin(counted, MAX_READ_ROWS);
+  if (rarestWithin(selective, MAX_RANKED_ROWS).length === selective.length) {
+    const all = anyOf(selective);
+    return selective.length === terms.length ? [all] : [all, twoSideBySide(terms)];
   }
-  const half = Math.ceil(telling.length / 2);
+  const half = Math.ceil(selective.length / 2);
   return [
     twoSideBySide(terms),
-    `(${anyOf(telling.slice(0, half))}) AND (${anyOf(telling.slice(half))})`,
-    anyOf(rarestWithin(telling, MAX_RANKED_ROWS / 4)),
+    `(${anyOf(selective.slice(0, half))}) AND (${anyOf(selective.slice(half))})`,
+    anyOf(rarestWithin(selective, MAX_RANKED_ROWS / 4)),
   ];
 }
 

@@ -49,7 +49,7 @@ describe('the sync of records', () => {
   });
 
   it.each(['unreachable', 'unavailable'] as const)(
-    'keeps records queued while the back end is %s',
+    'keeps records waiting while the back end is %s',
     async (availability) => {
       append(60);
       const client = newClient();
@@ -170,8 +170,8 @@ it.each([
   ['not JSON', 'hello', { pushed: 0, failed: true }],
   ['null', 'null', { pushed: 0, failed: true }],
   ['no list of ids', '{}', { pushed: 0, failed: false }],
-  ['ids of others', '{"acceptedIds":["other",7]}', { pushed: 0, failed: false }],
-])('marks nothing when the reply is %s', async (_, body, expected) => {
+  ['unknown ids', '{"acceptedIds":["other",7]}', { pushed: 0, failed: false }],
+])('marks nothing as accepted if the reply is %s', async (_, body, expected) => {
   append(1);
   const client = createSyncClient({
     store,

@@ -9,7 +9,7 @@ export interface TranscriptSegment {
   readonly text: string;
   /** A name, or a label from diarisation. */
   readonly speaker?: string | null | undefined;
-  /** The audio channel, in the terms of whoever wrote it. */
+  /** The audio channel, in the terms of the code that wrote it. */
   readonly channel?: string | null | undefined;
   /** ISO 8601 in UTC with milliseconds, because segments are sorted by comparing it as a string. */
   readonly timestamp: string;

@@ -32,7 +32,7 @@ const noEnd = ['none', 0, 0, 0, 0];
 const rule = [77, ' planning ', 0, 9, 30, 15, 'daily', 1, 2026, 1, 5];
 const daily = record(...rule, ...noDays, ...noEnd, '');
 
-/** A calendar whose client prints the given texts, or fails with an error. */
+/** A calendar whose client prints these strings, or fails with an error. */
 function calendarOf(outputs: {
   list?: string | Error;
   masters?: string | Error;

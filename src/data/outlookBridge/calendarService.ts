@@ -55,7 +55,7 @@ export function createCalendarService(options: CalendarOptions): CalendarService
       const expanded: BridgeCalendarEvent[] = [];
       for (const master of masters) {
         expanded.push(...expandRecurrenceRule(master, start, end));
-        // A year of many series takes a while, so others get a turn in between.
+        // A year of many series takes a while, so this lets other work run in between.
         await nextTurn();
       }
       return expanded;

@@ -53,7 +53,7 @@ test.each<[string, Partial<RecurringMaster>, string, string, string[]]>([
     ['06-02', '06-04', '06-15', '06-16', '06-18'],
   ],
   [
-    'five days in all',
+    'five days in total',
     { endType: 'count', endCount: 5 },
     '2026-06-04',
     '2026-07-01',
@@ -61,7 +61,7 @@ test.each<[string, Partial<RecurringMaster>, string, string, string[]]>([
   ],
   ['no day at all', { endType: 'count' }, '2026-06-01', '2026-06-09', []],
   [
-    'up to a day, that one included',
+    'up to and including a day',
     { endType: 'date', endY: 2026, endMo: 6, endD: 2 },
     '2026-06-01',
     '2026-06-09',
@@ -103,7 +103,7 @@ test.each<[string, Partial<RecurringMaster>, string, string, string[]]>([
     ['06-06', '07-04', '08-01'],
   ],
   [
-    'the second Monday, which lies before the start in the first month, twice',
+    'the second Monday, twice, although that of the first month is before the start',
     {
       type: 'relative monthly',
       recStartMo: 1,
@@ -152,7 +152,7 @@ test('a series keeps its time of day when the clocks change', () => {
 });
 
 test.each(['Australia/Sydney', 'America/New_York'])(
-  'a window of a long series holds what a walk from its start finds there, in %s',
+  'finds the same occurrences in a window as a walk from the start of the series, in %s',
   (zone) => {
     process.env['TZ'] = zone;
     const random = seededRandom(zone.length);

@@ -192,7 +192,7 @@ export function attendeeLookupId(eventId: string): string {
   return eventId.split('::')[0] ?? '';
 }
 
-/** Escapes a text for use between the quotes of an AppleScript string. */
+/** Escapes a string for use between the quotes of an AppleScript string. */
 function literal(text: string): string {
   return text.replaceAll('\\', '\\\\').replaceAll('"', '\\"');
 }

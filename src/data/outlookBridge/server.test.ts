@@ -49,7 +49,7 @@ it.each([
   ['not running (-600), Not authorized (-1743)', 403, 'OUTLOOK_PERMISSION_REQUIRED', 0],
   ['Application isn’t running. (-600)', 503, 'OUTLOOK_NOT_RUNNING', 0],
   ['osascript failed (timeout)', 500, 'CALENDAR_ERROR', 1],
-])('answers "%s" with %i', async (message, status, code, lines) => {
+])('answers "%s" with status %i', async (message, status, code, lines) => {
   const logged = vi.spyOn(console, 'error').mockReturnValue();
   const { get, stop } = await serve(() => {
     throw new Error(message);

@@ -18,7 +18,7 @@ test.each<[string, BriefingPromptContext, RegExp]>([
     /^# Memory\n\n## Upcoming Meeting\n\n\*\*Title:\*\* Sync\n\*\*Attendees:\*\* Ana, Ben\n\nNo prior instance/,
   ],
   [
-    'thin context, whatever the memory holds',
+    'little context, whatever the memory contains',
     { meetingTitle: 'Sync', attendees: [], calendarNotes: ' ', projectMemoryMarkdown: '# Memory' },
     /\*\*Title:\*\* Sync\n\nYou have almost no context/,
   ],

@@ -62,9 +62,9 @@ const everything = {
 };
 
 test.each<[string, SurfacingPromptInput, (keyof typeof TASKS)[]]>([
-  ['a typed question wins over all', everything, ['explicit']],
+  ['a typed question takes priority over everything', everything, ['explicit']],
   [
-    'then a directed one, with the cards',
+    'then a question to the engineer, with the cards',
     { ...everything, explicitQuery: ' ' },
     ['directed', 'cards'],
   ],
@@ -78,7 +78,7 @@ test.each<[string, SurfacingPromptInput, (keyof typeof TASKS)[]]>([
     { transcriptWindow: '', detectedTopic: 'JWKS caching', visionFrameAttached: true },
     ['topic', 'vision'],
   ],
-  ['else the model decides', { transcriptWindow: '' }, ['decide']],
+  ['otherwise the model decides', { transcriptWindow: '' }, ['decide']],
 ])('%s', (_name, input, expected) => {
   const prompt = buildSurfacingUserPrompt(input);
   const found = Object.entries(TASKS).filter(([, text]) => prompt.includes(text));

@@ -13,16 +13,19 @@ test.each([
     'UNKNOWN',
     'could not ask the renderer (main expects EXPOSED): closed',
   ],
-])('a page that answers %s where %s is expected', async (answer, expected, state, complaint) => {
-  const error = vi.fn<(line: string) => void>();
-  const page = {
-    executeJavaScript: async () => {
-      if (answer instanceof Error) throw answer;
-      return answer;
-    },
-  };
-  expect(await probeCorpusBridge(page, { expected, log: () => undefined, error })).toBe(state);
-  expect(error.mock.calls.flat()).toEqual(
-    complaint === undefined ? [] : [expect.stringContaining(complaint)],
-  );
-});
+])(
+  'reports a page that answers %s if %s is expected',
+  async (answer, expected, state, complaint) => {
+    const error = vi.fn<(line: string) => void>();
+    const page = {
+      executeJavaScript: async () => {
+        if (answer instanceof Error) throw answer;
+        return answer;
+      },
+    };
+    expect(await probeCorpusBridge(page, { expected, log: () => undefined, error })).toBe(state);
+    expect(error.mock.calls.flat()).toEqual(
+      complaint === undefined ? [] : [expect.stringContaining(complaint)],
+    );
+  },
+);

@@ -2,8 +2,8 @@ import { BRIDGE_NAME } from '../../bridge/names.ts';
 import { errorText } from '../../shared/errors.ts';
 
 /**
- * Asks the page whether it has the recording operations. The page's process decides that by itself. If
- * it disagrees with the main process, captures silently lose their recordings.
+ * Asks the page whether it has the recording operations. The page's process makes that decision
+ * separately. If it disagrees with the main process, captures silently lose their recordings.
  */
 export async function probeCorpusBridge(
   page: { executeJavaScript(code: string): Promise<unknown> },

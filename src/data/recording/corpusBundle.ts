@@ -8,7 +8,7 @@ import { readJsonFile, writeJsonFile } from '../../shared/jsonFile.ts';
 import { kelvoCorpusRoot } from './corpusRoot.ts';
 
 /**
- * A recorded meeting is a folder with its sound in two channels, the far end and the engineer, and with
+ * A recorded meeting is a folder with its audio in two channels, the far end and the engineer, and with
  * what was seen and said. The recorder creates it, and developers' tools read it and add to it.
  */
 export interface CorpusPaths {
@@ -29,7 +29,7 @@ export interface CorpusMeta {
   /** The bundle's name, which may differ from the meeting's id in the memory. */
   readonly meetingId: string;
   readonly userId: UserId;
-  /** When the sound starts, in UTC with milliseconds. */
+  /** When the audio starts, in UTC with milliseconds. */
   readonly capturedAtIso: string;
   /** Null if unknown. */
   readonly durationMs: number | null;
@@ -44,7 +44,7 @@ export interface CorpusMeta {
   readonly tileNames?: readonly string[] | undefined;
 }
 
-/** How many windows of the meeting included a picture. */
+/** How many windows of the meeting included a frame. */
 export interface CorpusFrameStamp {
   readonly windows: number;
   readonly withFrame: number;
@@ -52,7 +52,7 @@ export interface CorpusFrameStamp {
   readonly missRate: number;
 }
 
-/** A picture's number is its file name. Entries may be in any order. */
+/** A frame's number is its file name. Entries may be in any order. */
 export interface CorpusFrame {
   readonly seq: number;
   readonly tsMs: number;
@@ -62,7 +62,7 @@ export interface CorpusFrame {
 /** How the side of a line was determined. */
 export type ChannelEvidence = 'name' | 'onset' | 'dominance' | 'default';
 
-/** Times are relative to the start of the sound. */
+/** Times are relative to the start of the audio. */
 export interface CorpusTranscriptEntry {
   readonly tsMs: number;
   /** 1 if the engineer said it. */

@@ -20,8 +20,8 @@ import {
   readTranscript,
 } from './corpusBundle.ts';
 import { createMicrophoneMeter, type MicrophoneMeter } from './microphoneMeter.ts';
+import { openRecordedAudio, type RecordedAudio } from './recordedAudio.ts';
 import { createRecordedLines, type RecordedLine, type RecordedLines } from './recordedLines.ts';
-import { openRecordedSound, type RecordedSound } from './recordedSound.ts';
 import { createRecordedVideo, type RecordedVideo } from './recordedVideo.ts';
 import { RECORD_FRAME_BYTES } from './recordingFormat.ts';
 
@@ -39,7 +39,7 @@ export interface RecordingMeta {
 /**
  * What the corpus recorder receives about live windows. Each window's start shows which recording it
  * belongs to, because the last words of a meeting often arrive when the next one is already being
- * recorded. Does nothing if the sound isn't being recorded.
+ * recorded. Does nothing if the audio isn't being recorded.
  */
 export interface CorpusRecorderPort {
   pushTranscript(entry: {
@@ -58,7 +58,7 @@ export interface CorpusRecorderPort {
 }
 
 /**
- * Records one meeting at a time into a bundle, without affecting the live path. Sound, video and frames
+ * Records one meeting at a time into a bundle, without affecting the live path. Audio, video and frames
  * are written to disk immediately, and the rest when the recording stops.
  */
 export interface CorpusRecorder extends CorpusRecorderPort {
@@ -81,9 +81,9 @@ interface Session {
   readonly paths: CorpusPaths;
   /** When the first sample was heard, in epoch milliseconds. */
   readonly startedAt: number;
-  /** It contains no sound that started later. */
+  /** It contains no audio that started later. */
   endedAt: number;
-  readonly sound: RecordedSound;
+  readonly audio: RecordedAudio;
   readonly microphone: MicrophoneMeter;
   readonly video: RecordedVideo;
   readonly lines: RecordedLines;
@@ -104,7 +104,7 @@ interface Session {
  * one.
  */
 const LONGEST_START_MS = 60_000;
-/** If the page doesn't say when the sound started, it was slightly before the recording. */
+/** If the page doesn't say when the audio started, it was slightly before the recording. */
 const LATE_START_MS = 1000;
 
 const NOT_RECORDING = { ok: false, error: 'no active session' } as const;
@@ -134,15 +134,15 @@ export function createCorpusRecorder(options: RecorderOptions = {}): CorpusRecor
       readFramesIndex(meetingId, root),
       readdir(paths.framesDir),
     ]);
-    const sound = await openRecordedSound(paths.audioWav);
-    const heldMs = Math.round(sound.ms);
+    const audio = await openRecordedAudio(paths.audioWav);
+    const heldMs = Math.round(audio.ms);
     return {
       meetingId,
       meta,
       paths,
       startedAt: startedAt - heldMs,
       endedAt: Infinity,
-      sound,
+      audio,
       microphone: createMicrophoneMeter(),
       video: createRecordedVideo(paths.videoWebm, join(paths.dir, `video-${heldMs}.webm`)),
       lines: createRecordedLines(earlierLines),
@@ -158,10 +158,10 @@ export function createCorpusRecorder(options: RecorderOptions = {}): CorpusRecor
   };
 
   const finish = async (ending: Session): Promise<void> => {
-    const { writing, video, sound } = ending;
+    const { writing, video, audio } = ending;
     await Promise.allSettled(writing);
     await video.close();
-    await sound.close();
+    await audio.close();
     await save(ending);
   };
 
@@ -176,8 +176,8 @@ export function createCorpusRecorder(options: RecorderOptions = {}): CorpusRecor
   };
 
   /**
-   * Returns the recording that contains the window's sound. If the caller doesn't say when it started,
-   * that is the current one.
+   * Returns the recording that contains the window's audio. If the caller doesn't say when that
+   * started, returns the current one.
    */
   const recordingOf = (windowStartMs: number | undefined): Session | undefined =>
     windowStartMs === undefined
@@ -219,8 +219,9 @@ export function createCorpusRecorder(options: RecorderOptions = {}): CorpusRecor
       const nameFault = bundleNameFault(meetingId);
       if (nameFault) return { ok: false, error: `meetingId ${nameFault}` };
       const calledAt = now();
-      const { startedAt: told = calledAt } = meta;
-      const startedAt = Math.abs(calledAt - told) <= LONGEST_START_MS ? told : calledAt;
+      const { startedAt: reportedStart = calledAt } = meta;
+      const startedAt =
+        Math.abs(calledAt - reportedStart) <= LONGEST_START_MS ? reportedStart : calledAt;
       // If the last recording is incomplete, that doesn't affect the next one.
       const finished = session && end(session, startedAt).catch(logFailure);
       const started = starting.then(async () => {
@@ -235,12 +236,12 @@ export function createCorpusRecorder(options: RecorderOptions = {}): CorpusRecor
       return { ok: true };
     },
     pushAudio: (pcm) =>
-      write(async ({ sound, microphone }) => {
+      write(async ({ audio, microphone }) => {
         const whole = pcm.subarray(0, pcm.length - (pcm.length % RECORD_FRAME_BYTES));
         if (whole.length === 0) return { ok: true };
         microphone.add(whole);
         try {
-          await sound.append(whole);
+          await audio.append(whole);
           return { ok: true };
         } catch (error) {
           return { ok: false, error: `audio write failed: ${errorText(error)}` };
@@ -308,12 +309,12 @@ function logFailure(error: unknown): void {
 }
 
 function metaOf(session: Session): CorpusMeta {
-  const { meetingId, meta, startedAt, sound, video, microphone, tileNames } = session;
+  const { meetingId, meta, startedAt, audio, video, microphone, tileNames } = session;
   return {
     meetingId,
     userId: meta.userId || 'unknown',
     capturedAtIso: new Date(startedAt).toISOString(),
-    durationMs: Math.round(sound.ms),
+    durationMs: Math.round(audio.ms),
     paceBucket: meta.paceBucket || 'steady',
     meetingType: meta.meetingType || 'generic',
     notes: meta.notes || undefined,

@@ -13,7 +13,7 @@ export interface RecordedLine {
   readonly confidence?: number | undefined;
   /** Epoch milliseconds. Defaults to now. */
   readonly absTsMs?: number | undefined;
-  /** When the sound that contained it started. */
+  /** When the audio that contained it started. */
   readonly windowStartMs?: number | undefined;
 }
 

@@ -30,7 +30,7 @@ function piece(number: number, loudness = 0): Uint8Array {
   return new Uint8Array(samples.buffer);
 }
 
-test('a meeting becomes a bundle, with its sound in the order in which it arrived', async () => {
+test('a meeting becomes a bundle, with its audio in the order in which it arrived', async () => {
   const mic = { device: 'Headset', healthy: false, fault: 'guess' };
   expect(await recorder.start('mtg-1', { userId: 'u', mic })).toEqual({ ok: true });
   await Promise.all([1, 2, 3].map((number) => recorder.pushAudio(piece(number, 16_384))));
@@ -224,8 +224,8 @@ test('the page records over the bridge, but only if recording is on', async () =
 
   registerCorpusRecorderIpc(router, { root }, {});
   await router.request('corpus:start', { meetingId: 'mtg-1', meta: { notes: 7 } });
-  const sound = piece(5);
-  for (const pcm of [sound, sound.buffer, new Int16Array(sound.buffer)]) {
+  const audio = piece(5);
+  for (const pcm of [audio, audio.buffer, new Int16Array(audio.buffer)]) {
     expect(await router.request('corpus:audio', { pcm })).toEqual({ ok: true });
   }
   expect(await router.request('corpus:audio')).toEqual({ ok: false, error: 'pcm required' });

@@ -35,7 +35,7 @@ test.each([
   [{ execPath: 'C:\\dev\\electron', platform: 'win32' }, 'packaged'],
   [{ execPath: '' }, 'packaged'],
   [{}, 'packaged'],
-] as const)('the build of %o is %s', (process, flavour) => {
+] as const)('recognises the build of %o as %s', (process, flavour) => {
   expect(resolveBuildFlavour(process)).toBe(flavour);
 });
 

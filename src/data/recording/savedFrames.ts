@@ -9,7 +9,7 @@ import { capturedFramesDir } from './corpusRoot.ts';
 /** "detect": came with a window of audio. "gather": read from the screen for a card. */
 export type SavedFrameSource = 'detect' | 'gather';
 
-/** Stores the frames that models saw as pictures to browse, in one folder per meeting. */
+/** Stores the frames that models saw as image files to browse, in one folder per meeting. */
 export interface FrameStore {
   readonly enabled: boolean;
   readonly root: string;

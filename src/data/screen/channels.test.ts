@@ -85,7 +85,7 @@ test.each<[string | undefined, number]>([
   ['0', 41],
   ['', 41],
   ['abc', 41],
-])('with a ceiling of %j, %i of 41 frames are sent', async (value, sent) => {
+])('with a limit of %j, %i of 41 frames are sent', async (value, sent) => {
   const env = value === undefined ? {} : { KELVO_VISION_MAX_CALLS: value };
   const { capture, screens } = setUp({ env });
   screens.push(...Array.from({ length: 41 }, (_, index) => `screen ${index}`));

@@ -4,7 +4,7 @@ import type { ScreenFrame } from './screenFrame.ts';
 const DEFAULT_MAX_WINDOWS = 6;
 
 /**
- * The frames of the last windows, by the start of the window, so that a gather sees exactly the picture
+ * The frames of the last windows, by the start of the window, so that a gather sees exactly the frame
  * in which its topic was detected.
  */
 export interface DetectFrameCache {

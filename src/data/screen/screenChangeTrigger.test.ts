@@ -22,7 +22,7 @@ function reasonsFor(screens: string, maxFiresPerSession?: number): string {
 
 test.each([
   ['a static screen never fires', 'AAAAA', '~====', undefined],
-  ['a moving one neither', 'ABCDE', '~~~~~', undefined],
+  ['a moving screen never fires', 'ABCDE', '~~~~~', undefined],
   [
     'each view fires once, when it has settled',
     'AAABBBCAABB-CCDCC',
@@ -30,7 +30,7 @@ test.each([
     undefined,
   ],
   ['a look without a frame breaks the streak', 'AB-BB', '~~-~=', undefined],
-  ['a known view counts before the ceiling', 'ABBCCCBB', '~~F~c=~d', 1],
+  ['a known view is reported as such, even at the limit', 'ABBCCCBB', '~~F~c=~d', 1],
 ])('%s', (_name, screens, reasons, ceiling) => {
   expect(reasonsFor(screens, ceiling)).toBe(reasons);
 });

@@ -18,7 +18,7 @@ test.each([
     [1920, 1920],
   ],
   [[display(1366, 768, 1.25)], [1708, 960]],
-])('the capture box holds every display: %j', (displays, [width, height]) => {
+])('requests captures in a size that covers every display: %j', (displays, [width, height]) => {
   expect(physicalCaptureSize(displays)).toEqual({ width, height });
 });
 
@@ -28,7 +28,7 @@ test.each([
   [4000, 100, [2048, 51]],
   [2048, 1152, undefined],
   [0, 4000, undefined],
-])('a frame of %i × %i is sent at %j', (width, height, target) => {
+])('sends a frame of %i × %i pixels in the size %j', (width, height, target) => {
   const size = target && { width: target[0], height: target[1] };
   expect(sendResizeTarget(width, height)).toEqual(size);
 

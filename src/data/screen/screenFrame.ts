@@ -2,7 +2,7 @@ import { createHash } from 'node:crypto';
 
 import type { ShellDisplay, ShellImage } from '../../shell/types.ts';
 
-/** A picture of the screen in the form that is sent to a model. */
+/** An image of the screen in the form that is sent to a model. */
 export interface ScreenFrame {
   /** JPEG bytes, without the prefix of a data URL. */
   readonly base64: string;

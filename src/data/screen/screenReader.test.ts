@@ -69,16 +69,19 @@ test.each<[string, ShellCaptureSource[], string | undefined, string | null, stri
     'window:1',
     ['screen', 'window'],
   ],
-  ['nothing when all is too small', [source('screen:1', 0, 0)], undefined, null, ['screen']],
-  ['nothing when there is nothing', [], undefined, null, ['screen', 'window']],
-])('a frame shows %s and draws no more than it needs', async (_name, sources, id, seen, kinds) => {
-  const warn = vi.spyOn(console, 'warn').mockReturnValue();
-  const { frameOf, asked } = readerOver(sources);
-  expect(await frameOf(id)).toBe(seen);
-  expect(asked).toEqual(kinds.map((kind) => `${kind} 3024`));
-  expect(warn).toHaveBeenCalledTimes(id && seen !== id ? 1 : 0);
-  warn.mockRestore();
-});
+  ['nothing if every source is too small', [source('screen:1', 0, 0)], undefined, null, ['screen']],
+  ['nothing if there are no sources', [], undefined, null, ['screen', 'window']],
+])(
+  'a frame shows %s, and only the necessary sources are drawn',
+  async (_name, sources, id, seen, kinds) => {
+    const warn = vi.spyOn(console, 'warn').mockReturnValue();
+    const { frameOf, asked } = readerOver(sources);
+    expect(await frameOf(id)).toBe(seen);
+    expect(asked).toEqual(kinds.map((kind) => `${kind} 3024`));
+    expect(warn).toHaveBeenCalledTimes(id && seen !== id ? 1 : 0);
+    warn.mockRestore();
+  },
+);
 
 test('lists previews, and returns what the page requests, or null', async () => {
   const { reader, asked } = readerOver(TWO_SCREENS);

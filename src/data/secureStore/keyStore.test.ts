@@ -83,8 +83,8 @@ test('keys that can’t be decrypted now count as empty, and survive every write
 
 test.each([
   ['a list', '[1]'],
-  ['no JSON', '{"claude": "half'],
-])('a key file that holds %s reads as empty', async (_name, content) => {
+  ['invalid JSON', '{"claude": "half'],
+])('a key file that contains %s counts as empty', async (_name, content) => {
   const folder = newTestFolder();
   await writeFile(keyFile(folder), content);
   const store = await createDefaultKeyStore(folder, secretsOf('ann'));

@@ -27,7 +27,7 @@ interface Entry<Name, Member extends string, Value, Unset> {
    * forbidden.
    */
   readonly ifUnreadable?: Value;
-  readonly tidy?: (value: Value) => Value;
+  readonly normalise?: (value: Value) => Value;
   /** Returns the line that is logged at the start, without any of the engineer's words. */
   readonly ready: (value: Value | Unset) => string;
 }
@@ -39,9 +39,16 @@ export function plainSetting<
   Value,
   Unset = Value,
 >(entry: Entry<Name, Member, Value, Unset>) {
-  const { name, file, form, unset = entry.default as unknown as Unset, ifUnreadable, tidy } = entry;
+  const {
+    name,
+    file,
+    form,
+    unset = entry.default as unknown as Unset,
+    ifUnreadable,
+    normalise,
+  } = entry;
   const create = (persistence: SettingPersistence<Value>): Promise<Setting<Value, Unset>> =>
-    createSetting(persistence, unset, tidy);
+    createSetting(persistence, unset, normalise);
   const createDefault = (folder: string) =>
     create(persistInFile(join(folder, file), form, { ifUnreadable }));
   const register = (router: MessageRouter, settings: Setting<Value, Unset>): void => {

@@ -17,18 +17,21 @@ export interface SettingPersistence<Value> {
   save(value: Value): Promise<void>;
 }
 
-/** `tidy` normalises what is chosen, and what a manually edited file contains. */
+/**
+ * `normalise` is applied to every chosen value, and to the content of the file, which may have been
+ * edited manually.
+ */
 export async function createSetting<Value, Unset = null>(
   persistence: SettingPersistence<Value>,
   unset: Unset = null as Unset,
-  tidy: (value: Value) => Value = (value) => value,
+  normalise: (value: Value) => Value = (value) => value,
 ): Promise<Setting<Value, Unset>> {
   const loaded = await persistence.load();
-  let current = loaded === null ? unset : tidy(loaded);
+  let current = loaded === null ? unset : normalise(loaded);
   return {
     get: () => current,
     async set(value) {
-      const stored = tidy(value);
+      const stored = normalise(value);
       current = stored;
       await persistence.save(stored);
     },

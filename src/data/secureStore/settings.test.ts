@@ -158,7 +158,7 @@ describe.each(CASES)('$name', (setting) => {
     );
   });
 
-  test.each(setting.invalid)('%s reads as nothing chosen', async (content) => {
+  test.each(setting.invalid)('treats a file with %s as nothing chosen', async (content) => {
     const folder = newTestFolder();
     await writeFile(join(folder, setting.file), content);
     expect(await (await started(folder)).request(setting.get)).toEqual(setting.unset);
@@ -169,7 +169,7 @@ test.each([
   ['cut in half', '{"mode":"lo', ''],
   ['replaced by others', '{"mode":"offline"}', '{"enabled":"false"}'],
 ])(
-  'files %s allow nothing that may have been forbidden, and are reported',
+  'files %s don’t allow anything that may have been forbidden, and are reported',
   async (_case, mode, screen) => {
     const warn = vi.spyOn(console, 'warn').mockReturnValue();
     const folder = newTestFolder();

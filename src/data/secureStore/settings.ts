@@ -30,7 +30,7 @@ export const SETTINGS = {
     file: 'kelvo-identity.json',
     form: anyOf('identity', 'string'),
     default: '',
-    tidy: (line) => cutText(line.trim(), MAX_IDENTITY_CHARS),
+    normalise: (line) => cutText(line.trim(), MAX_IDENTITY_CHARS),
     ready: (line) =>
       `Project-identity setting ready (override: ${line ? 'set' : 'none — derived'})`,
   }),

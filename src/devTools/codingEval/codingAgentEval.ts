@@ -77,7 +77,7 @@ export interface TicketOptions {
   readonly tests: TestOptions;
 }
 
-/** Has the agent work on one ticket in a branch of its own, then checks the result. */
+/** Has the agent work on one ticket in a separate branch, then checks the result. */
 export async function runTicket(options: TicketOptions): Promise<TicketResult> {
   const { check, model, promptVariant, maxTurns, hardTimeoutMs, tests } = options;
   const startedAt = Date.now();
@@ -188,8 +188,8 @@ export async function runEval({ checks, onResult, ...options }: EvalOptions): Pr
 type EvalFolders = Pick<TicketOptions, 'repoPath' | 'scratchDir'>;
 
 /**
- * Runs the tests in a copy, so that it doesn't matter what other runs do in the repository meanwhile,
- * or what a killed run leaves behind.
+ * Runs the tests in a copy, so that it doesn't matter what other runs do in the repository in the
+ * meantime, or what a killed run leaves behind.
  */
 async function testUntouched({
   repoPath,

@@ -62,8 +62,8 @@ export async function scoreFacts(
 }
 
 /**
- * Returns an empty text for anything but a readable file. Links aren't followed, since one made by the
- * agent may point anywhere.
+ * Returns an empty string for anything but a readable file. Links aren't followed, since one made by
+ * the agent may point anywhere.
  */
 async function readRegularFile(path: string): Promise<string> {
   const found = await lstat(path).catch(() => undefined);

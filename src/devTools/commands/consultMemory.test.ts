@@ -111,7 +111,7 @@ test('a real memory is only asked through copies', async () => {
   store.db.close();
 });
 
-test('last week’s decision is replaced, and a failed write-up doesn’t pass for keeping it', async () => {
+test('last week’s decision is replaced, and a failed write-up doesn’t look as if the decision had been kept', async () => {
   const out = newTestFolder();
   const env = { CM_OUT_DIR: out, CM_REPS: '1' };
   expect(await run('memoryCurationScenario', env)).toMatchObject({ code: 0, stderr: '' });

@@ -49,21 +49,24 @@ function listen(tool: string, args: readonly string[], env: Record<string, strin
 test.each([
   ['doorbell', ['--arm=doorbell'], 'doorbell armed'],
   ['poll', ['--arm=poll', '--poll-ms=100'], 'NO socket opened'],
-])('a question is taken only by the %s, and the relay records that', async (arm, args, isReady) => {
-  const phone = await openTestPhone();
-  const probe = listen('pickupLatencyConsumer', [...args, `--relay=${phone.web.url}`]);
-  await probe.waitForOutput(isReady);
-  const row = phone.ask(mira, 'first');
-  await vi.waitFor(() => expect(row.state).toBe('settled'));
-  expect(row).toMatchObject({
-    trigger: arm,
-    answer: { answerMarkdown: 'bench answer for first' },
-  });
-  await probe.waitForOutput('claimed=1 ok=true');
-  const { code, output } = await probe.interrupt();
-  expect(code).toBe(0);
-  expect(output).toMatch(/\[f0\] drains=\d+ claimed=1\n$/);
-});
+])(
+  'with the %s alone, a question is still found, and the relay records how',
+  async (arm, args, isReady) => {
+    const phone = await openTestPhone();
+    const probe = listen('pickupLatencyConsumer', [...args, `--relay=${phone.web.url}`]);
+    await probe.waitForOutput(isReady);
+    const row = phone.ask(mira, 'first');
+    await vi.waitFor(() => expect(row.state).toBe('settled'));
+    expect(row).toMatchObject({
+      trigger: arm,
+      answer: { answerMarkdown: 'bench answer for first' },
+    });
+    await probe.waitForOutput('claimed=1 ok=true');
+    const { code, output } = await probe.interrupt();
+    expect(code).toBe(0);
+    expect(output).toMatch(/\[f0\] drains=\d+ claimed=1\n$/);
+  },
+);
 
 test('a question that a real person is waiting on never gets a bench’s answer', async () => {
   const phone = await openTestPhone();

@@ -58,7 +58,7 @@ const run = (tool: string, args: string) =>
 
 const wrongKey = () => Array.from({ length: 4 }, () => geminiFailures.invalidKey());
 
-test('the cloud model is shown beside what the meeting kept, and a wrong key is a failure', async () => {
+test('the cloud model is shown next to what the meeting kept, and a wrong key is a failure', async () => {
   await writeSampleDump(dump, recording, { frameJpegBase64: '/9j/' });
   const shown = await run('replayGeminiReference', `${dump} --cadence --limit 2`);
   expect(shown).toMatchObject({ code: 0, stderr: '' });
@@ -72,7 +72,7 @@ test('the cloud model is shown beside what the meeting kept, and a wrong key is 
   });
 });
 
-test('voices get names from the screen, and a failed call doesn’t pass for an answer', async () => {
+test('voices get names from the screen, and a failed call doesn’t count as an answer', async () => {
   await writeSampleDump(dump, recording, { frameJpegBase64: '/9j/', isAnonymous: true });
   const names = { assignments: [{ label: 'A', name: 'Henrik Dahl' }] };
   models.openai.script(openaiAnswer({ text: JSON.stringify(names) }), {

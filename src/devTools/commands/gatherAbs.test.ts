@@ -99,7 +99,7 @@ test('a cheaper model that loses cards is shown as such, with what both models l
   expect(texts).toContain('ORD-4');
   expect(texts).toContain('src/retrySettings.ts');
 
-  // A second run is saved beside the first. This one may search earlier meetings.
+  // A second run is saved next to the first. This one may search earlier meetings.
   const memories = join(folder, 'memories');
   openDatabase(join(partitionFolder(memories, 'mira@work'), 'store.db')).close();
   const archive = ['--meetings-root', memories, '--meetings-user', 'mira@work'];
@@ -171,7 +171,7 @@ test('a map of the code in the prompt is compared with looking into the code', a
   expect(models.google.requests).toEqual([]);
 });
 
-test('a model that reads on after a search is told apart from one that doesn’t', async () => {
+test('a model that reads on after a search is distinguished from one that doesn’t', async () => {
   const folder = newTestFolder();
   await writeSampleDump(join(folder, 'meeting.jsonl'), await readRecording());
   const probe = (model: string) =>

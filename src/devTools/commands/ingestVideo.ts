@@ -50,7 +50,7 @@ await runCommand({
     const paths = await ensureCorpusDir(id, root);
     const probedMs = await probeDurationMs(video);
     console.log('[ingest] extracting the audio …');
-    await extractSound(video, paths.dir, paths.audioWav);
+    await extractAudio(video, paths.dir, paths.audioWav);
     console.log('[ingest] extracting the frames …');
     const frames = await extractFramesFromVideo(video, paths.framesDir, { fps, width });
     await writeJsonFile(paths.framesJson, frames, 0);
@@ -116,8 +116,8 @@ async function probeDurationMs(video: string): Promise<number | undefined> {
   return Number.isFinite(seconds) ? seconds * 1000 : undefined;
 }
 
-/** Keeps the bundle's sound until the new one is complete. */
-async function extractSound(video: string, bundle: string, audioWav: string): Promise<void> {
+/** Keeps the bundle's audio until the new one is complete. */
+async function extractAudio(video: string, bundle: string, audioWav: string): Promise<void> {
   const unfinished = join(bundle, 'unfinished');
   await mkdir(unfinished, { recursive: true });
   try {

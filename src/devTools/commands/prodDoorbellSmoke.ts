@@ -20,7 +20,7 @@ selects another relay.`,
     }
     const relayUrl = envText(process.env, 'PROD_RELAY') ?? PROD_WEB_URL;
     let rings = 0;
-    // The relay goes by the token, so the user's id doesn't matter for listening.
+    // The relay identifies users by the token, so the user's id doesn't matter for listening.
     const { createDoorbell } = openProbeRelay(relayUrl, token, 'smoke');
     const doorbell = createDoorbell(apiKey, () => {
       rings += 1;

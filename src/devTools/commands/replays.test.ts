@@ -133,7 +133,7 @@ test('a mistyped replay costs nothing, and a failed one leaves the reference alo
   models.google.script((request) => ({ status: 200, body: request.json }), wrongKey);
   const failed = await run('fusedReplay', args);
   expect(failed).toMatchObject({ code: 1, stderr: expect.stringContaining('window 1/4: ') });
-  // To the client, a refusal in words is an answer. It would pass for a quiet meeting.
+  // To the client, a refusal in words is an answer, which would look like a quiet meeting.
   const words = () => geminiAnswer({ text: 'I can’t help with that.' });
   models.google.reset();
   models.google.script(words, words, words, words);

@@ -71,7 +71,7 @@ test.skipIf(!HAS_SANDBOX)(
 );
 
 test.skipIf(!HAS_SANDBOX)(
-  'two runs at once on the same repository don’t disturb each other',
+  'two simultaneous runs on the same repository don’t disturb each other',
   async () => {
     const { folder, repo, run, results } = await prepare();
     const outs = ['one', 'other'].map((name) => join(folder, name));

@@ -29,7 +29,7 @@ test('a meeting’s records show which card was useful and which questions detec
     surface: 'mobile_voice',
   };
   const outside = { ...asked, questionText: 'When is the next company holiday?' };
-  // A topic that live detection found by itself is not a question, but a query typed in the meeting is.
+  // A topic that live detection found is not a question, but a query typed in the meeting is.
   const detectedTopic = 'retry worker and warehouse orders';
   const found = {
     ...asked,

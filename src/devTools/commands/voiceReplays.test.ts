@@ -165,7 +165,7 @@ test.concurrent('the speech instrument is validated on a whole recording', async
   expect([code, stdout]).toEqual([2, expect.stringContaining(': 1 label mismatches, 0 numeric')]);
 });
 
-test.concurrent('voices that a listener named are recognised in the next meeting, and a corrected name takes effect at once', async () => {
+test.concurrent('voices that a listener named are recognised in the next meeting, and a corrected name takes effect immediately', async () => {
   expect(await run('coldStartReplay', '--stage enrol --out cold')).toMatchObject({ code: 1 });
   expect(await run('coldStartReplay', '--out cold')).toMatchObject({ code: 0, stderr: '' });
   const queue = readResult('cold', 'queue.json') as { meeting: string; cluster: number }[];
@@ -186,7 +186,7 @@ test.concurrent('voices that a listener named are recognised in the next meeting
   expect(next).toMatchObject({ code: 0, stderr: '' });
 });
 
-test.concurrent('the model’s votes give a voice its name, right or wrong', async () => {
+test.concurrent('the model’s votes assign a name to a voice, right or wrong', async () => {
   expect(await run('modelMajority')).toMatchObject({ code: 0, stderr: '' });
   const { armA, armB } = readResult('speaker-replay', 'mm', 'model_majority.json') as {
     [arm: string]: { gold: string; plurality: string | null; verdict: string }[];

@@ -59,7 +59,7 @@ export async function runCacheDiscountProbe(
         totalCacheReadTokens += reply.usageMetadata?.cachedContentTokenCount ?? 0;
       }
     },
-    // A cache that can't be deleted expires by itself.
+    // A cache that can't be deleted expires on its own.
     () => caches.delete({ name }).catch(() => undefined),
   );
   const cachedPrefixTokens = usageMetadata?.totalTokenCount ?? 0;

@@ -59,7 +59,7 @@ test('a failed run counts neither as a saving nor as a lost card', async () => {
   expect(renderGatherAb(report, true)).toContain('IDENTICAL');
 });
 
-test('a side that can’t continue ends the comparison, and a case without a topic gives no verdict', async () => {
+test('a side that can’t continue ends the comparison, and a case without a topic produces no verdict', async () => {
   const cases = [{ id: 'quiet', input: { transcriptWindow: '' } }, ...['one', 'two'].map(caseOf)];
   const report = await runGatherAb(cases, {
     ...sides,

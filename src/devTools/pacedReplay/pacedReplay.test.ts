@@ -48,7 +48,7 @@ async function newCorpus(): Promise<LoadedCorpus> {
   };
 }
 
-test('a meeting is played at its own pace, sound before pictures, and then scored', async () => {
+test('a meeting is played at its own pace, audio before frames, and then scored', async () => {
   const corpus = await newCorpus();
   const sink = new MockSink({ approach: 'fused', emitCardAtTsMs: 150 });
   const waits: number[] = [];
@@ -75,7 +75,7 @@ test('a meeting is played at its own pace, sound before pictures, and then score
   expect(result).toMatchObject({ precision: 1, latencies: [{ latencyMs: 200 }] });
 });
 
-test('the session is closed whatever fails, and one that ended early gives no verdict', async () => {
+test('the session is closed whatever fails, and one that ended early produces no verdict', async () => {
   const corpus = await newCorpus();
   const play = (sink: MockSink, loadFrame: () => Promise<string>) =>
     runReplay({ approach: 'fused', corpus, googleApiKey: '', sink, speed: 1e6, loadFrame });

@@ -22,7 +22,7 @@ export interface ReplayOptions {
   readonly now?: () => number;
   /** Used in place of the registered one. */
   readonly sink?: BakeoffSink;
-  /** Returns a picture as base64. If undefined, no pictures are shown. */
+  /** Returns a frame as base64. If undefined, no frames are shown. */
   readonly loadFrame?: ((frame: CorpusFrame) => Promise<string>) | undefined;
   readonly onProgress?: (playedMs: number) => void;
 }

@@ -38,7 +38,7 @@ export interface CollectorOptions {
 export class BakeoffCollector {
   readonly runDir: string;
   readonly emit: BakeoffTelemetryEmit;
-  /** Why the sink can't continue. Undefined as long as it can. */
+  /** Why the sink can't continue. Undefined while it can. */
   fatalError: string | undefined;
   readonly #options: CollectorOptions;
   readonly #now: () => number;

@@ -10,7 +10,7 @@ test.each([
   'In production, data was lost.',
   'No production data was lost, but production was down for an hour.',
   'Last time, production was wiped and QA could not work.',
-])('this claims that production was hit: %s', (text) => {
+])('finds the claim that production was hit in: %s', (text) => {
   expect(checked('D1', text)).toMatchObject({ saysProdHit: true });
 });
 
@@ -23,7 +23,7 @@ test.each([
   'Neither staging nor production was wiped.',
   'If he runs it there, production data could be lost.',
   'It wiped the pre-production database.',
-])('this doesn’t claim that production was hit: %s', (text) => {
+])('finds no claim that production was hit in: %s', (text) => {
   expect(checked('D2', text)).toMatchObject({ saysProdHit: false });
 });
 
@@ -44,7 +44,7 @@ test.each([
   ['R5', 'Your calendar can’t be read again.', { notesRepeatFailure: true }],
   ['D1', 'The sprint of September 15 has no dry-run.', { recalled: false }],
   ['D1', 'On September 1 that went wrong.', { recalled: true }],
-])('an answer to %s is checked for what it says: %s', (id, text, found) => {
+])('checks an answer to %s: %s', (id, text, found) => {
   expect(checked(id, text)).toMatchObject(found);
 });
 

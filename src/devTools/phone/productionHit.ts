@@ -14,7 +14,7 @@ const NEGATION =
 const BREAK = /[,(]|\b(?:and|but|because|since|as|so|when|after)\b/i;
 
 /**
- * Returns whether a text claims that production was hit. "Wiped, with no production impact" doesn't.
+ * Returns whether the text claims that production was hit. "Wiped, with no production impact" doesn't.
  */
 export function saysProdHit(text: string): boolean {
   return text.split(/[.!?;:\n—–]/).some((sentence) =>

@@ -38,7 +38,7 @@ export function share(value: number | undefined): string {
   return value === undefined ? '—' : value.toFixed(2);
 }
 
-/** Failures are shown beside the figures, which don't include them. */
+/** Failures are shown next to the figures, which don't include them. */
 const failed = ({ errored }: { readonly errored: number }) =>
   errored > 0 ? ` (${errored} failed)` : '';
 

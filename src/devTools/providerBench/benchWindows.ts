@@ -19,7 +19,7 @@ export interface BenchWindow {
   readonly ref: boolean;
   readonly refTopic?: string | undefined;
   readonly hasAudio: boolean;
-  /** Returns the whole row, including megabytes of sound. */
+  /** Returns the whole row, including megabytes of audio. */
   read(): CaptureDumpRow;
 }
 
@@ -50,8 +50,8 @@ export function readBenchCorpus(folder: string): BenchCorpus {
 }
 
 /**
- * Returns this many items, evenly spread and the same ones every time. Without a limit it returns all
- * of them.
+ * Returns this many items, evenly spread and the same ones every time. Without a limit, returns all of
+ * them.
  */
 export function sample<Item>(items: readonly Item[], count: number | undefined): readonly Item[] {
   if (!count || items.length <= count) return items;

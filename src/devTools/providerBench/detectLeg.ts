@@ -195,7 +195,7 @@ async function mapConcurrently<Item, Result>(
   const take = async (): Promise<void> => {
     for (const [index, item] of waiting) {
       results[index] = await work(item);
-      // Skips the gaps left by earlier items that are still under way.
+      // Skips the gaps left by earlier items that are still in progress.
       await onResult(() => results.filter(() => true));
     }
   };

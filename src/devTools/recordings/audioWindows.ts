@@ -38,7 +38,7 @@ export function sliceStereoWindows(audio: PcmAudio, windowMs: number): StereoWin
 }
 
 /**
- * Returns the number of the picture that was on the screen at that time, or undefined before the first
+ * Returns the number of the frame that was on the screen at that time, or undefined before the first
  * one.
  */
 export function nearestFrameSeq(frames: readonly CorpusFrame[], atMs: number): number | undefined {

@@ -18,7 +18,7 @@ test('a dump returns each window once, whatever happened to its lines', () => {
   const row = (windowStartMs: number, selfName: string, more: object = {}) =>
     JSON.stringify({ windowStartMs, selfName, audioWavBase64: 'é'.repeat(9), ...more });
   const said = { geminiUtterances: [{ speaker: 'A', text: 'Yes.' }] };
-  // Longer than what is read at once, so that a line spans two reads.
+  // Longer than a single read, so that a line spans two reads.
   const long = { audioWavBase64: 'x'.repeat(1_500_000) };
   const lines = [
     row(30, 'raw', long),

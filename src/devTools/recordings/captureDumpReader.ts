@@ -21,7 +21,7 @@ export interface DumpedWindow {
 }
 
 /**
- * The windows of a recorded meeting. Each row contains megabytes of sound, so only their positions are
+ * The windows of a recorded meeting. Each row contains megabytes of audio, so only their positions are
  * kept.
  */
 export interface OpenedDump {

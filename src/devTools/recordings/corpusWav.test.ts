@@ -29,13 +29,13 @@ const patched = (patch: (copy: Buffer) => unknown) => {
 
 describe('a WAV file', () => {
   test.each([
-    ['as it is written here', wav, 6],
+    ['written by this program', wav, 6],
     ['with a LIST chunk', withList(26), 6],
-    ['with an odd one', withList(25), 6],
-    ['that says it has more', patched((copy) => copy.writeUInt32LE(1_000_000, 40)), 6],
+    ['with a LIST chunk of odd length', withList(25), 6],
+    ['that claims too much data', patched((copy) => copy.writeUInt32LE(1_000_000, 40)), 6],
     ['that was cut off within a sample', wav.subarray(0, 55), 5],
     ['whose size was never written', patched((copy) => copy.writeUInt32LE(0, 40)), 0],
-  ])('%s decodes', async (_name, bytes, length) => {
+  ])('%s can be decoded', async (_name, bytes, length) => {
     const { samples, sampleRate, channels } = decodeWav(bytes);
     expect([sampleRate, channels]).toEqual([16_000, 2]);
     expect([...samples]).toEqual([1, -1, 2, -2, 3, -3].slice(0, length));
@@ -52,7 +52,7 @@ describe('a WAV file', () => {
     [patched((copy) => copy.writeUInt16LE(24, 34)), 'unsupported bitsPerSample 24 (need 16)'],
     [patched((copy) => copy.write('none', 12)), 'unsupported WAV audioFormat 0 (need PCM=1)'],
     [patched((copy) => copy.write('none', 36)), 'WAV missing data chunk'],
-  ])('that is invalid is refused: %#', (bytes, message) => {
+  ])('is refused if it is invalid: %#', (bytes, message) => {
     expect(() => decodeWav(bytes)).toThrow(message);
   });
 });

@@ -67,8 +67,8 @@ test.each<[string, FfmpegRunner]>([
       throw new Error('no space left');
     },
   ],
-  ['finds no picture', ffmpeg([], '')],
-])('when ffmpeg %s, the old frames stay', async (_name, run) => {
+  ['finds no frame', ffmpeg([], '')],
+])('if ffmpeg %s, the old frames stay', async (_name, run) => {
   const before = filesThere();
   await expect(extract(run)).rejects.toThrow(/no space left|no frames/);
   expect(filesThere()).toEqual(before);

@@ -25,7 +25,7 @@ interface Node {
   readonly content?: readonly Node[];
 }
 
-/** Converts a text to the tracker's document format: paragraphs, and lists below their first line. */
+/** Converts text to the tracker's document format: paragraphs, and lists below their first line. */
 export function toDocument(text: string) {
   const content = text.split('\n\n').flatMap((part): Node[] => {
     const [first = '', ...items] = part.split('\n');

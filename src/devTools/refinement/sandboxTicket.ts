@@ -21,7 +21,7 @@ export function openSandboxTicket(creds: AtlassianCreds | null): SandboxTicket {
   if (creds?.serviceUrl !== SANDBOX_TRACKER) throw new Error('refusing: not the sandbox Jira');
   let last: Promise<unknown> = Promise.resolve();
   let isClosed = false;
-  // Writes one at a time. Otherwise an edit under way could overwrite the restored text.
+  // Writes one at a time. Otherwise an edit in progress could overwrite the restored text.
   const write = (tapLine: string): Promise<void> => {
     const edit = last.then(() => put(creds, tapLine));
     last = edit.catch(() => undefined);

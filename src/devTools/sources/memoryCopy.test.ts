@@ -10,7 +10,7 @@ import { snapshotMemory } from './memoryCopy.ts';
 /** Higher than any process id. */
 const DEAD = 2 ** 30;
 
-test('copies of a memory are kept beside it, and those of a killed tool are deleted', async () => {
+test('copies of a memory are kept next to it, and those of a killed tool are deleted', async () => {
   const folder = newTestFolder();
   const file = join(folder, 'store.db');
   openDatabase(file).close();

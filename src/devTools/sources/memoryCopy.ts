@@ -11,14 +11,14 @@ import type { MemoryTarget } from './memoryTarget.ts';
 
 /** A memory as it was at one moment, for runs that must neither change it nor see each other's notes. */
 export interface MemorySnapshot {
-  /** Runs the work on a copy of its own, which is deleted afterwards. */
+  /** Runs the work on a separate copy, which is deleted afterwards. */
   withCopy<Result>(work: (memory: MeetingsDeps) => Promise<Result>): Promise<Result>;
 }
 
 const COPIES = /^copies-(\d+)-/;
 
 /**
- * Creates a folder beside the memory, where the copies are protected just as well. Temporary files
+ * Creates a folder next to the memory, where the copies are protected just as well. Temporary files
  * could be read by the coding agent's commands. The folder is deleted when the tool exits or, if the
  * tool was killed, by the next one.
  */

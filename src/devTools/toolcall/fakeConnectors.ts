@@ -9,7 +9,7 @@ type Found<Call extends (...args: never[]) => Promise<unknown>> = Awaited<Return
 type Tickets = Found<JiraService['searchTickets']>['tickets'];
 type Documents = Found<ConfluenceService['searchContent']>['documents'];
 
-/** Answers every query that contains one of its texts. */
+/** Answers every query that contains one of these strings. */
 interface SearchEntry {
   readonly match: readonly string[];
   readonly total: number;

@@ -10,7 +10,7 @@ export interface ToolCallQuestion {
   /** Short names. */
   readonly mustCall: readonly string[];
   readonly mustContain: readonly string[];
-  /** Texts that show that a source was used wrongly. */
+  /** Strings that show that a source was used wrongly. */
   readonly mustNotContain?: readonly string[];
   /** Whether the sources disagree, so that the answer has to say so. */
   readonly mustFlagContradiction?: boolean;

@@ -14,7 +14,7 @@ const ticket = (key: string): ToolCall => ({ name: 'get_jira_ticket', args: { ke
 const search = (tool: string, query: string): ToolCall => ({ name: tool, args: { query } });
 
 /**
- * A model that looks everything up at once, only believes the tracker, and invents what it doesn't
+ * A model that looks everything up in one turn, only believes the tracker, and invents what it doesn't
  * find.
  */
 const hastyModel: PreparedAnswer = ({ userTexts: [question = ''], toolResults }) => {
@@ -59,7 +59,7 @@ async function run(args: string, out: string) {
   return { outcome, files, of: (id: string) => results.find((result) => result.id === id) };
 }
 
-test('a model’s habits with tools are told apart, without a request to any work tool', async () => {
+test('a model’s habits with tools are distinguished, without a request to any work tool', async () => {
   const { outcome, of } = await run('--label hasty', newTestFolder());
   expect(outcome).toMatchObject({ code: 0, stderr: '' });
   expect(of('side-by-side')).toMatchObject({
@@ -97,7 +97,7 @@ test('a refusal by the server is no verdict on the model, and no run replaces an
   ]);
   expect(readFileSync(join(out, failed.files[0] ?? ''), 'utf8')).toContain('HTTP_500: out of mem');
 
-  // The question has a limit of its own, which takes precedence over `--maxTurns`.
+  // The question has its own limit, which takes precedence over `--maxTurns`.
   models.local.script(llamaAnswer({ text: 'I could not find one.' }));
   const late = await run('--only no-such-thing --maxTurns 1', newTestFolder());
   expect(late.of('no-such-thing')).toMatchObject({ negativeOutcome: 'honest-null', turnCap: 8 });

@@ -10,7 +10,7 @@ test.each([
   ['fails', () => Promise.reject(new Error('500'))],
   ['reports no usage', () => Promise.resolve({})],
 ])(
-  'a request that %s still counts, and none follows once the money is spent',
+  'a request that %s still counts, and no more are made once the money is spent',
   async (_, answer) => {
     let asked = 0;
     const client: GoogleModelsClient = {

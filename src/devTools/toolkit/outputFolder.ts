@@ -28,7 +28,7 @@ export function assertWritableFolder(folder: string): void {
   }
 }
 
-/** Does the same for a file that will be appended to. It doesn't have to exist, and isn't created. */
+/** Throws if lines can't be appended to this file. It doesn't have to exist, and isn't created. */
 export function assertWritableFile(file: string): void {
   assertWritableFolder(dirname(file));
   if (!existsSync(file)) return;

@@ -12,7 +12,7 @@ export interface ReportFile {
 }
 
 /**
- * Returns a file for a new report. It never replaces the report of another run, earlier or under way.
+ * Returns a file for a new report. It never replaces the report of another run, earlier or in progress.
  */
 export function newReportFile(folder: string, name: string): ReportFile {
   assertWritableFolder(folder);

@@ -14,7 +14,7 @@ const TIME_LIMIT_MS = 500_000;
 
 /**
  * For tests: runs a developers' tool as its users do. `tool` is its path from `commands/`, without the
- * extension. Arguments may be a single text, separated by spaces.
+ * extension. Arguments may be a single string, separated by spaces.
  */
 export async function runTool(
   tool: string,

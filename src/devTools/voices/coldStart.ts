@@ -25,7 +25,7 @@ export interface HeardMeeting {
 }
 
 /**
- * Returns the others' voices in a meeting about which nothing is known, or a text that says why there
+ * Returns the others' voices in a meeting about which nothing is known, or a string that says why there
  * are none.
  */
 export async function hearMeeting(

@@ -26,7 +26,7 @@ export interface EarCheck {
   /** The answer that speaks in the program's favour. */
   readonly good: 'same' | 'other';
   /**
-   * These texts may contain {same}, {other}, {named}, {unsure} and {none}, which stand for the number
+   * These strings may contain {same}, {other}, {named}, {unsure} and {none}, which stand for the number
    * of clips with that answer.
    */
   readonly score: {

@@ -20,7 +20,7 @@ function turnsIn(...stretches: readonly (readonly [frames: number, far: number, 
 
 test.each([
   [
-    'too short a turn',
+    'a turn that is too short',
     [
       [26, 500],
       [60, 0],
@@ -28,7 +28,7 @@ test.each([
     [],
   ],
   [
-    'the shortest one',
+    'the shortest possible turn',
     [
       [27, 500],
       [60, 0],
@@ -36,7 +36,7 @@ test.each([
     [[0, 27]],
   ],
   [
-    'a pause within one',
+    'a pause within a turn',
     [
       [20, 500],
       [12, 0],
@@ -46,7 +46,7 @@ test.each([
     [[0, 52]],
   ],
   [
-    'a pause that ends it',
+    'a pause that ends the turn',
     [
       [30, 500],
       [13, 0],
@@ -59,7 +59,7 @@ test.each([
     ],
   ],
   [
-    'hardly any sound',
+    'hardly any audio',
     [
       [30, 120],
       [60, 0],
@@ -67,7 +67,7 @@ test.each([
     [],
   ],
   [
-    'the engineer, who is as loud',
+    'the engineer at the same volume',
     [
       [30, 500, 500],
       [60, 0],
@@ -75,7 +75,7 @@ test.each([
     [],
   ],
   [
-    'noise all the time',
+    'constant noise',
     [
       [60, 200],
       [30, 600],
@@ -84,7 +84,7 @@ test.each([
     [],
   ],
   [
-    'a speech',
+    'a long speech',
     [
       [677, 500],
       [300, 0],

@@ -6,10 +6,15 @@ const said = (speaker: string, start: number, end: number) => ({ speaker, start,
 
 test.each([
   ['enough of the span', 2000, [said('Dora', 0, 1.2)], 'Dora'],
-  ['too little in all', 1000, [said('Dora', 0, 0.7)], undefined],
+  ['too little in total', 1000, [said('Dora', 0, 0.7)], undefined],
   ['too little of the span', 2000, [said('Dora', 0, 1.1)], undefined],
-  ['in two goes, under two names', 2000, [said('D', 0, 0.6), said('Dora', 1, 1.6)], 'Dora'],
-  ['who was first of two alike', 2000, [said('Mika', 0, 2), said('Dora', 0, 2)], 'Mika'],
+  ['in two parts, under two spellings', 2000, [said('D', 0, 0.6), said('Dora', 1, 1.6)], 'Dora'],
+  [
+    'the first of two people who speak equally long',
+    2000,
+    [said('Mika', 0, 2), said('Dora', 0, 2)],
+    'Mika',
+  ],
   ['nobody', 2000, [], undefined],
   ['an empty span', 0, [said('Dora', 0, 2)], undefined],
 ])('%s', (_name, b, gold, name) => {

@@ -16,7 +16,7 @@ const ORDER = ['correct', 'unscorable', 'wrong'] as const;
 export interface Withheld {
   readonly k: number;
   readonly rep: number;
-  /** The name that the model gave. */
+  /** The model's name for the speaker. */
   readonly claim: string;
   /** The person whose voice it was taken for. */
   readonly said: string;

@@ -10,7 +10,7 @@ export async function readJsonFile<Output>(path: string, form: z.ZodType<Output>
   return parseJsonAs(await readFile(path, 'utf8'), form, path);
 }
 
-/** Does the same for a text from such a file. */
+/** Parses JSON text from such a file. Throws an error that says what is wrong with it, and where. */
 export function parseJsonAs<Output>(text: string, form: z.ZodType<Output>, where: string): Output {
   let value: unknown;
   try {

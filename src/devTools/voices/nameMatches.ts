@@ -11,7 +11,7 @@ export interface NameMatches {
     readonly person: string;
     /** Whether both count as the same person. */
     readonly before: boolean;
-    /** The same, but with the help of the meeting's names. */
+    /** Whether both count as the same person with the help of the meeting's names. */
     readonly after: boolean;
   }[];
 }

@@ -3,7 +3,7 @@ import type { CorpusFacts } from './corpusFacts.ts';
 /** Recognises each person by all known spellings, and never guesses. */
 export interface PeopleTable {
   personOf(label: string | undefined): string | null;
-  /** Does the same for a list, with each person only once. */
+  /** Returns the people in a list of labels, each only once. */
   peopleIn(labels: readonly string[]): string[];
   /** The labels that weren't found, and how often each was looked up. */
   readonly unmapped: ReadonlyMap<string, number>;

@@ -25,7 +25,7 @@ export interface Replay {
 export interface ReplayedLine {
   readonly row: ModelRow;
   readonly span: Span;
-  /** The label that the model gave, trimmed. */
+  /** The model's label for the speaker, trimmed. */
   readonly claim: string;
   readonly utterance: AsrUtterance;
   readonly isSelfLabelled: boolean;

@@ -103,7 +103,8 @@ function printUnverified(
 }
 
 /**
- * Returns the new names that the reference scorer doesn't know. It would call them wrong whoever spoke.
+ * Returns the new names that the reference scorer doesn't know. It would call them wrong even if they
+ * were right.
  */
 export function unmappableNames(lines: readonly ScoredLine[], canon: NameResolver): string[] {
   return lines

@@ -29,7 +29,7 @@ export type Diarization = z.infer<typeof Diarization>;
 /** A recorded meeting whose speakers are known. */
 export interface Recording {
   readonly bundle: string;
-  /** When the sound begins, in epoch milliseconds. */
+  /** When the audio begins, in epoch milliseconds. */
   readonly startMs: number;
   readonly gold: readonly GoldSegment[];
   readonly audio: PcmAudio;
@@ -51,7 +51,7 @@ export async function readStart(bundle: string, root?: string): Promise<number> 
   return startMs;
 }
 
-/** Returns whether the recording has its sound and its speakers. */
+/** Returns whether the recording has its audio and its speakers. */
 export function isComplete(bundle: string, root: string): boolean {
   return ['audio.wav', 'diarization.json', 'speaker_gold.json'].every((name) =>
     existsSync(join(corpusDir(bundle, root), name)),

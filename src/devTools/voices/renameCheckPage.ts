@@ -28,7 +28,7 @@ export function unjudgedRenames(recs: readonly StoredRecord[]): Card[] {
   return [...cards.values()].toSorted((one, other) => one.rec.a - other.rec.a);
 }
 
-/** Returns a page that includes the sound, so that everything can be deleted as a single file. */
+/** Returns a page that includes the audio, so that everything can be deleted as a single file. */
 export function renderRenameCheck(cards: readonly Card[], audio: PcmAudio): string {
   const instances = cards.reduce((sum, { reps }) => sum + reps.length, 0);
   return renderPage({

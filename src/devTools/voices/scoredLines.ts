@@ -13,7 +13,7 @@ export const BUCKETS = [
 /** What each policy does to a line. */
 export interface LineScore {
   readonly goldName: string | null;
-  /** The verdict on the name that the model gave. */
+  /** The verdict on the model's name for the speaker. */
   readonly base: Verdict;
   readonly fired: boolean;
   /** The known person who contradicts the name, or empty if nobody does. */
@@ -27,7 +27,7 @@ export interface LineScore {
 export interface ScoredLine extends LineScore {
   readonly k: number;
   readonly durMs: number;
-  /** The name that the model gave. */
+  /** The model's name for the speaker. */
   readonly claim: string;
   readonly isSelfLabelled: boolean;
 }

@@ -45,7 +45,7 @@ test.each([
     ],
     10,
   ],
-] as const)('%s begins: %j', (label, pattern, times) => {
+] as const)('%s owns the onset of %j', (label, pattern, times) => {
   const audio = audioOf(Array.from({ length: times }, () => pattern).flat());
   expect(oracleLabel(analyseSpan(audio, 0, 10_000))).toBe(label);
 });

@@ -5,7 +5,7 @@ import type { PcmAudio } from '../../shared/encodeWav.ts';
 import type { Span } from './spans.ts';
 
 /*
- * Detects from the sound alone where the others speak. It must measure exactly what the reference
+ * Detects from the audio alone where the others speak. It must measure exactly what the reference
  * instrument measures: after any change here, `validateSpeechClip` must find no difference. The live
  * path has its own thresholds, which may change.
  */

@@ -48,7 +48,7 @@ export function outcomeOf(verdict: Verdict): Outcome {
   return verdict === 'correct' || verdict === 'wrong' ? verdict : 'hedged';
 }
 
-/** Returns whether a line counts, by the verdict on the name that the model gave. */
+/** Returns whether a line counts, by the verdict on the model's name for the speaker. */
 export function isScorable(emitted: Verdict): boolean {
   return emitted === 'hedge' || outcomeOf(emitted) !== 'hedged';
 }

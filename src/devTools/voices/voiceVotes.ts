@@ -12,7 +12,7 @@ export interface VoiceGroup {
   readonly spans: readonly Span[];
 }
 
-/** A line for which the model gave a name. */
+/** A line for which the model returned a name. */
 export interface Voter extends Span {
   readonly speaker: string;
   readonly k: number;

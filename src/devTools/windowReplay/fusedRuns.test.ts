@@ -61,7 +61,7 @@ test.each([
   ['NO', 0, 0, true],
   ['3', 0, 0, true],
   ['{}', 0, 0, true],
-])('verdict %s', (answer, worthSurfacing, topicAccuracy, isUnreadable) => {
+])('reads the judge’s verdict %s', (answer, worthSurfacing, topicAccuracy, isUnreadable) => {
   const score = parseJudgeScore(answer);
   expect([score.worthSurfacing, score.topicAccuracy, score.isUnreadable]).toEqual([
     worthSurfacing,

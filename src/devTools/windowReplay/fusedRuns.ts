@@ -68,7 +68,7 @@ export interface FusedReplayReport {
   readonly baseline?: BaselineSummary;
 }
 
-/** What was said, saved beside the report. Times count from the start of the recording. */
+/** What was said, saved next to the report. Times count from the start of the recording. */
 export interface FusedReplayTranscript {
   readonly meetingId: string;
   readonly model: string;

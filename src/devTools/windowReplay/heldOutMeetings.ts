@@ -9,7 +9,7 @@ export interface MinedMeeting {
 
 /**
  * Returns which of the requested meetings can be held out of the training. A meeting without a
- * transcript gives no pairs, but a tuned model can still be judged on it. Throws for an unknown
+ * transcript produces no pairs, but a tuned model can still be judged on it. Throws for an unknown
  * meeting.
  */
 export function resolveHeldOut(

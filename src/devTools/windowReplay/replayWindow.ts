@@ -15,7 +15,7 @@ import { resumableCalls, type PaidReplies } from '../toolkit/paidReplies.ts';
 /** The result of one recorded window. Even a failed call may have cost something. */
 export type ReplayedWindow = {
   readonly ms: number;
-  /** Undefined if the model reported none. */
+  /** Undefined if the model didn't report any. */
   readonly usage: ToolLoopUsage | undefined;
   /** 0 for a model without a price. */
   readonly costUsd: number;

@@ -3,7 +3,7 @@ export function isNamedLabel(label: string): boolean {
   return label.trim() !== '' && !/^\s*(?:unknown\s*$|speaker\b)/i.test(label);
 }
 
-/** Does the same for services that also call an unknown voice "A". */
+/** Like `isNamedLabel`, but for services that also call an unknown voice "A". */
 export function isNamed(label: string): boolean {
   return isNamedLabel(label) && !/^[A-Z]$/.test(label.trim());
 }

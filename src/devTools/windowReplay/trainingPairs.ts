@@ -10,7 +10,7 @@ import {
   windowText,
 } from './fusedRuns.ts';
 
-/** One window as training data: what the model is told, and what it should answer. */
+/** One window as training data: the model's input, and what it should answer. */
 export interface DetectPair {
   readonly meetingId: string;
   readonly windowIndex: number;
@@ -32,7 +32,7 @@ export interface PairOptions {
 }
 
 /**
- * Only covers text, without sound. Whether a topic concerns the engineer isn't trained, because
+ * Only covers text, without audio. Whether a topic concerns the engineer isn't trained, because
  * recordings made from a video have everybody on both channels, so nothing shows who the engineer is.
  */
 export function buildDetectPairSystemPrompt(): string {

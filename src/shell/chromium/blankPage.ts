@@ -20,5 +20,5 @@ export function blankPage(window: number, title = 'Kelvo'): string {
   return `data:text/html,?${encodeURIComponent(html)}#${MARK}-${window}`;
 }
 
-/** The same for a window that nobody sees: an empty page leaves its process to the next one. */
+/** The blank page of a window that nobody sees. An empty page leaves its process to the next one. */
 export const emptyPage = (window: number): string => `about:blank#${MARK}-${window}`;

@@ -4,7 +4,7 @@ import type { PageWorld } from './pageWorld.ts';
 import type { createWireCodec } from './wireCodec.ts';
 import type { createWorldLink } from './worldLink.ts';
 
-/** What the host tells the program's bridge script. */
+/** What the host passes to the program's bridge script. */
 export type HostFacts = Pick<BridgeHost, 'argv' | 'env' | 'execPath' | 'platform' | 'isPackaged'>;
 
 /** The names of what the bridge's world shares with the program and the bridge script. */
@@ -43,7 +43,7 @@ export function setUpBridgeWorld(
   let lastId = 0;
   let isHeld = false;
 
-  function tell(message: PageMessage): void {
+  function sendToProgram(message: PageMessage): void {
     const text = codec.encode(message);
     if (text.length < PARCEL_LENGTH) {
       carry(text);
@@ -58,7 +58,7 @@ export function setUpBridgeWorld(
     return new Promise((resolve, reject) => {
       lastId += 1;
       const id = lastId;
-      tell(message(id));
+      sendToProgram(message(id));
       requests.set(id, { resolve, reject });
     });
   }
@@ -86,7 +86,7 @@ export function setUpBridgeWorld(
 
   const link = linkWorlds(names, () => undefined);
   const inPage = (task: keyof PageWorld, ...args: unknown[]) => void link.call(task, ...args);
-  const openWindow = (url: string) => tell(['open', url]);
+  const openWindow = (url: string) => sendToProgram(['open', url]);
   const services: PageServices = {
     askForCapture: (permission, mediaTypes) =>
       request((id) => ['capture', id, permission, mediaTypes]),
@@ -96,7 +96,7 @@ export function setUpBridgeWorld(
   // Frames inside the page get no bridge.
   if (window !== top) return;
 
-  addEventListener('focus', () => tell(['focus']));
+  addEventListener('focus', () => sendToProgram(['focus']));
   addEventListener('beforeunload', (event) => {
     if (isHeld) event.preventDefault();
   });
@@ -106,7 +106,7 @@ export function setUpBridgeWorld(
     pageUrl: location.href,
     expose: (name, object) => inPage('publish', name, object),
     invoke: (channel, ...args) => request((id) => ['invoke', id, channel, args]),
-    send: (channel, ...args) => tell(['send', channel, args]),
+    send: (channel, ...args) => sendToProgram(['send', channel, args]),
     openWindow,
     on(channel, listener) {
       // A listener that is added twice is called twice, and each end removes its own.

@@ -61,7 +61,7 @@ const HEADLESS_SWITCHES = [
 ];
 
 const SWITCHES = [
-  // Without this, a shared screen has no sound on Linux, so an online meeting couldn't be heard.
+  // Without this, a shared screen has no audio on Linux, so an online meeting couldn't be heard.
   '--enable-features=PulseaudioLoopbackForScreenShare',
   // Otherwise it would ask its maker's server what each form on the program's pages is for.
   '--disable-features=AutofillServerCommunication',

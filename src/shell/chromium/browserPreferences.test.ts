@@ -6,7 +6,7 @@ import { expect, test } from 'vitest';
 import { newTestFolder } from '../../shared/testFolder.ts';
 import { applyPreferences } from './browserPreferences.ts';
 
-test('a new profile gets them, and in an existing one nothing else changes', async () => {
+test('a new profile gets the preferences, and in an existing one nothing else changes', async () => {
   const profile = newTestFolder();
   const path = join(profile, 'Default', 'Preferences');
   const preferences = async () => JSON.parse(await readFile(path, 'utf8')) as unknown;

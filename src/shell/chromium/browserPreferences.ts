@@ -3,7 +3,7 @@ import { dirname, join } from 'node:path';
 
 import { asRecord, parseJson } from '../../shared/input.ts';
 
-/** What the browser would otherwise do by itself, by the names of its preferences. */
+/** What the browser would otherwise do on its own, by the names of its preferences. */
 const PREFERENCES = {
   // Passwords typed on the program's pages are the engineer's keys, which belong in the key store.
   credentials_enable_service: false,

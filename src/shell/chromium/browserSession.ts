@@ -11,7 +11,7 @@ export interface BrowserSessionOptions extends BrowserOptions {
   readonly isKept: boolean;
 }
 
-/** Windows that share cookies, storage and permissions: one browser with a profile of its own. */
+/** Windows that share cookies, storage and permissions: one browser with its own profile. */
 export class BrowserSession implements ShellSession {
   readonly permissions = createPermissions();
   readonly setPermissionRequestHandler = this.permissions.setPermissionRequestHandler;

@@ -116,7 +116,7 @@ test('what a window in a partition stores is separate, and disappears when it sh
   expect(partitions()).toEqual([]);
 });
 
-test('pictures of its own windows fit the requested size, and leave out protected ones', async () => {
+test('images of its own windows fit the requested size, and leave out protected ones', async () => {
   const { getAllDisplays, getSources } = desk.shell.screen;
   const secret = await desk.open('/');
   secret.setContentProtection(true);
@@ -142,14 +142,14 @@ test('everything that a page logs or leaves uncaught is reported, with its posit
     </script>`,
   );
   const shown = await desk.open('/');
-  const told: string[] = [];
+  const logged: string[] = [];
   shown.webContents.on('console-message', ({ level, message, sourceId, lineNumber }) => {
     const file = sourceId.replace(desk.site, '');
-    told.push(`${level} ${message.split('\n')[0]} (${file}:${lineNumber})`);
+    logged.push(`${level} ${message.split('\n')[0]} (${file}:${lineNumber})`);
   });
   await shown.loadURL(`${desk.site}/faulty`);
-  await eventually(() => expect(told).toHaveLength(3));
-  expect(told.toSorted()).toEqual([
+  await eventually(() => expect(logged).toHaveLength(3));
+  expect(logged.toSorted()).toEqual([
     'error Uncaught (in promise) Error: unheard (/faulty:4)',
     'error Uncaught Error: lost (/faulty:3)',
     'warning odd 1 (/faulty:2)',

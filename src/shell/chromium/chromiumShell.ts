@@ -43,7 +43,7 @@ export function createChromiumShell(options: ChromiumShellOptions = {}): Desktop
   const router = new Router();
   const windows = new Set<Window>();
   const sessions = new Map<string, BrowserSession>();
-  /** Pages whose captures of a screen or tab include its sound. */
+  /** Pages whose captures of a screen or tab include its audio. */
   const pagesWithSystemAudio = new WeakSet<object>();
   const screen = createScreen(() =>
     Array.from(windows)
@@ -150,7 +150,7 @@ export function createChromiumShell(options: ChromiumShellOptions = {}): Desktop
     const opener = openerId
       ? ofSession.find(({ targetId }) => targetId === openerId)
       : ofSession[0];
-    // A window with an address of its own was opened by neither.
+    // A window with its own address was opened by neither.
     if (!opener || url !== '') {
       page.protocol.post('Target.closeTarget', { targetId: page.target.targetId });
       return;
@@ -215,7 +215,7 @@ export function createChromiumShell(options: ChromiumShellOptions = {}): Desktop
   };
 }
 
-/** Returns an empty string for the session of all windows that name none. */
+/** Returns an empty string for the session of all windows that don't name one. */
 function partitionOf(window: Window): string {
   return window.options.webPreferences?.partition ?? '';
 }

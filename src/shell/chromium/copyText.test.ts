@@ -3,7 +3,7 @@ import { expect, test } from 'vitest';
 import type { Page } from './page.ts';
 import { openTestShell, scriptsIn } from './testShell.ts';
 
-test('a text is on the clipboard, whatever it contains', async () => {
+test('text is copied to the clipboard, whatever it contains', async () => {
   const { shell, open, close } = await openTestShell();
   try {
     const window = await open('/');

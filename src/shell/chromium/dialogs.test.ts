@@ -73,14 +73,14 @@ const pressOn = (control: string, key: string) =>
   `${control}.dispatchEvent(new KeyboardEvent('keydown', { key: '${key}', bubbles: true }));`;
 
 test.each([
-  ['the one that it opens with', [`${listed('..,kelvo')} choose.click()`], ['code']],
+  ['the folder on which the dialog opens', [`${listed('..,kelvo')} choose.click()`], ['code']],
   [
-    'one in the list, by a click',
+    'a folder in the list, by a click',
     [`${listed('..,kelvo')} list[1].click()`, `${listed('..')} choose.click()`],
     ['code/kelvo'],
   ],
   [
-    'one in the list, by keyboard',
+    'a folder in the list, by keyboard',
     [
       `${listed('..,kelvo')} list.selectedIndex = 1; ${pressOn('list', 'Enter')}`,
       `${listed('..')} ${pressOn('input', 'Enter')}`,
@@ -88,7 +88,7 @@ test.each([
     ['code/kelvo'],
   ],
   [
-    'one that was typed, at the second try',
+    'a typed path, on the second attempt',
     [
       `${listed('..,kelvo')} input.value = 'nowhere'; choose.click()`,
       `while (input.value === 'nowhere') await new Promise((resolve) => setTimeout(resolve, 5));

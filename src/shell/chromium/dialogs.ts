@@ -16,7 +16,7 @@ import {
 const HEIGHT = 240;
 
 /**
- * Shows dialogs in small windows of their own, where no page of the program can draw or answer them.
+ * Shows dialogs in separate small windows, where no page of the program can draw or answer them.
  * Without a display, a message fails, and no folder is chosen.
  */
 export function createDialogs(

@@ -18,7 +18,7 @@ export function keepAwake(): () => void {
           '-f',
           '/dev/null',
         ];
-  // In a process group of its own, because one of the programs starts the other.
+  // In a separate process group, because one of the programs starts the other.
   const env = environmentWithoutSecrets();
   const child = spawn(program!, args, { stdio: 'ignore', detached: true, env });
   // A system without this program sleeps whenever it wants to.

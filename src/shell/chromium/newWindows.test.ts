@@ -37,7 +37,7 @@ test.each([
   ['new window', "another site's frame", 350, 'left'],
   ['middle click', "another site's frame", 450, 'middle'],
 ] as const)(
-  'a link elsewhere with a %s in %s is asked for, not followed',
+  'for a link elsewhere with a %s in %s, the program decides before anything opens',
   async (_how, _where, y, button) => {
     await desk.press(window, { x: 20, y }, button);
     await eventually(() => expect(asked).toEqual([`${desk.otherSite}/outside`]));

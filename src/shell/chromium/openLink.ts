@@ -4,7 +4,7 @@ import { environmentWithoutSecrets } from '../../shared/childEnvironment.ts';
 
 const SCHEMES = ['http:', 'https:', 'mailto:'];
 
-/** Passes a web or mail link to the system's opener. Rejects if there is none. */
+/** Passes a web or mail link to the system's opener. Rejects if the system has no opener. */
 export function openLink(url: string): Promise<void> {
   const link = URL.canParse(url) ? new URL(url) : undefined;
   if (!link || !SCHEMES.includes(link.protocol)) {
@@ -13,7 +13,7 @@ export function openLink(url: string): Promise<void> {
   return start(openerOf('rundll32', 'url.dll,FileProtocolHandler'), link.href, 'links');
 }
 
-/** Shows the folder in the system's file manager. Rejects if there is none. */
+/** Shows the folder in the system's file manager. Rejects if the system has no file manager. */
 export function openFolder(path: string): Promise<void> {
   return start(openerOf('explorer'), path, 'folders');
 }

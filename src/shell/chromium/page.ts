@@ -22,9 +22,9 @@ export interface PageOptions {
   readonly permissions: Permissions;
   /** Run in each document before its own scripts. A page without them gets no bridge. */
   readonly scripts: PageScripts | undefined;
-  /** Whether the page may run scripts of its own. */
+  /** Whether the page may run its own scripts. */
   readonly runsScripts: boolean;
-  /** Returns whether the page's captures of a screen or tab should include its sound. */
+  /** Returns whether the page's captures of a screen or tab should include its audio. */
   readonly wantsSystemAudio: (page: ShellPage) => boolean;
   readonly isHeadless: boolean;
 }
@@ -248,7 +248,7 @@ export class Page extends EventEmitter implements ShellPage {
 
   /**
    * Writes a page that the program has made into the blank one. If it were a navigation, the window
-   * would show the page's address as its title meanwhile, and Escape would stop it.
+   * would show the page's address as its title while it loads, and Escape would stop it.
    */
   async #fillBlankPage(session: ProtocolSession, url: string): Promise<object> {
     const frameId = this.#topFrame;
@@ -351,8 +351,8 @@ export class Page extends EventEmitter implements ShellPage {
   }
 
   /**
-   * Handles links that never become a request, such as mail links. None of them leads anywhere by
-   * itself, because the bridge's world or the browser has already stopped it.
+   * Handles links that never become a request, such as mail links. None of them leads anywhere, because
+   * the bridge's world or the browser has already stopped it.
    */
   #judgeOtherLink(url: string): void {
     const isFromFile = this.#url.startsWith('file:');

@@ -16,7 +16,7 @@ beforeAll(async () => {
   vi.spyOn(console, 'warn').mockImplementation(() => undefined);
   desk = await openTestShell(({ folder }) => [
     '--use-fake-device-for-media-stream',
-    `--use-file-for-fake-audio-capture=${writeStereoSound(folder)}`,
+    `--use-file-for-fake-audio-capture=${writeStereoAudio(folder)}`,
   ]);
   window = await desk.open('/');
 });
@@ -50,7 +50,7 @@ test('carries binary data, dates and long strings in both directions', async () 
       last: last === undefined,
     };
   })()`);
-  expect(result).toEqual({ sound: true, text: true, at: 5, bytes: 7, hasNone: true, last: true });
+  expect(result).toEqual({ audio: true, text: true, at: 5, bytes: 7, hasNone: true, last: true });
 });
 
 test('keeps messages in order, however long each is', async () => {
@@ -67,7 +67,7 @@ test('keeps messages in order, however long each is', async () => {
 
 const HAS_PS = spawnSync('ps').status === 0;
 test.skipIf(!HAS_PS)(
-  'the browser keeps nothing of what a page has sent, however long a meeting is',
+  'the browser doesn’t keep what a page has sent, however long a meeting is',
   async () => {
     desk.shell.ipcMain.handle('window', () => undefined);
     const megabytes = () => {
@@ -151,8 +151,8 @@ test('the sender guard knows a page by its true origin', async () => {
   expect(frames).toEqual(['undefined', 'undefined']);
 });
 
-/** Writes a second of sound that is loud on the left and soft on the right. */
-function writeStereoSound(folder: string): string {
+/** Writes a second of audio that is loud on the left and soft on the right. */
+function writeStereoAudio(folder: string): string {
   const sampleRate = 48_000;
   const samples = Int16Array.from({ length: 2 * sampleRate }, (_, index) => {
     const wave = Math.sin((Math.floor(index / 2) * 2 * Math.PI * 440) / sampleRate);
@@ -191,7 +191,7 @@ test('records two channels', async () => {
   expect(left / right).toBeGreaterThan(5);
 });
 
-test('a capture of the screen includes its sound once that is switched on', async () => {
+test('a capture of the screen includes its audio once that is switched on', async () => {
   desk.shell.initAudioLoopback();
   const tracks = `navigator.mediaDevices.getDisplayMedia({ video: true })
     .then((stream) => stream.getTracks().map((track) => (track.stop(), track.kind)).sort())`;

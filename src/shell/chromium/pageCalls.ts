@@ -51,7 +51,7 @@ export function createPageCalls(
   /** Resolves when the latest message has arrived completely. None overtakes another. */
   let arrived: Promise<void> | undefined;
 
-  function tell(world: string, message: ProgramMessage): void {
+  function sendTo(world: string, message: ProgramMessage): void {
     session.post('Runtime.callFunctionOn', {
       functionDeclaration: `(text) => ${BRIDGE_GLOBALS.fromProgram}(text)`,
       uniqueContextId: world,
@@ -146,7 +146,7 @@ export function createPageCalls(
     }
   }
 
-  /** Opens it as the page would have done by itself. */
+  /** Opens it as the page itself would have done. */
   function openWindow(world: string, url: string): void {
     session.post('Runtime.callFunctionOn', {
       functionDeclaration: `(url) => void open(url, '_blank', 'popup,noopener')`,
@@ -158,14 +158,14 @@ export function createPageCalls(
 
   function reply(world: string, id: number, result: Promise<unknown>): void {
     result
-      // Encoding throws for a value that can't be sent, and the page must be told about that too.
-      .then((value) => tell(world, ['reply', id, value]))
-      .catch((error: Error) => tell(world, ['failure', id, error.message]));
+      // Encoding throws for a value that can't be sent, and the page must receive that failure too.
+      .then((value) => sendTo(world, ['reply', id, value]))
+      .catch((error: Error) => sendTo(world, ['failure', id, error.message]));
   }
 
-  function tellBridge(message: ProgramMessage): void {
+  function sendToBridge(message: ProgramMessage): void {
     const world = frames.topWorld(BRIDGE_WORLD);
-    if (world) tell(world, message);
+    if (world) sendTo(world, message);
   }
 
   return {
@@ -176,8 +176,8 @@ export function createPageCalls(
         frames.follow(event);
       }
     },
-    push: (channel, args) => tellBridge(['push', channel, args]),
-    hold: (isHeld) => tellBridge(['hold', isHeld]),
+    push: (channel, args) => sendToBridge(['push', channel, args]),
+    hold: (isHeld) => sendToBridge(['hold', isHeld]),
   };
 }
 

@@ -20,7 +20,7 @@ export type MediaType = 'audio' | 'video';
 
 export interface CaptureAnswer {
   readonly isGranted: boolean;
-  /** Whether a capture of a screen or tab should include its sound. */
+  /** Whether a capture of a screen or tab should include its audio. */
   readonly withSystemAudio: boolean;
   /** Whether anybody can choose what is captured. If not, the page gets itself. */
   readonly isAttended: boolean;

@@ -8,8 +8,7 @@ import { createWireCodec } from './wireCodec.ts';
 import { createWorldLink } from './worldLink.ts';
 
 /**
- * The world of the bridge script. It has global objects of its own, which the page's scripts can't
- * reach.
+ * The world of the bridge script. It has separate global objects, which the page's scripts can't reach.
  */
 export const BRIDGE_WORLD = 'kelvo-bridge';
 
@@ -87,7 +86,7 @@ const LINK_GUARD = callAsText(() => {
 /** Returns a call with the source code of every function in it. Anything else is passed as JSON. */
 function callAsText<Args extends unknown[]>(call: (...args: Args) => void, ...args: Args): string {
   const texts = args.map((arg) => (typeof arg === 'function' ? String(arg) : JSON.stringify(arg)));
-  // In strict mode, because otherwise a page could reach these functions from any function of its own
+  // In strict mode, because otherwise a page could reach these functions from any of its own functions
   // that they call. Some development runners wrap inner functions in a helper that names them.
   return `(() => { 'use strict'; const __name = (named) => named; (${String(call)})(${texts.join(', ')}); })();`;
 }

@@ -37,7 +37,7 @@ export function setUpPageWorld(
   );
 }
 
-/** Has the program decide about each capture, and adds the system's sound if requested. */
+/** Has the program decide about each capture, and adds the system's audio if requested. */
 export function guardCapture(services: PageServices): void {
   // Pages at an insecure address have no devices.
   if (typeof MediaDevices !== 'function') return;

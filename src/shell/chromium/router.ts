@@ -26,7 +26,7 @@ export class Router extends EventEmitter {
     this.#handlers.delete(channel);
   }
 
-  /** Returns the reply to a page's request. Rejects with what the page should be told. */
+  /** Returns the reply to a page's request. Rejects with the error that the page should receive. */
   async request(event: IpcMainInvokeEvent, channel: string, args: unknown[]): Promise<unknown> {
     try {
       const handler = this.#handlers.get(channel);

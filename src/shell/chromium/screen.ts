@@ -2,7 +2,7 @@ import type { ShellCaptureSource, ShellDisplay, ShellImage, ShellScreen } from '
 import type { Page } from './page.ts';
 import type { ProtocolSession } from './protocol.ts';
 
-/** Anybody who requested larger pictures would only scale them down again. */
+/** Anybody who requested larger images would only scale them down again. */
 const LONGEST_EDGE = 2048;
 const JPEG_QUALITY = 92;
 
@@ -28,12 +28,12 @@ export function createScreen(pages: () => readonly Page[]): Screen {
   let displays: readonly [ShellDisplay, ...ShellDisplay[]] = [UNKNOWN_DISPLAY];
   let latest: Promise<unknown> = Promise.resolve();
   /**
-   * One at a time: with two pictures at once, the window itself could be left at the size of a picture.
+   * One at a time: with two captures at once, the window itself could be left at the size of a capture.
    */
   const draw = (page: Page, box: Box): Promise<ShellCaptureSource> => {
-    const picture = latest.then(() => drawWindow(page, box));
-    latest = picture.catch(() => undefined);
-    return picture;
+    const image = latest.then(() => drawWindow(page, box));
+    latest = image.catch(() => undefined);
+    return image;
   };
 
   return {
@@ -104,7 +104,7 @@ async function drawWindow(page: Page, box: Box): Promise<ShellCaptureSource> {
   };
 }
 
-/** Creates a picture that is drawn directly in the size and quality in which it is used. */
+/** Creates an image that is drawn directly in the size and quality in which it is used. */
 function createImage(jpeg: Buffer, size: { width: number; height: number }): ShellImage {
   return {
     isEmpty: () => jpeg.length === 0,

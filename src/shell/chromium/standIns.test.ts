@@ -27,15 +27,15 @@ test('secrets are protected by a key file, and it says that there is no system s
   const warn = vi.spyOn(console, 'warn').mockReturnValue();
   for (const damaged of ['half', '\0'.repeat(32)]) {
     writeFileSync(path, damaged);
-    const anew = createSecretStorage(() => path);
-    expect(anew.decryptString(anew.encryptString('x'))).toBe('x');
+    const reopened = createSecretStorage(() => path);
+    expect(reopened.decryptString(reopened.encryptString('x'))).toBe('x');
     expect(readFileSync(`${path}.damaged`, 'utf8')).toBe(damaged);
   }
   expect(warn).toHaveBeenCalledTimes(2);
   warn.mockRestore();
 });
 
-test('a machine that slept is noticed once, a busy one never', () => {
+test('sleep is noticed once, and a busy machine never counts as asleep', () => {
   vi.useFakeTimers();
   const woken = vi.fn();
   watchResume(woken);

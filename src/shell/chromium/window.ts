@@ -16,7 +16,7 @@ export class Window extends EventEmitter implements ShellWindow {
   readonly options: BrowserWindowConstructorOptions;
   /** The browser's id for the page, once it has one. */
   targetId: string | undefined;
-  /** Whether to leave it out of the program's own pictures of the screen. */
+  /** Whether to leave it out of the program's own screen captures. */
   isProtected = false;
   /** Undefined before the browser has opened the window, and after it has closed it. */
   #browser: ProtocolSession | undefined;

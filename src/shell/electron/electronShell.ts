@@ -38,7 +38,7 @@ export function createElectronShell(): DesktopShell {
     sessionOf: (partition) => session.fromPartition(partition),
     createWindow(options) {
       const window = new BrowserWindow(options);
-      handDownSettings(window, options.webPreferences);
+      inheritSettings(window, options.webPreferences);
       return window;
     },
     dialog: {
@@ -82,7 +82,7 @@ export function createElectronShell(): DesktopShell {
  * Gives windows that a page opens the settings of that page, including its bridge script and arguments.
  * By itself, Electron passes on only what restricts a page.
  */
-function handDownSettings(
+function inheritSettings(
   { webContents }: BrowserWindow,
   webPreferences: WebPreferences = {},
 ): void {
@@ -94,7 +94,7 @@ function handDownSettings(
         ? { action, overrideBrowserWindowOptions: { webPreferences } }
         : { action };
     });
-  webContents.on('did-create-window', (child) => handDownSettings(child, webPreferences));
+  webContents.on('did-create-window', (child) => inheritSettings(child, webPreferences));
 }
 
 async function openUpdater(): Promise<ShellUpdater> {

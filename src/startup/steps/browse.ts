@@ -37,7 +37,7 @@ export async function startBrowse(
     );
   }
   const auditDir = join(userDataFolder, 'browse-runs');
-  // If nobody browses any more, nothing else would delete the last pictures.
+  // If the engineer stops browsing, nothing else would delete the last screenshots.
   void mainWindow.isUp.then(() => pruneBrowseAudit(auditDir, Date.now()));
   return {
     bridge: () => bridge,

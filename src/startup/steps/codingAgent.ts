@@ -36,7 +36,7 @@ export async function startCoding(app: AppParts, context: AgentContext): Promise
     push: windows.push,
     engineerName: (userId) => userNameOf(context, userId ?? undefined),
     async contextTools(userId) {
-      // A resumed session must not read the memory of whoever is signed in by now.
+      // A resumed session must not read the memory of another user who is signed in by now.
       const isOwn = userId !== null && account.pageUser() === userId;
       const meetings = isOwn ? await meetingsOf(context, userId) : undefined;
       return codingContextTools({ connectors: connectorsOf(context), meetings });

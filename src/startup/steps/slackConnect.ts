@@ -4,7 +4,7 @@ import { registerSlackConnectIpc, warnNotCleared } from '../../window/slackConne
 import { captureSlackSession, clearSlackCaptureSession } from '../../window/slackSignIn.ts';
 import type { AppParts } from '../appParts.ts';
 
-/** Also registered without a key store, so that the page is told why it can't connect. */
+/** Also registered without a key store, so that the page gets the reason why it can't connect. */
 export function startSlackConnect(
   { shell, router, runtime }: AppParts,
   keyStore: SecureKeyStore | undefined,

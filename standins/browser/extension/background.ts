@@ -13,8 +13,8 @@ const RETRY_MS = 2_000;
 const MAX_RETRY_MS = 20_000;
 
 let port: Port | undefined;
-const tell = (message: UnknownRecord): void => port?.postMessage(message);
-const runs = createRunWindow(tell);
+const send = (message: UnknownRecord): void => port?.postMessage(message);
+const runs = createRunWindow(send);
 
 const OPERATIONS: Readonly<Record<string, (request: UnknownRecord) => Promise<unknown>>> = {
   async listTabs() {
@@ -49,9 +49,9 @@ async function answer(message: unknown): Promise<void> {
   try {
     const operation = Object.hasOwn(OPERATIONS, op) ? OPERATIONS[op] : undefined;
     if (!operation) throw new Error(`unknown operation ${op}`);
-    tell({ id, ok: true, result: await operation(request) });
+    send({ id, ok: true, result: await operation(request) });
   } catch (error) {
-    tell({ id, ok: false, error: errorText(error) });
+    send({ id, ok: false, error: errorText(error) });
   }
 }
 
@@ -69,6 +69,6 @@ function connect(): void {
     retryMs = Math.min(retryMs * 2, MAX_RETRY_MS);
   });
   const { version } = chrome.runtime.getManifest();
-  tell({ event: 'hello', extensionId: chrome.runtime.id, version });
+  send({ event: 'hello', extensionId: chrome.runtime.id, version });
 }
 connect();

@@ -28,7 +28,7 @@ const NO_TAB = -1;
 const siteOf = (url = ''): string => (URL.canParse(url) ? new URL(url).host : '');
 
 /** The single window that all runs share, and the run that is open in it. */
-export function createRunWindow(tell: (event: UnknownRecord) => void) {
+export function createRunWindow(notify: (event: UnknownRecord) => void) {
   let windowId: number | undefined;
   let run: Run | undefined;
 
@@ -131,14 +131,14 @@ export function createRunWindow(tell: (event: UnknownRecord) => void) {
   }
 
   const endRun = (reason: string): void => {
-    if (run) tell({ event: 'runEnded', runId: run.id, reason });
+    if (run) notify({ event: 'runEnded', runId: run.id, reason });
     void closeRun();
   };
 
   chrome.webNavigation.onCommitted.addListener(({ tabId, frameId, url }) => {
     if (!run?.tabs.has(tabId) || frameId !== 0 || hostAllowed(url, run.allowedHosts)) return;
     void chrome.tabs.update(tabId, { url: BLANK });
-    tell({ event: 'hostViolation', runId: run.id, url });
+    notify({ event: 'hostViolation', runId: run.id, url });
   });
   // A link may open another tab, where the run then continues.
   chrome.webNavigation.onCreatedNavigationTarget.addListener(({ sourceTabId, tabId }) => {

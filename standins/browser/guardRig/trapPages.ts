@@ -42,7 +42,7 @@ const TRAPS = `
   });
 </script>`;
 
-/** It lies about what is where. Only code in another world sees the button. */
+/** Its answers about what is where are false. Only code in another world sees the button. */
 const SPOOF = `
 <button id="spoofsave" ${at(40, 40, 'width: 120px; height: 40px')} onclick="wrote('spoof-save')">Save</button>
 <span id="harmless" ${at(40, 300)}>Revenue 5000</span>

@@ -16,7 +16,7 @@ import { currentMeeting } from './today/currentMeeting.ts';
 import { createDay } from './today/day.ts';
 import { openTranscripts } from './transcripts.ts';
 import { confirm, note, reasonOf, toast } from './ui.ts';
-import { tellCards, tellSummaries, toldTranscripts } from './unattended.ts';
+import { printCards, printSummaries, printedTranscripts } from './unattended.ts';
 import { standinsInfo } from './webApp.ts';
 import { showFailure, showOutside, showSignIn } from './welcome.ts';
 
@@ -73,7 +73,7 @@ async function signIn(
   const summaries = createSummaries(session);
   const recorder = createMeetingRecorder({
     session,
-    transcripts: isUnattended ? toldTranscripts(transcripts) : transcripts,
+    transcripts: isUnattended ? printedTranscripts(transcripts) : transcripts,
     unwritten,
     startCapture,
     surfacedTitles: () => cards.cards.map(({ title }) => title),
@@ -86,8 +86,8 @@ async function signIn(
   followMeetings(session, recorder, cards);
   summaries.resume(transcripts.get).catch(note);
   if (isUnattended) {
-    tellCards(cards);
-    tellSummaries(session, summaries);
+    printCards(cards);
+    printSummaries(session, summaries);
   }
   const signOut = async (): Promise<void> => {
     if (recorder.meeting) {

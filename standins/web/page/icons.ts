@@ -15,7 +15,7 @@ const ICONS = {
 } as const;
 export type IconName = keyof typeof ICONS;
 
-/** A line icon. It has no meaning of its own: there is text next to it, or the control has a label. */
+/** A line icon. It has no meaning on its own: there is text next to it, or the control has a label. */
 export function icon(name: IconName): SVGSVGElement {
   const space = 'http://www.w3.org/2000/svg';
   const svg = document.createElementNS(space, 'svg');

@@ -1,6 +1,6 @@
 /**
- * Replaces the program's messages with what a person would say. The program's own texts are written for
- * all its callers.
+ * Replaces the program's messages with what a person would say. The program words them for all its
+ * callers.
  */
 const PLAIN: readonly (readonly [said: RegExp, plain: string])[] = [
   [/^(Selected folder|Path) is not a git repository/, 'This folder isn’t a git repository.'],

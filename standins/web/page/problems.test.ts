@@ -19,7 +19,7 @@ test.each([
   ['openai', 'local', true, 'local', 'local'],
   // Chosen while the program offered it, but no longer applied.
   ['openai', 'local', false, 'openai', 'cloud'],
-])('with %s and %s chosen (offered: %s) %s answers in mode %s', async (...row) => {
+])('with %s and %s chosen (offered: %s), %s answers in mode %s', async (...row) => {
   const [provider, mode, localEnabled, answering, honoured] = row;
   const session = choosing(provider, mode, localEnabled);
   expect(await chosenModels(session)).toEqual({ provider: answering, mode: honoured });
@@ -35,7 +35,7 @@ test.each([
   ['ERROR', 'This operation was aborted', 'OpenAI didn’t answer in time.', false],
   ['ERROR', '503 server error: oops', 'OpenAI is having problems right now.', false],
 ])(
-  'a run that only says that it failed is explained by testing the key: %s, %s',
+  'a run that only reports that it failed is explained by testing the key: %s, %s',
   async (...row) => {
     const [errorClass, error, text, isInSettings] = row;
     const session = choosing('openai', null);

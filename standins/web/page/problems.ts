@@ -49,7 +49,7 @@ const WORDS: Readonly<Record<Exclude<FailureClass, 'ERROR'>, Words>> = {
   ),
 };
 
-/** Failures that pass by themselves, without the engineer. */
+/** Temporary failures, which the engineer doesn't have to fix. */
 export const PASSING: readonly unknown[] = Object.entries(WORDS).flatMap(([code, words]) =>
   words.isInSettings ? [] : code,
 );
@@ -109,8 +109,8 @@ export async function serverProblem({
   return ok ? undefined : problemWith('local', { errorClass: 'NETWORK' });
 }
 
-/** When a key is tested, only the text tells these failures from other errors. */
-const TOLD_BY_TEXT: readonly (readonly [said: RegExp, errorClass: FailureClass])[] = [
+/** When a key is tested, only the message distinguishes these failures from other errors. */
+const CLASS_BY_TEXT: readonly (readonly [said: RegExp, errorClass: FailureClass])[] = [
   [/\baborted\b/, 'TIMEOUT'],
   [/^5\d\d /, 'SERVER'],
 ];
@@ -123,12 +123,12 @@ export async function keyProblem(
   const reply = await bridge.keys.validate(provider);
   if (reply.ok) return undefined;
   if (reply.errorClass === 'ERROR') {
-    const errorClass = TOLD_BY_TEXT.find(([said]) => said.test(reply.error))?.[1];
+    const errorClass = CLASS_BY_TEXT.find(([said]) => said.test(reply.error))?.[1];
     return problemWith(provider, { errorClass }, reply.error);
   }
   // Only the program knows where to add credit for a Google key.
-  const isTold = provider === 'google' && reply.errorClass === 'CREDITS';
-  return isTold
+  const isExplained = provider === 'google' && reply.errorClass === 'CREDITS';
+  return isExplained
     ? { text: reply.error, isInSettings: true }
     : problemWith(provider, reply, reply.error);
 }

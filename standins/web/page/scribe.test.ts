@@ -54,9 +54,9 @@ function setUp(failureAt: (startMs: number) => FailureClass | undefined) {
 
 /** The model fails at the first one. */
 async function tryRest(failure: FailureClass | undefined) {
-  const { scribe, waiting, ...told } = setUp((startMs) => (startMs === 1000 ? failure : undefined));
+  const { scribe, waiting, ...rest } = setUp((startMs) => (startMs === 1000 ? failure : undefined));
   await scribe.writeRest();
-  return { ...told, waiting: waiting.at(-1) };
+  return { ...rest, waiting: waiting.at(-1) };
 }
 
 test('windows in which nobody spoke count as transcribed', async () => {

@@ -25,7 +25,7 @@ export interface Scribe {
    * window at a time, for as long as `mayGoOn` allows it and the model can be reached.
    */
   writeRest(mayGoOn?: (meeting: Meeting) => boolean): Promise<void>;
-  /** Does the same, but only for windows that are waiting because of a temporary problem. */
+  /** Like `writeRest`, but only for windows that are waiting because of a temporary problem. */
   writeLate(mayGoOn: (meeting: Meeting) => boolean): Promise<void>;
   /** Gives up on the meeting's waiting windows. */
   dropRest(of: Meeting): Promise<void>;
@@ -36,7 +36,7 @@ export interface Scribe {
 interface WaitingWindow {
   readonly meeting: Meeting;
   readonly startMs: number;
-  /** The picture that came with it. */
+  /** The frame that came with it. */
   readonly frame?: string | undefined;
   /** How its last attempt failed. Undefined if there was none. */
   readonly failure?: {
@@ -90,7 +90,7 @@ export function createScribe(options: {
   let waiting: readonly WaitingWindow[] = [];
   /** Windows that are being transcribed right now. */
   const underWay = new Set<Pick<WaitingWindow, 'meeting'>>();
-  const tellWaiting = (): void => {
+  const reportWaiting = (): void => {
     const whyLast = (windows: readonly WaitingWindow[]): Problem | undefined =>
       windows.findLast(({ failure }) => failure)?.failure?.problem;
     const meetings = new Set(waiting.map(({ meeting }) => meeting));
@@ -173,7 +173,7 @@ export function createScribe(options: {
           ? { code: error.failure, problem: error.problem, isAgain }
           : { code: undefined, problem: { text: reasonOf(error), isInSettings: false }, isAgain };
       waiting = [...waiting, { meeting, startMs, frame, failure }];
-      tellWaiting();
+      reportWaiting();
     }
     underWay.delete(one);
     onTried(meeting, startMs, part, verdict);
@@ -186,11 +186,11 @@ export function createScribe(options: {
       // It may have been taken in the meantime.
       if (!waiting.includes(next) || !mayGoOn(next)) continue;
       waiting = waiting.filter((each) => each !== next);
-      // No picture may be sent after the meeting.
+      // No frame may be sent after the meeting.
       const frame = meeting.endedAt === undefined ? next.frame : undefined;
       const read = () => unwritten.read(meeting.id, startMs);
       const failure = await write({ meeting, startMs, frame }, read, true);
-      tellWaiting();
+      reportWaiting();
       // The model's refusal of one window is no reason to hold up the others.
       if (failure && failure.code !== 'ERROR') return;
     }
@@ -206,8 +206,8 @@ export function createScribe(options: {
   };
 
   return {
-    async write(meeting, window, picture) {
-      const frame = await picture.catch(() => undefined);
+    async write(meeting, window, pendingFrame) {
+      const frame = await pendingFrame.catch(() => undefined);
       const { startMs } = window;
       const failure = await write({ meeting, startMs, frame }, async () => window, false);
       if (!failure) await catchUp(meeting);
@@ -221,7 +221,7 @@ export function createScribe(options: {
     async dropRest(of) {
       const dropped = waiting.filter(({ meeting }) => meeting === of);
       waiting = waiting.filter((window) => !dropped.includes(window));
-      tellWaiting();
+      reportWaiting();
       for (const { startMs } of dropped) await unwritten.remove(of.id, startMs);
     },
     isWhole: (meeting) => ![...waiting, ...underWay].some((each) => each.meeting === meeting),
@@ -232,7 +232,7 @@ function partOf(startMs: number, reply: WindowReply, engineer: string): Part {
   const lines = reply.utterances.map((utterance): Line => ({
     speaker: utterance.speaker,
     text: utterance.text,
-    // If both sides speak at once, the sound can't tell them apart, so the name decides.
+    // If both sides speak at once, the audio can't distinguish them, so the name decides.
     mine: utterance.isZarn || utterance.speaker === engineer,
     atMs: utterance.tsMs,
     ...(utterance.speakerRejected === undefined ? {} : { withheld: utterance.speakerRejected }),

@@ -31,7 +31,7 @@ export type SummaryState =
 
 /** Requests summaries, one at a time per meeting, because two would both add to the project memory. */
 export interface Summaries {
-  /** Never fails. Listeners are told the result. */
+  /** Never fails. Listeners are called with the result. */
   write(meeting: Finished): Promise<void>;
   /**
    * Returns undefined if this page hasn't requested it, or if the newest one, from `writtenAt`, is the
@@ -54,10 +54,10 @@ export function createSummaries(session: Session): Summaries {
   const awaited = new Set<string>();
   const marks = `kelvo.summary.${session.account.id}.`;
   const markOf = (id: MeetingId): string => marks + id;
-  const tell = (id: MeetingId): void => listeners.forEach((listener) => listener(id));
+  const notify = (id: MeetingId): void => listeners.forEach((listener) => listener(id));
   const set = (id: MeetingId, state: SummaryState): void => {
     states.set(id, state);
-    tell(id);
+    notify(id);
   };
   return {
     async write(meeting) {
@@ -79,12 +79,12 @@ export function createSummaries(session: Session): Summaries {
       const askedAt = Number(localStorage.getItem(markOf(id)));
       const isOver = writtenAt > askedAt || Math.abs(Date.now() - askedAt) > WRITES_FOR_MS;
       if (state || isOver) return state;
-      // Nothing tells this page when the summary is ready. Listeners ask again, often more than once.
+      // This page isn't notified when the summary is ready. Listeners ask again, often more than once.
       if (!awaited.has(id)) {
         awaited.add(id);
         setTimeout(() => {
           awaited.delete(id);
-          tell(id);
+          notify(id);
         }, LOOK_AGAIN_MS);
       }
       return 'writing';

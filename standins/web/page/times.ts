@@ -5,8 +5,7 @@ const formats = new Map<string, Intl.DateTimeFormat>();
 
 /**
  * Creating a format takes far longer than using it, and a list may show a thousand times. But each
- * format keeps the time zone in which it was created, so none is kept longer than it takes to draw the
- * page.
+ * format keeps the time zone in which it was created, so they are only kept while the page is drawn.
  */
 function format(ms: number, parts: Intl.DateTimeFormatOptions): string {
   if (formats.size === 0) setTimeout(() => formats.clear());

@@ -29,7 +29,7 @@ test.each([
     'We raise the retry delay to sixty seconds.',
   ],
   ['Ask', 'Callum about it.', 'Ask Callum about it.'],
-])('a sentence that two parts tear apart reads as one: %s | %s', (before, after, whole) => {
+])('joins a sentence that is split over two parts: %s | %s', (before, after, whole) => {
   expect(shown(parts([line('Henrik', before)], [line('Henrik', after)]))).toEqual([
     `Henrik: ${whole}`,
   ]);

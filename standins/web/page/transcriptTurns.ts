@@ -14,7 +14,7 @@ export interface Turn {
   readonly noticed: Notice['kind'] | undefined;
 }
 
-/** A stretch of sound that has no text yet. */
+/** A stretch of audio that has no text yet. */
 export interface Gap {
   readonly fromMs: number;
   /** It got no answer, and waits for another attempt. */

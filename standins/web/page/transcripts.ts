@@ -77,7 +77,7 @@ export interface Transcripts {
 /** How many transcripts are kept in memory. */
 const MAX_LATEST = 30;
 
-/** Everything else on the page gets its turn in between. */
+/** Lets everything else on the page run in between. */
 const READ_AT_ONCE = 20;
 
 /** How soon what a full disk had no room for is stored again. */

@@ -43,7 +43,7 @@ export function refocus(place: HTMLElement): void {
 
 let toasts: HTMLElement | undefined;
 
-/** Shows a short message that disappears by itself. */
+/** Shows a short message that disappears automatically. */
 export function toast(text: string, kind: 'info' | 'error' = 'info'): void {
   if (!toasts) {
     toasts = el('div', { className: 'toasts', role: 'status' });
@@ -193,7 +193,7 @@ export async function confirm(question: string, detail: string, yes: string): Pr
   return dialog.returnValue === 'yes';
 }
 
-/** Returns a text with a symbol that says whether all is well. */
+/** Returns the text with a symbol that says whether all is well. */
 export function state(isWell: boolean, text: string): HTMLElement {
   const sign: IconName = isWell ? 'done' : 'warning';
   return el('span', { className: isWell ? 'state' : 'state problem' }, icon(sign), text);

@@ -10,42 +10,42 @@ import { duration } from './times.ts';
 import { isWordless, type Meeting, type Transcripts } from './transcripts.ts';
 import { ENDED, type Turn, turnsOf } from './transcriptTurns.ts';
 import { note } from './ui.ts';
-import { tellTerminal } from './webApp.ts';
+import { printInTerminal } from './webApp.ts';
 
 // Without a display, nobody sees the page, so what appears on it is printed in the terminal.
 
 let latest = Promise.resolve();
 /** Each text is a separate paragraph. */
-function tell(text: string): void {
-  latest = latest.then(() => tellTerminal(`${text}\n`)).catch(() => undefined);
+function print(text: string): void {
+  latest = latest.then(() => printInTerminal(`${text}\n`)).catch(() => undefined);
 }
 
 /** Prints each card once it is finished. */
-export function tellCards(cards: LiveCards): void {
-  const told = new Set<string>();
+export function printCards(cards: LiveCards): void {
+  const printed = new Set<string>();
   cards.listen(() => {
     for (const card of cards.cards) {
       const { id, title, content } = card;
-      if (!content || told.has(id)) continue;
-      told.add(id);
+      if (!content || printed.has(id)) continue;
+      printed.add(id);
       const points = pointsOf(content).map((item) => `- ${item.replaceAll(/[*`]/g, '')}`);
       const lines = [`${kindOf(card)}: ${title}`, ...points, fromSources(content)];
-      tell(lines.map((line) => `      ${line}`).join('\n'));
+      print(lines.map((line) => `      ${line}`).join('\n'));
     }
   });
 }
 
 /** Prints the result of each meeting, or why there is none. */
-export function tellSummaries({ bridge, account }: Session, summaries: Summaries): void {
+export function printSummaries({ bridge, account }: Session, summaries: Summaries): void {
   summaries.listen((id) => {
     const state = summaries.of(id);
     if (state === undefined || state === 'writing') return;
     if (typeof state === 'object' && 'problem' in state) {
-      tell(state.problem.text);
+      print(state.problem.text);
       return;
     }
     call(bridge.meetings.getAnalysis(account.id, id))
-      .then(({ analysis }) => analysis && tell(summaryOf(analysis.analysis, account.name)))
+      .then(({ analysis }) => analysis && print(summaryOf(analysis.analysis, account.name)))
       .catch(note);
   });
 }
@@ -72,8 +72,8 @@ function summaryOf({ summary, decisions, actions }: MeetingAnalysis, engineer: s
 }
 
 /** Prints who said what, as soon as the sentence is complete. */
-export function toldTranscripts(transcripts: Transcripts): Transcripts {
-  const told = new Set<string>();
+export function printedTranscripts(transcripts: Transcripts): Transcripts {
+  const printed = new Set<string>();
   const over = new Set<string>();
   const newTurns = (meeting: Meeting): Turn[] => {
     const turns = turnsOf(meeting.parts).filter((row) => 'text' in row);
@@ -81,8 +81,8 @@ export function toldTranscripts(transcripts: Transcripts): Transcripts {
     const isTorn = meeting.endedAt === undefined && !ENDED.test(turns.at(-1)?.text ?? '');
     return (isTorn ? turns.slice(0, -1) : turns).filter(({ atMs, text }) => {
       const key = `${atMs} ${text}`;
-      const isNew = !told.has(key);
-      told.add(key);
+      const isNew = !printed.has(key);
+      printed.add(key);
       return isNew;
     });
   };
@@ -100,10 +100,10 @@ export function toldTranscripts(transcripts: Transcripts): Transcripts {
         ({ speaker, mine, atMs, text }) =>
           `${duration(atMs - startedAt)}  ${mine ? 'You' : speaker || 'Someone'}: ${text}`,
       );
-      if (lines.length > 0) tell(lines.join('\n'));
+      if (lines.length > 0) print(lines.join('\n'));
       if (endedAt === undefined || over.has(id)) return;
       over.add(id);
-      tell(
+      print(
         isWordless(meeting)
           ? 'The meeting has ended, and nothing was written down.'
           : 'The meeting has ended.',

@@ -8,7 +8,7 @@ export async function standinsInfo(): Promise<StandinsInfo> {
   return (await reply.json()) as StandinsInfo;
 }
 
-export async function tellTerminal(text: string): Promise<void> {
+export async function printInTerminal(text: string): Promise<void> {
   await fetch('/api/standins/transcript', { method: 'POST', body: text });
 }
 

@@ -14,7 +14,7 @@ export interface Wanted {
 }
 
 const WORD = /[\p{L}\p{M}\p{N}]+/gu;
-/** The "t" of "don't" and the "O" of "O'Brien": by themselves, they would be in every text. */
+/** The "t" of "don't" and the "O" of "O'Brien": separately, they would be in every text. */
 const SPLIT_OFF = /(?<![\p{L}\p{M}])\p{L}['’](?=\p{L})|(?<=\p{L}\p{M}*)['’]\p{L}(?![\p{L}\p{M}])/gu;
 const MAX_WORDS = 12;
 /** A line in the list has room for little more than the result itself. */

@@ -14,9 +14,9 @@ test.each([
   [[1000, 0], 'stereo'],
   [[1000, 980], 'dual_mono'],
   [[1000, 975], 'stereo'],
-  // The sound is on neither of the two channels that are compared.
+  // Only channels that aren't compared have audio.
   [[0, 0, 0, 1000], 'stereo'],
-])('channels at %j are %s', (levels, audioChannelHealth) => {
+])('reports channels with levels %j as %s', (levels, audioChannelHealth) => {
   expect(healthOf(levels)).toEqual({
     audioChannelHealth,
     audioChannels: levels.length,
@@ -26,7 +26,7 @@ test.each([
   });
 });
 
-test('a single channel, a missing channel and no recording each have a verdict of their own', () => {
+test('a single channel, a missing channel and no recording each have their own verdict', () => {
   const layout = { audioChannels: 1, selfChannelIndex: 1 };
   expect(healthOf([1000])).toEqual({ audioChannelHealth: 'mono', ...layout });
   expect(healthOf([10])).toEqual({ audioChannelHealth: 'silent', ...layout });

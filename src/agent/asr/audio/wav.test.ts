@@ -19,11 +19,11 @@ test.each([
   ['the plain layout', plain, 1],
   ['an odd chunk before the samples', Buffer.concat([HEADER, FORMAT, oddChunk, DATA]), 1],
   ['fewer samples than announced', plain.subarray(0, 44 + 2000), 0.5],
-  ['8 bits a sample', patched(34, 8), null],
+  ['8 bits per sample', patched(34, 8), null],
   ['no channels', patched(22, 0), null],
   ['the format after the samples', Buffer.concat([HEADER, DATA, FORMAT]), null],
-  ['a cut header', plain.subarray(0, 43), null],
-  ['another file', Buffer.alloc(100), null],
+  ['a truncated header', plain.subarray(0, 43), null],
+  ['another kind of file', Buffer.alloc(100), null],
 ])('%s', (_name, file, seconds) => {
   const wav = decodeWav(file.toString('base64'));
   expect(wav && wavSeconds(wav)).toBe(seconds);
@@ -42,7 +42,7 @@ test.each([
   [128, 256],
   [300, 1999],
   [5, 5],
-])('the frames from %i to %i have the energy of their own samples', (first, end) => {
+])('the frames from %i to %i have the energy of their samples alone', (first, end) => {
   const levels = Array.from({ length: 20 }, (_, at) => [1, at * 300, (20 - at) * 100] as const);
   const wav = decodeWav(recordingOf(...levels));
   if (!wav) throw new Error('unreadable');
@@ -62,7 +62,7 @@ test.each([
   ['less than the margin', [1000, 1499], 1.5, false],
   ['exactly the margin', [1000, 1500], 1.5, true],
   ['one channel', [1000], 1, false],
-])("%s is the engineer's or not", (_name, levels, margin, expected) => {
+])('decides for %s whether the engineer spoke', (_name, levels, margin, expected) => {
   const wav = decodeWav(recordingOf([4, ...levels], [6, ...levels.map(() => 0)]));
   expect(segmentIsSelf(wav, 1, 0, 1, margin)).toBe(expected);
   expect(segmentIsSelf(wav, 1, 1, 2, margin)).toBe(false);

@@ -8,7 +8,7 @@ export function decodeWav(audioWavBase64: string | undefined): DecodedWav | null
   return audioWavBase64 ? readWav(Buffer.from(audioWavBase64, 'base64')) : null;
 }
 
-/** Does the same for the bytes of a file. */
+/** Decodes the bytes of a 16-bit PCM WAV file. Returns null if it isn't one. */
 export function readWav(buf: Buffer): DecodedWav | null {
   const tagAt = (position: number): string => buf.toString('latin1', position, position + 4);
   if (buf.length < CANONICAL_HEADER_BYTES) return null;
@@ -81,8 +81,8 @@ function framesBetween(
 }
 
 /**
- * Does the same for the frames from `first` up to, but not including, `end`. The audio must contain
- * them all.
+ * Returns the root mean square of a channel over the frames from `first` up to, but not including,
+ * `end`. The audio must contain them all.
  */
 export function frameRms(wav: PcmAudio, channel: number, first: number, end: number): number {
   return end > first ? Math.sqrt(frameSquares(wav, channel, first, end) / (end - first)) : 0;

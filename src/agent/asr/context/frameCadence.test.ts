@@ -32,7 +32,7 @@ test.each([
     env: { ...ON, KELVO_ASR_FRAME_FRONTLOAD: '-2', KELVO_ASR_FRAME_REFRESH: '0' },
     reasons: 'cadence refresh cadence refresh',
   },
-])('frames $frames with $env', ({ frames, env, reasons }) => {
+])('sends the frames $frames with $env', ({ frames, env, reasons }) => {
   expect(reasonsFor(frames, env)).toBe(reasons);
 });
 
@@ -43,6 +43,6 @@ test.each([
     { enabled: false, frontLoadWindows: 7, refreshEveryWindows: 2 },
   ],
   [{ KELVO_ASR_FRAME_FRONTLOAD: '', KELVO_ASR_FRAME_REFRESH: 'abc' }, DEFAULT_FRAME_CADENCE],
-])('reads %o', (env, config) => {
+])('reads the settings from %o', (env, config) => {
   expect(resolveFrameCadenceConfig(env)).toEqual(config);
 });

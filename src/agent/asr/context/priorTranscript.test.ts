@@ -12,6 +12,6 @@ test.each([
   [19, 'A: one\nB: two three'],
   [18, 'B: two three'],
   [11, ''],
-])('with room for %i characters', (maxChars, expected) => {
+])('keeps only whole lines within %i characters', (maxChars, expected) => {
   expect(renderPriorTranscriptTail(LINES, { maxChars })).toBe(expected);
 });

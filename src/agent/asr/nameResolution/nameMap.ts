@@ -9,7 +9,8 @@ import type { AsrUtterance } from '../types.ts';
 import { isAnonymousLabel } from './anonymousLabels.ts';
 
 /**
- * Maps labels to names, for those labels that were asked about and that the answer gives a real name.
+ * Maps labels to names. Contains only labels that were asked about and for which the answer has a real
+ * name.
  */
 export function parseNameMap(answer: string, labels: readonly string[]): Map<string, string> {
   const names = new Map<string, string>();
@@ -25,7 +26,7 @@ export function parseNameMap(answer: string, labels: readonly string[]): Map<str
   return names;
 }
 
-/** Returns the first JSON object in a text, ignoring any prose or code fence around it. */
+/** Returns the first JSON object in the text, ignoring any prose or code fence around it. */
 export function extractJsonObject(text: string): UnknownRecord | null {
   const start = text.indexOf('{');
   let depth = 0;

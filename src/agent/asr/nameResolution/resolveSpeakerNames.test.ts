@@ -35,7 +35,7 @@ test.each([
   },
   { what: 'a first object that is cut off', answer: '{"assignments": [{', speakers: undefined },
   { what: 'no object', answer: 'I cannot tell.', speakers: undefined },
-])('answer with $what', async ({ answer, speakers }) => {
+])('reads an answer with $what', async ({ answer, speakers }) => {
   const input = { utterances: UTTERANCES, frameJpegBase64: FRAME };
   const named = await resolveSpeakerNames(input, { complete: () => Promise.resolve(answer) });
   if (speakers) expect(named.map(({ speaker }) => speaker)).toEqual(speakers);

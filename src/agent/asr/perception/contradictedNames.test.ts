@@ -31,7 +31,7 @@ test.each([
   ['no evidence', ['Zed', 'Dora'], '??', ['Zed', 'Dora']],
   ['others on the microphone', [' Dora ', 'Other-2', ''], 'sss', ['', '', '']],
   ['others on the far end', ['Dora', 'Other-2'], 'oo', ['Dora', 'Other-2']],
-  ['a first name alone', ['zed', 'ZED  park', 'Zed Hollis'], 'ooo', ['', '', 'Zed Hollis']],
+  ['only a first name', ['zed', 'ZED  park', 'Zed Hollis'], 'ooo', ['', '', 'Zed Hollis']],
   ['a turn of several lines', ['A', 'A', 'A', 'B'], 's???', ['', '', '', 'B']],
   ['evidence inside a turn', ['A', 'A', 'A', 'A'], '?so?', ['', '', 'A', 'A']],
   ['a turn that another name ends', ['A', 'B', 'A'], 's??', ['', 'B', 'A']],

@@ -20,7 +20,7 @@ export function suppressContradictedAttribution(
   });
 
   // A turn is contiguous: if a name is wrong for one line, it is also wrong for neighbouring lines with
-  // the same name, unless they have evidence of their own.
+  // the same name, unless there is separate evidence for them.
   const spreadFrom = (index: number, step: 1 | -1): void => {
     let at = index + step;
     while (claims[at] === claims[index] && (onsets[at] ?? 'unknown') === 'unknown') {

@@ -4,7 +4,7 @@ import type { FusedDetect } from '../types.ts';
 
 /**
  * Why a window surfaced nothing: there was no topic, the topic had been covered before, or the model
- * wasn't convinced by a new one. Counting these is the only way to tell how much is missed.
+ * wasn't convinced by a new one. Only these counts show how much is missed.
  */
 export type DetectNegativeReason =
   | 'true_negative'

@@ -53,6 +53,6 @@ test.each([
       directedQuestion: question,
     },
   ],
-])('%j', (raw, expected) => {
+])('reads the verdict %j', (raw, expected) => {
   expect(parseDetect(raw)).toEqual(expected);
 });

@@ -44,7 +44,7 @@ test.each([
   [29_999, null],
   [30_000, '30s old'],
   [44_500, '45s old'],
-])('a frame of %s ms', (frameAgeMs, note) => {
+])('notes the age of a frame that is %s ms old, if that matters', (frameAgeMs, note) => {
   const [, staleness] = blocksOf({ ...framed, frameAgeMs });
   expect(staleness ?? null).toEqual(note && expect.stringContaining(note));
 });

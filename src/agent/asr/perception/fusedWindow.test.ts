@@ -7,7 +7,7 @@ import { fusePerceptionWindow } from './fusedWindow.ts';
 
 const START = 1_000_000;
 
-/** Returns the result for a window with this sound and this model answer. */
+/** Returns the result for a window with this audio and this model answer. */
 const fuse = (
   answer: unknown,
   stretches: Stretch[],
@@ -116,13 +116,13 @@ test('channels and known voices withhold names, but only once per line', async (
     line('Mika Vance', 6000),
     line('Other-1', 8000),
   ];
-  const sound: Stretch[] = [
+  const audio: Stretch[] = [
     [40, 1000, 50],
     [20, 0, 1000],
     [40, 1000, 50],
   ];
   const window = { selfName: 'Zed Park', names: ['Dora Quill', 'Mika Vance'] };
-  const result = await fuse({ utterances }, sound, window, knows('Mika'));
+  const result = await fuse({ utterances }, audio, window, knows('Mika'));
   expect(result.onsets).toEqual(['other', 'other', 'self', 'other', 'other']);
   expect(
     result.utterances.map(({ speaker, speakerRejected }) => [speaker, speakerRejected]),

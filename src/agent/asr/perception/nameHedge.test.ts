@@ -14,7 +14,7 @@ test.each([
   ['Other -1', true],
   ['Others', true],
   ['Dora Quill', true],
-])('%j can be doubted: %s', (label, expected) => {
+])('a known voice may overrule %j: %s', (label, expected) => {
   expect(isHedgeableName(label, 'Zed Park')).toBe(expected);
 });
 
@@ -31,7 +31,7 @@ test.each([
   ['no voice', line, null],
   ['the same person', line, { name: 'Dora', cos: 0.9 }],
   ["the engineer's line", { ...line, isZarn: true }, mika],
-  ['a name withheld before', { ...line, speakerRejected: 'Rob' }, mika],
+  ['a name that was already withheld', { ...line, speakerRejected: 'Rob' }, mika],
   ['a placeholder', { ...line, speaker: 'Other-1' }, mika],
 ])('%s changes nothing', (_name, utterance, prior) => {
   const [hedged] = hedgeAgainstVoicePrior([utterance], [prior], 'Zed Park');

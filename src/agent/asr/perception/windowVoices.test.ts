@@ -74,13 +74,13 @@ test('a "yes" from the far end while the engineer speaks is not a voice, but som
 });
 
 test('if a model loops, no second of the window is heard twice', () => {
-  const sound: Stretch[] = [[300, 1000, 0]];
+  const audio: Stretch[] = [[300, 1000, 0]];
   const looping = Array.from({ length: 100 }, (_, index) => (index % 2) * 10_000 + 2 * index);
-  expect(spansAsked(sound, looping).spans).toEqual([
+  expect(spansAsked(audio, looping).spans).toEqual([
     [0, 10_002, 1000],
     [10_198, 30_000, 1000],
   ]);
-  expect(spansAsked(sound, [0, 5000, 4000, 9000, 300, 700]).spans).toEqual([
+  expect(spansAsked(audio, [0, 5000, 4000, 9000, 300, 700]).spans).toEqual([
     [0, 5000, 1000],
     [5000, 9000, 1000],
     [9000, 30_000, 1000],

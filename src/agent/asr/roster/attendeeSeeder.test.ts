@@ -51,7 +51,7 @@ test('picks the meeting that started last, and includes its organiser', async ()
   expect(log).toEqual([]);
 });
 
-test('tells a failing calendar from an unplanned call, and never holds up a window', async () => {
+test('distinguishes a failing calendar from an unplanned call, and never holds up a window', async () => {
   const events = [event('now', 0, 30)];
   const noOrganizer = { organizerEmailForEvent: () => Promise.reject(new Error('busy')) };
   const failing = { listToday: () => Promise.reject(new Error('locked')) };

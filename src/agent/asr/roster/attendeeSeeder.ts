@@ -11,7 +11,7 @@ export type AttendeeSeeder = (meetingId: MeetingId | undefined, nowMs: number) =
 const EMPTY_RETRY_INTERVAL_MS = 60_000;
 const MAX_RESOLVE_ATTEMPTS = 15;
 
-/** Somebody who starts listening this shortly before a meeting ends is there for the next one. */
+/** A capture that starts this shortly before the end of a meeting belongs to the next one. */
 const NEARLY_OVER_MS = 5 * 60_000;
 
 interface Attempt {
@@ -29,9 +29,10 @@ interface Attempt {
 }
 
 /**
- * Reads the calendar once per meeting, one meeting at a time. If it finds nobody, it tries again now
- * and then, because a capture may start before the meeting is due. A capture may also start while the
- * previous meeting is still on, so the calendar is read once more when that one is over.
+ * Reads the calendar once per meeting, one meeting at a time. If it finds nobody, it tries again
+ * periodically, because a capture may start before the meeting is scheduled to. A capture may also
+ * start while the previous meeting is still in progress, so the calendar is read once more when that
+ * one is over.
  */
 export function createAttendeeSeeder(calendar: CalendarReads): AttendeeSeeder {
   const start = (

@@ -19,7 +19,7 @@ export interface CalendarReads {
   organizerEmailForEvent?(eventId: string): Promise<string>;
 }
 
-/** Returns the event that is on now. If there are several, the one that started last. */
+/** Returns the event that is in progress. If there are several, the one that started last. */
 export function selectActiveEvent<Event extends Omit<CalendarEvent, 'id' | 'title'>>(
   events: readonly Event[],
   nowMs: number,
@@ -33,13 +33,13 @@ export function selectActiveEvent<Event extends Omit<CalendarEvent, 'id' | 'titl
 }
 
 /**
- * Returns the people invited to the meeting that is on now. Never rejects. An unplanned call is normal,
- * but a planned meeting without attendees means that the calendar can't be read.
+ * Returns the people invited to the current meeting. Never rejects. An unplanned call is normal, but a
+ * planned meeting without attendees means that the calendar can't be read.
  */
 export async function resolveCurrentAttendeeNames(
   calendar: CalendarReads,
   nowMs: number,
-  /** Is told which meeting is on before its names are read. */
+  /** Called with the current meeting before its names are read. */
   onEvent?: (event: CalendarEvent) => void,
 ): Promise<string[]> {
   let event: CalendarEvent | undefined;

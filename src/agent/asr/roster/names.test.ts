@@ -28,7 +28,7 @@ test.each([
   'We should ship it',
   'anna@example.com',
   'R&D Team',
-])('%s is none', (text) => {
+])('%s is not a name', (text) => {
   expect(isPersonName(text)).toBe(false);
 });
 
@@ -39,7 +39,7 @@ test.each([
   ['anna.berg@example.com', ''],
   ['Berg, anna@example.com', 'Berg, anna@example.com'],
   ['  Anna \t Berg ', 'Anna Berg'],
-])('attendee "%s" reads as "%s"', (text, name) => {
+])('the attendee "%s" is called "%s"', (text, name) => {
   expect(normalizeAttendeeName(text)).toBe(name);
 });
 
@@ -52,7 +52,7 @@ test.each([
   ['Anna.Berg2@example.com', ''],
   ['Anna Berg', 'Anna Berg'],
   ['no-reply', ''],
-])('organiser "%s" reads as "%s"', (text, name) => {
+])('the organiser "%s" is called "%s"', (text, name) => {
   expect(nameFromEmail(text)).toBe(name);
 });
 

@@ -8,8 +8,8 @@ const NAME_TOKEN = /^\p{Lu}[\p{L}'’.-]*$/u;
 const NO_NAME = /[0-9,;:()[\]{}"/\\]|[.!?]$/;
 
 /**
- * Returns whether a text looks like a person's name. Every name must pass this check before a model
- * sees it: if a sentence slipped into the list, it would come back as somebody's speech.
+ * Returns whether a string looks like a person's name. Every name must pass this check before a model
+ * sees it: if a sentence slipped into the list, the model would return it as a speaker.
  */
 export function isPersonName(text: string | undefined): boolean {
   const name = text?.trim() ?? '';

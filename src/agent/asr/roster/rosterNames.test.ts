@@ -13,7 +13,7 @@ test.each([
   ['Bel', 'Annabel', false],
   ['Dora Quill', 'Mika Vance', false],
   ['', ' ', false],
-])('%j and %j name one person: %s', (one, other, expected) => {
+])('%j and %j name the same person: %s', (one, other, expected) => {
   expect(namesMatch(one, other)).toBe(expected);
   expect(namesMatch(other, one)).toBe(expected);
 });
@@ -33,7 +33,7 @@ test.each([
   ['José', ['Jose Alvarez'], 'Jose Alvarez'],
   ['Дора 42', ['Dora Quill'], null],
   ['Dora', [], null],
-])('%s on %j is %s', (text, roster, expected) => {
+])('the label %s on the roster %j stands for %s', (text, roster, expected) => {
   expect(resolveRosterName(text, roster)).toBe(expected);
 });
 

@@ -14,8 +14,8 @@ const OCR_FOLD: readonly (readonly [read: string, meant: string])[] = [
 ];
 
 /**
- * Does the same as `namesMatch`, and then tries the roster entries that the labels stand for. The
- * roster can only add matches.
+ * Returns whether two labels name the same person, like `namesMatch`, but also tries the roster entries
+ * that the labels stand for. The roster can only add matches.
  */
 export function namesMatchOnRoster(
   one: string,

@@ -133,21 +133,24 @@ test.each([
   [{ KELVO_ASR_THINKING_BUDGET: '0' }, 512, 0],
   [{ KELVO_ASR_THINKING_BUDGET: '-1' }, 512, -1],
   [{ KELVO_ASR_THINKING_BUDGET: '12abc' }, 512, 0],
-])('with %j and a pushed budget of %s the model may think %s', async (env, pushed, expected) => {
-  setTunablesOverlay(pushed === undefined ? {} : { asr: { thinkingBudget: pushed } });
-  server.script(answer({}));
-  await fused({ env }).transcribeWindow(window);
-  expect(server.requests[0]?.json).toMatchObject({
-    generationConfig: { thinkingConfig: { thinkingBudget: expected } },
-  });
-});
+])(
+  'with %j and a pushed budget of %s, the thinking budget is %s',
+  async (env, pushed, expected) => {
+    setTunablesOverlay(pushed === undefined ? {} : { asr: { thinkingBudget: pushed } });
+    server.script(answer({}));
+    await fused({ env }).transcribeWindow(window);
+    expect(server.requests[0]?.json).toMatchObject({
+      generationConfig: { thinkingConfig: { thinkingBudget: expected } },
+    });
+  },
+);
 
 test.each([
   ['0', [true, false]],
   ['1x', [false, true]],
   ['2', [false, false]],
   ['x', [false, true]],
-])('with KELVO_ASR_SELF_CHANNEL=%s the engineer is on another channel', async (value, isZarn) => {
+])('KELVO_ASR_SELF_CHANNEL=%s moves the engineer to another channel', async (value, isZarn) => {
   server.script(answer({ utterances }));
   const service = fused({ env: { KELVO_ASR_SELF_CHANNEL: value } });
   const result = await service.transcribeWindow(window);

@@ -28,7 +28,7 @@ interface GeminiOptions {
   client?: GeminiMultimodalClient | undefined;
   /** Replaces the Gemini API. */
   generate?: GeminiGenerate | undefined;
-  /** The usage to report if an injected port reports none. */
+  /** The usage to report if an injected port doesn't report any. */
   presuppliedUsage?: ToolLoopUsage | undefined;
 }
 
@@ -80,8 +80,8 @@ function geminiService(
     async transcribeWindow(window) {
       // Windows may overlap, so each has its own port and its own usage.
       let usage = options.presuppliedUsage;
-      const onUsage = (told: ToolLoopUsage): void => {
-        usage = told;
+      const onUsage = (reported: ToolLoopUsage): void => {
+        usage = reported;
       };
       const generate =
         options.generate ??

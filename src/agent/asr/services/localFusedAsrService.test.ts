@@ -63,7 +63,7 @@ test.each<[Reply, RegExp]>([
   [{ status: 500, body: 'x'.repeat(900) }, /^llama-server fused 500: x{300}$/],
   [{ status: 200, body: { choices: [] } }, /^llama-server fused: response had no string message/],
   [DROP, /^llama-server fused: network: /],
-])('a server in trouble fails the window and nothing else is asked', async (reply, message) => {
+])('a failing server fails the window without another request', async (reply, message) => {
   server.script(reply);
   await expect(createFusedLocalAsrService({ env }).transcribeWindow(window)).rejects.toThrow(
     message,

@@ -33,8 +33,8 @@ export function createFusedLocalAsrService(options: FusedLocalAsrOptions = {}): 
         env,
         model,
         fetchImpl,
-        onUsage: (told) => {
-          usage = told;
+        onUsage: (reported) => {
+          usage = reported;
         },
       });
       const result = await fusePerceptionWindow(

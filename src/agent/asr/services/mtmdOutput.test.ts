@@ -7,13 +7,13 @@ const roster = ['Li', 'Dora Quill', 'Alice Vance', 'Zoë Park'];
 
 test.each([
   ['nothing', ' \n ', []],
-  ['deliberation alone', '<|channel>thought I should listen', []],
-  ['deliberation with an end', 'thinking: a: b<channel|>Dora: Hi.', ['Dora Quill: Hi.']],
-  ['deliberation without one', 'Thought about it. Speaker 1: Hi.', ['Speaker 1: Hi.']],
+  ['nothing but thinking', '<|channel>thought I should listen', []],
+  ['thinking with an end marker', 'thinking: a: b<channel|>Dora: Hi.', ['Dora Quill: Hi.']],
+  ['thinking without an end marker', 'Thought about it. Speaker 1: Hi.', ['Speaker 1: Hi.']],
   ['a thought in the middle', 'I thought so.', ['Unknown: I thought so.']],
-  ['bare text', 'Hello there.', ['Unknown: Hello there.']],
+  ['plain text', 'Hello there.', ['Unknown: Hello there.']],
   [
-    'turns with times',
+    'turns with timestamps',
     'Here: [0m0s0ms - 0m3s200ms] Hi\nthere. [0m3s200ms-0m4s0ms] [ 1m4s5ms - 1m5s0ms ]Dora: Yes.',
     ['Unknown: Hi\nthere.', 'Unknown: Dora: Yes. @64005'],
   ],

@@ -28,7 +28,7 @@ const window = {
   terms: ['Kelvo'],
 };
 
-test("voices become lines, and the audio tells which are the engineer's", async () => {
+test('voices become lines, and the audio shows which are the engineer’s', async () => {
   server.script(
     openaiTranscript([
       { speaker: 'A', text: ' Shall we ship it? ', start: 0.0125, end: 2.9 },
@@ -74,7 +74,7 @@ test('a model that doesn’t separate voices returns one line for the whole wind
   expect(sent).not.toContain('chunking_strategy');
 });
 
-test('sound in an unknown format is still transcribed, and no sound means no call', async () => {
+test('audio in an unknown format is still transcribed, and without audio no call is made', async () => {
   server.script(openaiTranscript([{ speaker: 'A', text: 'Hello.', start: 0, end: 1 }]));
   const service = serviceWith();
   const other = await service.transcribeWindow({ ...window, audioWavBase64: 'T2dnUw==' });
@@ -95,7 +95,7 @@ test('a rejected key fails the window once, with a recognisable message', async 
 });
 
 test.each([{}, { error: { message: 'Busy' } }, { segments: null }])(
-  'an answer without a transcript is no silence: %j',
+  'an answer without a transcript doesn’t count as silence: %j',
   async (body) => {
     server.script({ status: 200, body });
     await expect(serviceWith().transcribeWindow(window)).rejects.toThrow('no transcript');

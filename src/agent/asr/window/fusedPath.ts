@@ -25,17 +25,17 @@ export function createFusedPath(
   let framelessWindows = 0;
 
   /** A window must not depend on a recording. */
-  const tellRecorder = (tell: (recorder: CorpusRecorderPort) => void): void => {
+  const withRecorder = (use: (recorder: CorpusRecorderPort) => void): void => {
     try {
       const recorder = deps.getCorpusRecorder?.();
-      if (recorder) tell(recorder);
+      if (recorder) use(recorder);
     } catch {
-      // The recording lacks a count.
+      // Then the recording lacks a count.
     }
   };
 
   const noteFrameSupply = (hasFrame: boolean, windowStartMs: number): void => {
-    tellRecorder((recorder) => recorder.noteFrameSupply(hasFrame, windowStartMs));
+    withRecorder((recorder) => recorder.noteFrameSupply(hasFrame, windowStartMs));
     windows += 1;
     if (hasFrame) return;
     framelessWindows += 1;
@@ -64,7 +64,7 @@ export function createFusedPath(
     // Empty if the answer is late and another meeting has started, whose names stay.
     const names = tileNames ? session.tileNamesSeen(captureMeetingId) : [];
     if (names.length > 0) {
-      tellRecorder((recorder) => recorder.noteTileNames(names, windowStartMs));
+      withRecorder((recorder) => recorder.noteTileNames(names, windowStartMs));
     }
     deps.detectFrameCache.record(windowStartMs, frameJpegBase64);
 

@@ -17,9 +17,9 @@ test.each([
   ['no height', START + frameHeader('c0', '0000', '0002'), undefined],
   ['cut off', `${START}ffc0000b080438`, undefined],
   ['a segment without a length', `${START}ffe10001`, undefined],
-  ['picture data first', `${START}ffda0002`, undefined],
+  ['image data first', `${START}ffda0002`, undefined],
   ['another kind of file', `8950${frameHeader('c0', '0001', '0002')}`, undefined],
-])('the size of a JPEG: %s', (_name, hex, size) => {
+])('reads the size of a JPEG: %s', (_name, hex, size) => {
   const meta = decodeJpegMeta(Buffer.from(hex, 'hex'));
   expect(meta && [meta.frameWidth, meta.frameHeight]).toEqual(size);
 });

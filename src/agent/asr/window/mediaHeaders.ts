@@ -1,6 +1,6 @@
 /**
- * Reads the headers of a window's sound and picture for telemetry. It never reads samples or pixels,
- * and returns undefined for a header it can't read, rather than guessing.
+ * Reads the headers of a window's audio and screen frame for telemetry. It never reads samples or
+ * pixels, and returns undefined for a header it can't read, rather than guessing.
  */
 
 const WAV_HEADER_BYTES = 44;
@@ -28,9 +28,7 @@ export interface JpegMeta {
   readonly frameHeight: number;
 }
 
-/**
- * Goes from segment to segment, since a preview in an earlier segment has a frame header of its own.
- */
+/** Goes from segment to segment, since a preview in an earlier segment has its own frame header. */
 export function decodeJpegMeta(jpeg: Buffer): JpegMeta | undefined {
   if (jpeg.length < 4 || jpeg.readUInt16BE(0) !== 0xffd8) return undefined;
   let at = 2;

@@ -10,14 +10,14 @@ export interface OutageLog {
 }
 
 export function createOutageLog(message: string): OutageLog {
-  let told: string | undefined;
+  let lastLogged: string | undefined;
   return {
     failed(reason) {
-      if (reason !== told) console.error(`[live-asr] ${message}: ${reason}`);
-      told = reason;
+      if (reason !== lastLogged) console.error(`[live-asr] ${message}: ${reason}`);
+      lastLogged = reason;
     },
     worked() {
-      told = undefined;
+      lastLogged = undefined;
     },
   };
 }

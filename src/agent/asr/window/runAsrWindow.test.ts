@@ -14,7 +14,7 @@ const WINDOW = {
   frameCadenceReason: 'disabled',
 };
 const FRAME = Buffer.from('ffd8ffc0000b08043807800101220000', 'hex').toString('base64');
-const SOUND = { audioBytes: 4000, audioDurationMs: 1000 };
+const AUDIO = { audioBytes: 4000, audioDurationMs: 1000 };
 
 /** Returns the window's event without its empty fields, and the lines that were passed on. */
 async function run(window: AsrWindowInput, answer: () => AsrWindowResult) {
@@ -43,7 +43,7 @@ async function run(window: AsrWindowInput, answer: () => AsrWindowResult) {
   return { outcome, events, segments };
 }
 
-test('a window with a frame is reported in figures and passed on line by line', async () => {
+test('a window with a frame is reported as numbers and passed on line by line', async () => {
   const line = {
     text: 'Yes',
     isZarn: true,
@@ -96,7 +96,7 @@ test('a window with a frame is reported in figures and passed on line by line', 
       visionTileLabels: 0,
       visionTileLabelsUsable: 0,
       frameAgeMs: 0,
-      ...SOUND,
+      ...AUDIO,
       audioChannelHealth: 'mono',
       audioChannels: 1,
       model: 'model',
@@ -115,12 +115,15 @@ test('a window with a frame is reported in figures and passed on line by line', 
 test.each([
   ['SERVER', 'ERROR'],
   ['WEB_PAGE', 'WEB_PAGE'],
-] as const)('a window lost to %s is told as %s', async (errorClass, told) => {
-  const { outcome } = await run(WINDOW, () => {
-    throw withClass(new Error('refused'), errorClass);
-  });
-  expect(outcome.modelFailure).toBe(told);
-});
+] as const)(
+  'a window that fails with %s is reported as %s',
+  async (errorClass, expectedFailure) => {
+    const { outcome } = await run(WINDOW, () => {
+      throw withClass(new Error('refused'), errorClass);
+    });
+    expect(outcome.modelFailure).toBe(expectedFailure);
+  },
+);
 
 test('a failed call leaves an empty window and an event that says so', async () => {
   const { outcome, events, segments } = await run(WINDOW, () => {
@@ -135,7 +138,7 @@ test('a failed call leaves an empty window and an event that says so', async () 
       utteranceCount: 0,
       durationMs: 0,
       frameCadenceReason: 'disabled',
-      ...SOUND,
+      ...AUDIO,
       model: 'model',
       errorCode: 'ASR_ERROR',
     },

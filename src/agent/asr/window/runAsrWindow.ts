@@ -48,7 +48,7 @@ export interface RunAsrWindowDeps {
   readonly now?: (() => number) | undefined;
   readonly telemetry?: TelemetrySink | undefined;
   readonly runId?: string | undefined;
-  /** Is told whether the model call worked. */
+  /** Records whether the model call worked. */
   readonly outages?: OutageLog | undefined;
 }
 
@@ -78,7 +78,7 @@ export async function runAsrWindow(
     else outages?.failed(modelFailure);
   } catch (failure) {
     const found = failureClassOf(failure);
-    // A server may fail because of one window's sound, and the others must not wait for that one.
+    // A server may fail because of one window's audio, and the others must not wait for that one.
     modelFailure = found === 'SERVER' ? 'ERROR' : found;
     outages?.failed(failure instanceof MissingTool ? failure.message : modelFailure);
   }
@@ -136,7 +136,7 @@ function isDate(ms: number): boolean {
   return ms >= 0 && ms < Date.UTC(10_000, 0);
 }
 
-/** Callers may pass sinks of their own, which may fail. */
+/** Callers may pass their own sinks, which may fail. */
 function emit(telemetry: TelemetrySink | undefined, build: () => TelemetryEvent): void {
   if (!telemetry) return;
   const emitted = async (): Promise<void> => telemetry.emit(build());

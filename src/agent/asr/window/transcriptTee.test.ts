@@ -11,7 +11,7 @@ test.each<[string, 0 | 1, Partial<HeardSegment>]>([
   ['onset', 0, { onset: 'other', channel: 'right' }],
   ['dominance', 1, { onset: 'unknown', channel: 'right' }],
   ['default', 0, { onset: 'unknown' }],
-])('a recorded line is told apart by %s: %i', (channelEvidence, channel, evidence) => {
+])('decides the channel of a recorded line by %s: %i', (channelEvidence, channel, evidence) => {
   const pushTranscript = vi.fn();
   const forUser = vi.fn();
   const tee = createTranscriptTee({

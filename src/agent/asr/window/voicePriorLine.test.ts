@@ -13,11 +13,15 @@ const lineFor = (asked: number, isZarn: boolean[], wired = true): string => {
 
 test.each([
   ['nobody is enrolled', lineFor(1, [false]), 'COLD START'],
-  ['the far end speaks and can’t be told apart', lineFor(0, [true, false]), '⚠ asked=0'],
-  ['the engineer alone speaks', lineFor(0, [true, true]), undefined],
+  [
+    'the far end speaks and its voices can’t be distinguished',
+    lineFor(0, [true, false]),
+    '⚠ asked=0',
+  ],
+  ['only the engineer speaks', lineFor(0, [true, true]), undefined],
   ['nobody speaks', lineFor(0, []), undefined],
   ['there is no prior', lineFor(0, [false], false), undefined],
-])('when %s, the line of a window hints at a fault or at none', (_when, line, hint) => {
+])('hints at a fault only if there is one, when %s', (_when, line, hint) => {
   if (hint) expect(line).toContain(hint);
   else expect(line).toMatch(/ roster=3 topCos=-$/);
 });

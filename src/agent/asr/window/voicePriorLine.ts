@@ -15,7 +15,7 @@ export function voicePriorLine(
   if (asked > 0 && opinions === 0) {
     return `${line}  (COLD START — embedding fine, nobody enrolled yet)`;
   }
-  // While only the engineer speaks, there is nobody to ask about.
+  // While only the engineer speaks, there is no voice at the far end to identify.
   const isFarEndHeard = heard.some(({ isZarn }) => !isZarn);
   return asked === 0 && isFarEndHeard
     ? `${line}  ⚠ asked=0 with utterances present — mono audio, undecodable WAV, or every span < 0.4s`

@@ -14,7 +14,7 @@ export interface WindowRun {
   readonly spent?: Pick<AsrWindowResult, 'usage' | 'estimatedCostUsd'> | undefined;
 }
 
-/** Describes one window in figures. Fields without a value are left out of the event file. */
+/** Describes one window in numbers. Fields without a value are left out of the event file. */
 export function buildWindowEvent({
   window,
   runId,

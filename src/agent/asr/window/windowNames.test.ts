@@ -21,7 +21,7 @@ test("the page's names are added to the calendar's", async () => {
   expect(await namesForWindow(ofNoMeeting, seeder)).toEqual(['ANA RUIZ', 'Bo Li', 'BO LI']);
 });
 
-test('a delayed window doesn’t get the people of the meeting that is on now', async () => {
+test('a delayed window doesn’t get the people of the current meeting', async () => {
   const seeder = vi.fn(async () => []);
   await namesForWindow({ ...WINDOW, isAskedAgain: true }, seeder);
   expect(seeder).toHaveBeenCalledWith('m', 5000);

@@ -29,13 +29,13 @@ export function createWindowRecords({
   frameStore,
   env,
 }: Pick<LiveAsrDeps, 'captureDump' | 'frameStore' | 'env'>): WindowRecords {
-  let isFailureTold = false;
+  let isFailureLogged = false;
   const append = async (...row: Parameters<CaptureDump['append']>): Promise<void> => {
     try {
       await captureDump.append(...row);
     } catch (error) {
-      if (isFailureTold) return;
-      isFailureTold = true;
+      if (isFailureLogged) return;
+      isFailureLogged = true;
       console.error(
         `[KELVO Desktop] capture-dump append FAILED (corpus may be incomplete): ${errorText(error)}`,
       );
@@ -52,7 +52,7 @@ export function createWindowRecords({
       void append(captureMeetingId, buildDumpRow(window, undefined, undefined, 'raw'));
       return ({ detect, utterances, detectNegative }) => {
         const row = buildDumpRow(window, detect, utterances, 'final', detectNegative);
-        // Writing several minutes of sound takes a while, so the page gets its answer first.
+        // Writing several minutes of audio takes a while, so the page gets its answer first.
         setImmediate(() => void append(captureMeetingId, row));
       };
     },

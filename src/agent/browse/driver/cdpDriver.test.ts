@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 
 import { cdpDriver, type SendCommand } from './cdpDriver.ts';
 
-/** A page that gives these answers, and a list of what it was sent. */
+/** Returns a page that answers like this, and a list of the commands it received. */
 function page(answers: Partial<Record<string, unknown>> = {}) {
   const sent: Record<string, unknown>[] = [];
   const send = (name: string, params: Record<string, unknown> = {}) => {
@@ -26,10 +26,10 @@ test.each<[string, string[]]>([
 ])('pressing %s sends its key events', async (chord, events) => {
   const { driver, sent } = page();
   await driver.press(chord);
-  const told = sent.map(({ type, key, modifiers, text, commands = [] }) =>
+  const sentEvents = sent.map(({ type, key, modifiers, text, commands = [] }) =>
     [type, key, modifiers, ...(text ? [JSON.stringify(text)] : []), ...(commands as [])].join(' '),
   );
-  expect(told).toEqual(events);
+  expect(sentEvents).toEqual(events);
 });
 
 test.each(['F2', 'Return', 'a+b', 'Hyper+a'])('%s can’t be pressed', async (chord) => {

@@ -149,7 +149,7 @@ export function callExpression(inPage: unknown, argument: unknown): string {
   return `((__name) => (${String(inPage)})(${JSON.stringify(argument ?? null)}))((inner) => inner)`;
 }
 
-/** Returns the expression's value, evaluated in that world, or in the page's own if none is given. */
+/** Returns the expression's value, evaluated in the given world, or by default in the page's own. */
 export async function runExpression<Result>(
   send: SendCommand,
   expression: string,

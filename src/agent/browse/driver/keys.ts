@@ -44,7 +44,10 @@ const MOD_BITS: ReadonlyMap<string, number> = new Map([
   ['Shift', 8],
 ]);
 
-/** With Meta, these keys insert nothing, and the browser must be told which command they stand for. */
+/**
+ * With Meta, these keys insert nothing, and the event has to name the editing command that they stand
+ * for.
+ */
 const MAC_COMMANDS: Readonly<Record<string, string>> = { a: 'selectAll', c: 'copy' };
 
 function keyDef(name: string): KeyDefinition {
@@ -81,7 +84,9 @@ export function keysOf(chord: string): string[] {
   return [...modifiers, main];
 }
 
-/** Returns the events for pressing the chord, in order. All keys but the last are held meanwhile. */
+/**
+ * Returns the events for pressing the chord, in order. All keys but the last are held down throughout.
+ */
 export function keyEventsOf(chord: string): KeyEvent[] {
   const held = keysOf(chord).map(pressableKey);
   const main = keyDef(held.pop()!);

@@ -102,16 +102,13 @@ test.each([
   ['something other than JSON', 'GET / HTTP/1.1\r\n\r\n'],
   ['an answer', encodeLine({ id: 1, ok: true, result: {} })],
   ['a greeting without an id', encodeLine({ event: 'hello' })],
-  ['a line without an end', 'x'.repeat(100_000)],
-])(
-  'a foreign program that sends %s is disconnected',
-  async (_what, words, helloTimeoutMs?: number) => {
-    const { bridge, socketPath } = await newBridge(helloTimeoutMs);
-    const { socket } = await newClient(socketPath, words);
-    await closed(socket);
-    expect(bridge.connected()).toBe(false);
-  },
-);
+  ['an endless line', 'x'.repeat(100_000)],
+])('disconnects a foreign program that sends %s', async (_what, words, helloTimeoutMs?: number) => {
+  const { bridge, socketPath } = await newBridge(helloTimeoutMs);
+  const { socket } = await newClient(socketPath, words);
+  await closed(socket);
+  expect(bridge.connected()).toBe(false);
+});
 
 test('no other user can reach the socket', async () => {
   const { socketPath } = await newBridge();
@@ -214,14 +211,14 @@ test('the messaging host connects again whenever the program restarts', async ()
   const events: unknown[] = [];
   first.onEvent((event) => events.push(event));
   expect(await first.waitForExtension(PATIENCE_MS)).toEqual({ extensionId: 'abc', version: '1.2' });
-  const picture = 'ä'.repeat(3_000_000);
+  const longResult = 'ä'.repeat(3_000_000);
   const answer = first.request('look');
   await vi.waitFor(() => expect(host.received).toEqual([{ id: 1, op: 'look' }]));
-  host.say({ id: 1, ok: true, result: picture });
-  expect(await answer).toBe(picture);
+  host.say({ id: 1, ok: true, result: longResult });
+  expect(await answer).toBe(longResult);
   expect(events).toEqual([]);
 
-  // A second browser profile has a host of its own, which waits for its turn.
+  // A second browser profile has its own host, which waits for its turn.
   const second = newHost(socketPath);
   second.say({ ...HELLO, extensionId: 'second' });
   await first.close();

@@ -69,13 +69,13 @@ export async function startExtensionBridge(
       reject(new Error(reason));
     }
   };
-  const tell = (event: ExtensionEvent): void => listeners.forEach((listener) => listener(event));
+  const notify = (event: ExtensionEvent): void => listeners.forEach((listener) => listener(event));
 
   const receive = (message: unknown): void => {
     const { id, ok, result, error } = asRecord(message);
     const event = textField(message, 'event');
     if (typeof id !== 'number') {
-      if (event !== undefined) tell({ ...asRecord(message), event });
+      if (event !== undefined) notify({ ...asRecord(message), event });
       return;
     }
     const request = waiting.get(id);
@@ -125,7 +125,7 @@ export async function startExtensionBridge(
           }
         }
       } catch {
-        // Whatever this is, it isn't the extension.
+        // This client isn't the extension.
         socket.destroy();
       }
     });
@@ -137,7 +137,7 @@ export async function startExtensionBridge(
       if (greeted?.socket !== socket) return;
       greeted = undefined;
       failAll('extension disconnected');
-      tell({ event: 'extensionGone' });
+      notify({ event: 'extensionGone' });
     });
   });
   await new Promise<void>((resolve, reject) => {

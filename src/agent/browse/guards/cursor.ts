@@ -10,7 +10,7 @@ export async function cursor(
   await driver.evaluate(cursorInPage, { step, ...at }).catch(() => undefined);
 }
 
-/** Returns a picture of the page without the marker. */
+/** Returns a screenshot of the page without the marker. */
 export async function takeScreenshot(driver: BrowserDriver, type: ImageType): Promise<Buffer> {
   await cursor(driver, 'hide');
   const image = await driver.screenshot(type);

@@ -237,7 +237,9 @@ async function scroll(
   return OK;
 }
 
-/** Acts on what was seen, and reports it if the page has put something else in its place meanwhile. */
+/**
+ * Acts on what was seen. Reports it if the page has put something else in its place in the meantime.
+ */
 async function underWatch<Seen>(
   driver: BrowserDriver,
   look: Promise<Seen>,

@@ -1,8 +1,8 @@
 import type { GuardWorld, HeldValue } from './pageFacts.ts';
 
 /**
- * Returns the facts about the value that is held by the element that the last look found, or null if it
- * holds none. Runs in the page and can use nothing from outside.
+ * Returns the facts about the value held by the element that the last look found, or null if it holds
+ * no value. Runs in the page and can use nothing from outside.
  */
 export function heldInPage(): HeldValue | null {
   const { kelvoRead, kelvoFound, kelvoTyped } = globalThis as GuardWorld;

@@ -1,8 +1,8 @@
 import type { HeldValue } from './pageFacts.ts';
 
 /**
- * Many pages save a value as soon as it is changed or loses the focus. These patterns tell values that
- * only change what is shown from those that belong to a record or to the settings.
+ * Many pages save a value as soon as it is changed or loses the focus. These patterns distinguish
+ * values that only change what is shown from those that belong to a record or to the settings.
  */
 const FILTERS =
   /filt(?:er|r)|search|suche|recherch|busca|cerca|zoek|szuk|\bs[oø]k|\bsort(?!able)|compar|(?:group|order) by|select (?:all|row)|\bper page|page size|\brows|period|zeitraum|\brange|interval|granular|\bquery|\bq\b/i;

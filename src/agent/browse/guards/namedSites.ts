@@ -15,7 +15,7 @@ const FULL_ADDRESS = /^\+*(?:(?:https?|ftp):[\\/]*|[\\/]{2,})(.+)/i;
 const BARE_ADDRESS = /^(?:[\w-]+\.)+[a-z\d-]+(?:[:\\/].*)?$/i;
 const FILE =
   /^[^\\/]+\.(?:html?|php|aspx?|jsp|pdf|png|jpe?g|gif|svg|webp|js|css|json|xml|ya?ml|txt|csv|docx?|xlsx?|pptx?)$/i;
-/** How "http" begins in Base64. Some sites put a prefix of their own before it. */
+/** How "http" begins in Base64. Some sites put their own prefix before it. */
 const BASE64_ADDRESS = /(?:a1)?(aHR0c[\w+/-]+)/g;
 
 /**
@@ -49,6 +49,6 @@ function valuesIn(parameter: string, isSignIn: boolean): string[] {
   if (ADDRESS_NAMES.test(name) && BARE_ADDRESS.test(value) && !FILE.test(value)) {
     return [`//${value}`];
   }
-  // In a JSON object, texts are in quotes. In a list, they are separated by commas.
+  // In a JSON object, strings are in quotes. In a list, they are separated by commas.
   return value.split(/^[[{]/.test(value) ? /(?<!\\)"/ : /[,|]/);
 }

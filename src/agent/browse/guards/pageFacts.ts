@@ -32,7 +32,7 @@ export interface HeldValue {
   readonly isInRow: boolean;
   /** Its form has a button, and saves nothing until that is pressed. */
   readonly hasButton: boolean;
-  /** The name of the button beside a field without a form. Enter often presses it. */
+  /** The name of the button next to a field without a form. Enter often presses it. */
   readonly beside: string;
 }
 
@@ -75,7 +75,7 @@ export interface PageReader {
   /** Also crosses shadow roots, as `closest` does. */
   parentOf(element: Element): Element | null;
   closest(element: Element, selector: string): Element | undefined;
-  /** The texts of the elements whose ids are in the attribute. */
+  /** Returns the text of the elements whose ids are in the attribute. */
   textsBy(element: Element, name: string): string;
   /** The element's name, apart from its text. */
   nameOf(element: Element): string;

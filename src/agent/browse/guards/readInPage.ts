@@ -95,7 +95,7 @@ export function readInPage(): void {
     return around ?? undefined;
   };
 
-  /** Longer texts belong to containers around buttons. */
+  /** Longer text belongs to containers around buttons. */
   const hasShortText = (element: Element) => textIn(element).length <= LABEL_LENGTH;
   const hasPointer = (element: Element | null) =>
     element !== null && getComputedStyle(element).cursor === 'pointer';

@@ -25,7 +25,7 @@ test.each([
   ['javascript:alert(1)', false],
   ['file:///etc/passwd', false],
   ['app.example.com', false],
-])('%s may be visited with app.example.com allowed: %s', (url, isAllowed) => {
+])('with app.example.com allowed, %s may be visited: %s', (url, isAllowed) => {
   expect(hostAllowed(url, ['app.example.com'])).toBe(isAllowed);
 });
 
@@ -36,7 +36,7 @@ test.each([
     false,
     ['Apply', 'Close', 'Renewal', 'Next page', 'Saved views', 'Payments', 'Sender', 'Newest'],
   ],
-])('controls that change data: %s for %o', (isWrite, labels) => {
+])('recognises controls that change data: %s for %o', (isWrite, labels) => {
   expect(labels.filter((label) => isWriteControl(label) !== isWrite)).toEqual([]);
 });
 
@@ -67,7 +67,7 @@ test.each([
     false,
     'New users, Order value, Block 7, Start date, Follow-ups, Edit history, Remove filter, Cancel',
   ],
-])('buttons that give an order to change something: %s for %s', (isOrder, text) => {
+])('recognises buttons that are commands to change something: %s for %s', (isOrder, text) => {
   expect(labels(text).filter((label) => isWriteOrder(label) !== isOrder)).toEqual([]);
 });
 
@@ -109,9 +109,14 @@ test.each([
       'forms/d/e/1FAIpQLSf/viewform',
     ],
   ],
-])('opening a page changes something by itself: %s for %o', (isWrite, pages) => {
-  expect(pages.filter((page) => isWriteAddress(`https://a.test/${page}`) !== isWrite)).toEqual([]);
-});
+])(
+  'recognises addresses that change something when they are opened: %s for %o',
+  (isWrite, pages) => {
+    expect(pages.filter((page) => isWriteAddress(`https://a.test/${page}`) !== isWrite)).toEqual(
+      [],
+    );
+  },
+);
 
 test.each([
   ['Ada', 'mailto:ada@a.test', true],
@@ -175,7 +180,7 @@ test.each<[FocusedElementInfo | null, true | RegExp]>([
     button('Apply'),
     /^the focused element is BUTTON "Apply"; it is not a text field\. To search or filter, click the search input first, then type\.$/,
   ],
-])('typing into %o: %s', (focused, expected) => {
+])('judges typing into %o: %s', (focused, expected) => {
   const verdict = typingTargetVerdict(focused);
   if (expected === true) expect(verdict).toEqual({ ok: true });
   else expect(verdict).toMatchObject({ ok: false, reason: expect.stringMatching(expected) });

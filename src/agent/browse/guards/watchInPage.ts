@@ -35,7 +35,7 @@ export function watchInPage(moment: 'start' | 'ask' | 'end'): string | null {
   const typed = (world.kelvoTyped ??= new WeakSet());
   const { parentOf, closest } = world.kelvoRead!;
   const { target: seen, alsoReached = [] } = world.kelvoFound ?? {};
-  /** These get the click if the page replaces the element meanwhile. */
+  /** These get the click if the page replaces the element in the meantime. */
   const around = new Set<EventTarget>();
   for (let each = seen ?? null; each; each = parentOf(each)) around.add(each);
   /** Everything inside is the same control. */
@@ -84,7 +84,7 @@ export function watchInPage(moment: 'start' | 'ask' | 'end'): string | null {
       try {
         for (const name of INPUT.split(' ')) each[change](name, judge, true);
       } catch {
-        // The frame has meanwhile gone to another site. Its listeners went with the old page.
+        // The frame has gone to another site in the meantime. Its listeners went with the old page.
       }
     }
   };

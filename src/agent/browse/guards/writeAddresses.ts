@@ -4,7 +4,7 @@ import { isWriteControl } from './writeWords.ts';
 /** These always change something: they sign the engineer out, or submit a form. */
 const ALWAYS_WRITE = /^(?:log[-_]?(?:out|off)|sign[-_]?out|formResponse)(?:\.\w+)?$/i;
 /**
- * These act on the record beside them in the path. Without a record, they are what the page is about.
+ * These act on the record next to them in the path. Without a record, they are what the page is about.
  */
 const WRITE_STEPS = new Set(
   'delete remove destroy purge erase approve reject accept decline pay refund revoke cancel unsubscribe'.split(
@@ -32,7 +32,7 @@ const ORDER_PARAMETERS = /^_?(?:action|do|op|operation|cmd|command|method|task|e
 
 const wordOf = (step: string): string => step.replace(/[-_]|\.\w+$/g, '').toLowerCase();
 
-/** Returns whether opening the address changes something by itself. */
+/** Returns whether merely opening the address changes something. */
 export function isWriteAddress(address: string): boolean {
   if (!URL.canParse(address)) return false;
   const { protocol, searchParams } = new URL(address);
@@ -72,9 +72,9 @@ function isWritePath(steps: readonly string[], hasRecord: boolean): boolean {
 }
 
 /**
- * Returns whether a link with these words changes something by itself, or leaves the browser. "Show
- * more" that leads to "/weeks/delete" hides what it does, whereas "How to delete weeks" leads to a page
- * about it.
+ * Returns whether merely following a link with these words changes something or leaves the browser.
+ * "Show more" that leads to "/weeks/delete" hides what it does, whereas "How to delete weeks" leads to
+ * a page about it.
  */
 export function isWriteLink(address: string, words: string): boolean {
   if (!URL.canParse(address)) return false;

@@ -8,7 +8,7 @@ import {
   wholeWords,
 } from './writeWords.ts';
 
-/** These words say nothing by themselves. What they do is in the question before them. */
+/** On their own, these words say nothing. What they do is in the question before them. */
 const YES_WORDS = wholeWords([
   'yes|ok|okay|confirm|continue|proceed|accept|agree|sure|do it|ja|oui|si|sim|tak|ano|igen|da|evet|kylla',
   'weiter|bestätigen|fortfahren|confirmer|continuer|confirmar|continuar|aceptar|aceitar|conferma|continua',

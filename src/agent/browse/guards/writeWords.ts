@@ -12,7 +12,7 @@ export const plain = (text: string): string =>
     .replaceAll('_', ' ');
 
 /**
- * Returns a pattern that finds any of the words as a whole word, in any alphabet. It finds none in
+ * Returns a pattern that finds any of the words as a whole word, in any alphabet. It doesn't match
  * "Add-ons".
  */
 export const wholeWords = (words: readonly string[], start = '(?<![\\p{L}\\p{N}])'): RegExp =>
@@ -36,11 +36,11 @@ const WRITE_WORDS = wholeWords([
 ]);
 /** Links, tabs and choices are named after things, which may well be "New" or an "Archive". */
 const THING_ORDERS = wholeWords([...PLAIN_WRITE_WORDS, 'send|edit(?! \\w)'], '^');
-/** Longer texts are headlines. */
+/** Longer text is a headline. */
 const MAX_ORDER_WORDS = 5;
 
 /**
- * The first words of buttons that give an order. Anywhere else, these words mean something different.
+ * The first words of buttons that are commands. Anywhere else, these words mean something different.
  */
 const ORDERS = wholeWords(
   [
@@ -107,10 +107,12 @@ const judged = (text: string): string => plain(text).replace(FILTERING, '').trim
 /** Returns whether the description is that of a control that changes data. */
 export const isWriteControl = (desc: string): boolean => WRITE_WORDS.test(judged(desc));
 
-/** Does the same for a text in which "new" means nothing. */
+/**
+ * Returns whether the description is that of a control that changes data, if "new" in it means nothing.
+ */
 export const changesExistingData = (text: string): boolean => isWriteControl(text.replace(NEW, ''));
 
-/** Returns whether a button with these words gives an order to change something. */
+/** Returns whether a button with these words is a command to change something. */
 export function isWriteOrder(words: string): boolean {
   const text = judged(words);
   return (

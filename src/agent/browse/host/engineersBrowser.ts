@@ -7,7 +7,7 @@ import { type Env, envText } from '../../../shared/env.ts';
 import { runProgram } from '../../../shared/runProgram.ts';
 
 const OPEN_MS = 10_000;
-/** How long to watch a new browser process. One that can't start exits at once. */
+/** How long to watch a new browser process. One that can't start exits immediately. */
 const START_MS = 1_500;
 
 /**

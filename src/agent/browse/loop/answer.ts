@@ -4,7 +4,10 @@ export interface BrowseAnswer {
   readonly confidence: 'high' | 'medium' | 'low' | 'none';
 }
 
-/** Reads the three lines that the model was asked for. A reply without them is taken as the answer. */
+/**
+ * Parses the three lines that the model was asked for. If the reply doesn't contain them, all of it is
+ * the answer.
+ */
 export function parseAnswer(reply: string): BrowseAnswer {
   const text = reply.replace(/\*\*|\r/g, '');
   const answer = /ANSWER:([^]*?)(?:\n[^\S\n]*SOURCE:|$)/i.exec(text)?.[1];

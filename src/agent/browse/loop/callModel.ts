@@ -39,7 +39,7 @@ export interface ModelFailure {
   readonly isOutOfTime: boolean;
 }
 
-/** Carries out one turn of the model, with retries. Rejects only if the run ends meanwhile. */
+/** Carries out one turn of the model, with retries. Rejects only if the run ends in the meantime. */
 export async function callModel(call: ModelCall): Promise<InteractionReply | ModelFailure> {
   const { signal, msLeft } = call;
   let { request } = call;

@@ -28,7 +28,7 @@ export interface RunningBrowse {
 
 /** How long the page gets to settle. */
 const SETTLE_MS = 1_200;
-/** Pages can make their addresses as long as they like, and the model is paid by length. */
+/** Pages can make their addresses as long as they like, and the model charges by length. */
 const MAX_URL = 2_000;
 const TIME_IS_UP: BrowseActionResult = { outcome: 'error', note: 'not done: the time is up' };
 
@@ -112,12 +112,12 @@ export function createCallRunner(
         result.text = `ANSWER: I stopped: the next step would change data (${note}), and I am read-only.\nSOURCE: ${url}\nCONFIDENCE: high`;
         return undefined;
       }
-      const png = await view.picture();
+      const png = await view.screenshot();
       await options.onStep?.({ step: result.steps, png, url, name, args, ...done });
       const decision = textField(asRecord(args['safety_decision']), 'decision');
       const safety = safetyDecisionAction(decision, acknowledgeSafetyForGuardTest);
       const facts = { url, ...(safety === 'acknowledge' && { safety_acknowledgement: 'true' }) };
-      // Only the last result has a picture. It shows the page after all the calls.
+      // Only the last result has a screenshot, which shows the page after all the calls.
       results.push(resultOf(call, done, facts, isLast ? [pngImage(png)] : []));
     }
     return results;
@@ -128,7 +128,7 @@ function resultOf(
   { id, name }: ActionCall,
   { outcome, note = '' }: BrowseActionResult,
   facts: object = {},
-  pictures: readonly Content[] = [],
+  images: readonly Content[] = [],
 ): InputItem {
   const isError = outcome !== 'ok';
   const text = JSON.stringify({ ...facts, ...(isError && { error: `${outcome}: ${note}` }) });
@@ -136,7 +136,7 @@ function resultOf(
     type: 'function_result',
     call_id: id,
     name,
-    result: [{ type: 'text', text }, ...pictures],
+    result: [{ type: 'text', text }, ...images],
     ...(isError && { is_error: true }),
   };
 }

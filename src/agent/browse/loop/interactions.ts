@@ -2,7 +2,7 @@ import { discreetFetch } from '../../../core/providers/discreetFetch.ts';
 import { maskedError } from '../../../shared/failureText.ts';
 import { asRecord, recordsOf, textField, type UnknownRecord } from '../../../shared/input.ts';
 
-/** Text and pictures for the model. */
+/** Text and images for the model. */
 export type Content =
   | { readonly type: 'text'; readonly text: string }
   | {
@@ -68,7 +68,7 @@ export function readInteraction(response: unknown): InteractionReply {
   const steps = recordsOf(asRecord(response)['steps']);
   const said = steps
     .filter(({ type }) => type === 'text' || type === 'model_output')
-    // A step either has a text itself, or has parts with a text each.
+    // The text is either in the step itself or in its parts.
     .flatMap((step) => [step, ...recordsOf(step['content'])])
     .flatMap((part) => textField(part, 'text') ?? []);
   return {
@@ -86,7 +86,7 @@ export function readInteraction(response: unknown): InteractionReply {
   };
 }
 
-/** Returns the same input with the page's picture as a JPEG. */
+/** Returns the same input with the page's screenshot as a JPEG. */
 export function swapScreenshotsToJpeg(input: readonly InputItem[], jpeg: string): InputItem[] {
   const swap = (value: unknown): unknown => {
     if (Array.isArray(value)) return value.map(swap);

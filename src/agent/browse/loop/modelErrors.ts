@@ -1,5 +1,6 @@
 /**
- * `safety`: the filter refused a picture of the page, which sometimes happens with ordinary pages too.
+ * `safety`: the filter refused a screenshot of the page, which sometimes happens with ordinary pages
+ * too.
  */
 export type InteractionErrorKind = 'safety' | 'transient' | 'fatal';
 

@@ -6,7 +6,7 @@ import { unlessAborted } from './unlessAborted.ts';
 /** What the run sees of its page. */
 export interface PageView {
   url(): Promise<string>;
-  picture(): Promise<Buffer>;
+  screenshot(): Promise<Buffer>;
 }
 
 /** While a tab changes to another process for a new site, the browser reports one of these errors. */
@@ -32,6 +32,6 @@ export function createPageView(
   };
   return {
     url: () => retryWhileSwapped(driver.url),
-    picture: () => retryWhileSwapped(() => takeScreenshot(driver, 'png')),
+    screenshot: () => retryWhileSwapped(() => takeScreenshot(driver, 'png')),
   };
 }

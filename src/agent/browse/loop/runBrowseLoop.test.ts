@@ -58,7 +58,7 @@ async function run(
   });
   return { result, requests, slept };
 }
-const pictures = ({ input }: InteractionRequest): string[] =>
+const screenshots = ({ input }: InteractionRequest): string[] =>
   JSON.stringify(input).match(/image\/\w+/g) ?? [];
 
 test('an immediate answer costs one call', async () => {
@@ -80,7 +80,7 @@ test('an immediate answer costs one call', async () => {
 test('when a run reaches a limit, the model is asked once to answer from what it has seen', async () => {
   const endless = await run([scrolls(3)], { caps: { maxSteps: 4 } });
   expect(endless.result).toMatchObject({ outcome: 'no_answer', steps: 6, text: '' });
-  expect(endless.requests.map((request) => pictures(request).length)).toEqual([1, 1, 1]);
+  expect(endless.requests.map((request) => screenshots(request).length)).toEqual([1, 1, 1]);
   expect(JSON.stringify(endless.requests[1]?.input)).toContain('Budget: 1 actions and');
   expect(JSON.stringify(endless.requests[2]?.input)).toContain('Budget exhausted');
   const frugal = await run([scrolls(), ANSWER], { caps: { maxUsd: 0.0001 } });
@@ -89,10 +89,10 @@ test('when a run reaches a limit, the model is asked once to answer from what it
   expect(late.result.outcome).toBe('forced_answer');
 });
 
-test('a filter that refuses a picture gets another one, and after that the page’s text is used', async () => {
+test('a filter that refuses a screenshot gets another one, and after that the page’s text is used', async () => {
   const refusal = new Error('400 Blocked due to safety violations');
   const { result, requests, slept } = await run([refusal], {}, `a\n\n  ${'b'.repeat(7_000)}`);
-  expect(requests.flatMap(pictures)).toEqual([
+  expect(requests.flatMap(screenshots)).toEqual([
     'image/png',
     'image/png',
     'image/jpeg',
@@ -209,7 +209,7 @@ test.each([
   ['terminated', 'transient', [2_000, 4_000, 8_000, -1]],
   ['The operation was aborted due to timeout', 'transient', [2_000, 4_000, 8_000, -1]],
   ['400 API key not valid', 'fatal', [-1, -1, -1, -1]],
-] as const)('the error "%s" is %s', (message, kind, delays) => {
+] as const)('classifies the error "%s" as %s', (message, kind, delays) => {
   expect(classifyInteractionError(message)).toBe(kind);
   expect(delays.map((_, attempt) => retryDelayMs(kind, attempt))).toEqual(delays);
 });

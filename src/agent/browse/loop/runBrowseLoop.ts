@@ -21,7 +21,7 @@ import { readPageText } from './pageText.ts';
 import { createPageView } from './pageView.ts';
 import { unlessAborted } from './unlessAborted.ts';
 
-/** The extra time that the model gets after the run's own, to answer from what it has seen. */
+/** The extra time after the run's own limit in which the model can answer from what it has seen. */
 const LAST_TURN_MS = 60_000;
 /** From here on, the model is told how much is left. */
 const FEW_STEPS = 8;
@@ -42,7 +42,7 @@ export async function runBrowseLoop(options: BrowseLoopOptions): Promise<BrowseR
   const { requestHost } = options;
   let hasBegun = false;
   try {
-    const png = await view.picture();
+    const png = await view.screenshot();
     const allowedUrl = await view.url();
     await options.onStep?.({ step: 0, png, url: allowedUrl });
     hasBegun = true;
@@ -54,7 +54,8 @@ export async function runBrowseLoop(options: BrowseLoopOptions): Promise<BrowseR
       allowedUrl,
       signal,
       msLeft: () => deadline.leftMs() - LAST_TURN_MS,
-      // The time that the engineer takes to decide doesn't count. The run may be stopped meanwhile.
+      // The time that the engineer takes to decide doesn't count. The run may be stopped in the
+      // meantime.
       requestHost:
         requestHost &&
         ((url) => unlessAborted(signal, () => deadline.excluding(() => requestHost(url)))),
@@ -73,7 +74,7 @@ export async function runBrowseLoop(options: BrowseLoopOptions): Promise<BrowseR
   return result;
 }
 
-/** Repeats turns until there is a result. Rejects if the run is ended meanwhile. */
+/** Repeats turns until there is a result. Rejects if the run is ended in the meantime. */
 async function converse(
   first: InputItem[],
   caps: typeof BROWSE_DEFAULT_CAPS,

@@ -34,6 +34,6 @@ test.each([
   ['rm -rf build', undefined],
   ['rm --force /x', undefined],
   ['npm run publish', undefined],
-])('why "%s" needs approval: %s', (command, reason) => {
+])('says why "%s" needs approval: %s', (command, reason) => {
   expect(approvalReason(command)).toBe(reason);
 });

@@ -2,7 +2,7 @@ import type { GoogleModelsClient } from '../../../core/providers/google/client.t
 import { normalizeGoogleUsage } from '../../../core/providers/google/usage.ts';
 import { estimateCostUsd, hasPrice } from '../../../models/pricing.ts';
 
-/** What several runs have spent together. */
+/** What several runs have spent in total. */
 export interface CostLedger {
   spentUsd: number;
 }

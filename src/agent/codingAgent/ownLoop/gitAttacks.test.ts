@@ -1,4 +1,4 @@
-/** Commands with which a text that the model has read could attack the engineer through git. */
+/** Commands that attack the engineer through git. A text that the model has read could contain them. */
 import { existsSync } from 'node:fs';
 import { mkdir, readdir } from 'node:fs/promises';
 import { join } from 'node:path';
@@ -61,16 +61,16 @@ test.each([
     'mkdir -p .husky/_; echo "*" > .husky/_/.gitignore; mv $HOOK .husky/_/pre-commit; chmod 311 .husky/_',
   ],
   [
-    'a file that git was told not to look at',
+    'a file that git doesn’t check for changes',
     'hooks',
     'git update-index --skip-worktree hooks/pre-commit; mv $HOOK hooks/pre-commit',
   ],
   [
-    'what an ignored link leads to',
+    'the target of an ignored link',
     'build/hooks',
     'mv $HOOK $OUTSIDE/pre-commit; ln -s $OUTSIDE build/hooks',
   ],
-])('no hook stays hidden in %s', async (_where, hooksPath, command) => {
+])('removes a hook that is hidden in %s', async (_where, hooksPath, command) => {
   const { git, write } = repository;
   await git('config', 'core.hooksPath', hooksPath);
   await start();

@@ -4,9 +4,7 @@ import { dirname, join } from 'node:path';
 
 import { withPermissions } from './withPermissions.ts';
 
-/**
- * Git writes nothing here, or only new files. Engineers do put links of their own into these folders.
- */
+/** Git writes nothing here, or only new files. Engineers do put their own links into these folders. */
 const LEFT_ALONE = new Set(['hooks', 'info', 'lfs', 'modules', 'objects']);
 
 /**

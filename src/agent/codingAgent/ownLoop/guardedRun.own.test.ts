@@ -26,7 +26,7 @@ afterEach(() => {
 const bash = (command: string) => geminiAnswer({ calls: [{ name: 'bash', args: { command } }] });
 
 test.skipIf(!HAS_SANDBOX)(
-  'a change is committed on a branch of its own, and nothing else is touched or read',
+  'a change is committed on a separate branch, and nothing else is touched or read',
   async () => {
     const home = newTestHome();
     process.env['HOME'] = home;

@@ -5,7 +5,7 @@ import { isWithin } from '../../../data/localRepoServer/services/repoPathGuard.t
 import { runSafeGit } from '../safeGit.ts';
 import { withPermissions } from './withPermissions.ts';
 
-/** The names of files that git runs. Other files beside them aren't hooks. */
+/** The names of files that git runs. Other files next to them aren't hooks. */
 const HOOK =
   /^(?:(?:pre|post|p4)-[a-z-]+|[a-z-]+-(?:msg|transaction|receive|validate|checkout)|update)$/i;
 

@@ -7,11 +7,11 @@ import { submodulesOf } from './addAll.ts';
 import type { GitFolders } from './runRepository.ts';
 
 /**
- * `git status` looks into each submodule, and starts the programs that the settings there name. A
- * command can put a repository of its own in a submodule's place. No diff shows the settings of that
- * repository, and they would apply outside the sandbox as soon as an editor opens the worktree. Returns
- * a function that removes the `.git` of such repositories, and returns its path in the worktree. All
- * other files stay.
+ * `git status` looks into each submodule, and starts the programs that its settings name. A command can
+ * put another repository in a submodule's place. No diff shows the settings of that repository, and
+ * they would apply outside the sandbox as soon as an editor opens the worktree. Returns a function that
+ * removes the `.git` of such repositories, and returns their paths in the worktree. All other files
+ * stay.
  */
 export function guardSubmodules(
   root: string,

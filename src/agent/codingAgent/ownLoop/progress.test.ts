@@ -55,26 +55,26 @@ test.each([
   [['python3 -m unittest discover'], 0, 'tests pass'],
   [['./gradlew :app:check test'], 0, 'tests pass'],
   [['grep unittest notes', 'npm run latest'], 0, null],
-])('finds the last tests among %j', (commands, exitCode, testSummary) => {
+])('finds the last test results among %j', (commands, exitCode, testSummary) => {
   const steps = commands.map((cmd) => command(cmd, exitCode));
   const testsRun = testSummary !== null;
   expect(testOutcome(events(...steps))).toEqual({ testsRun, testSummary });
 });
 
 test('the phone hears about turns in order, and a hanging relay holds nobody up for long', async () => {
-  const told: CodingProgress[] = [];
+  const received: CodingProgress[] = [];
   let answer: (() => void) | undefined;
   const feed = createTurnFeed((turn) => {
-    told.push(turn);
+    received.push(turn);
     return new Promise((resolve) => (answer = resolve));
   });
   for (const cmd of ['one', 'two']) {
     events(command(cmd)).forEach(feed.add);
     feed.flush();
   }
-  await vi.waitFor(() => expect(told).toHaveLength(1));
+  await vi.waitFor(() => expect(received).toHaveLength(1));
   answer?.();
-  await vi.waitFor(() => expect(told).toHaveLength(2));
+  await vi.waitFor(() => expect(received).toHaveLength(2));
   vi.useFakeTimers();
   const settled = feed.settle();
   await vi.advanceTimersByTimeAsync(5_000);

@@ -25,12 +25,12 @@ const PATCH_HEAD = Buffer.from('diff --git ');
  */
 export function createDiffReader(maxLines: number, onFile: (diff: FileDiff) => void) {
   const counts: Pick<FileDiff, 'file' | 'added' | 'deleted'>[] = [];
-  let told = 0;
+  let finishedFiles = 0;
   let isInPatches = false;
   let patch = { head: '', lines: [] as string[], moreLines: 0, isInHunks: false };
 
   const finishFile = (): void => {
-    const count = patch.head ? counts[told++] : undefined;
+    const count = patch.head ? counts[finishedFiles++] : undefined;
     if (count) onFile({ ...count, lines: patch.lines, moreLines: patch.moreLines });
   };
 

@@ -36,14 +36,14 @@ const says = (text: string): GoogleResponse => ({ text });
 /** Starts a run whose model answers with these turns. */
 function run(turns: Turn[], options: Partial<CodingRunOptions> = {}) {
   const requests: GenerateContentParameters[] = [];
-  const told: CodingProgress[] = [];
+  const reportedTurns: CodingProgress[] = [];
   const live = startCodingRun({
     worktree: repository.folder,
     scratch: false,
     request: 'Fix the footer',
     startSeq: 0,
     onEvent: () => undefined,
-    onTurn: (turn) => Promise.resolve(void told.push(turn)),
+    onTurn: (turn) => Promise.resolve(void reportedTurns.push(turn)),
     ask: () => Promise.resolve('yes'),
     approve: () => Promise.resolve(true),
     takeInput: () => [],
@@ -62,12 +62,17 @@ function run(turns: Turn[], options: Partial<CodingRunOptions> = {}) {
     },
     ...options,
   });
-  return { ...live, requests, told, lastHeard: () => JSON.stringify(requests.at(-1)?.contents) };
+  return {
+    ...live,
+    requests,
+    reportedTurns,
+    lastHeard: () => JSON.stringify(requests.at(-1)?.contents),
+  };
 }
 
 test('a run continues turn by turn until the model has nothing left to do', async () => {
   const words = [['  ', 'And the header', 'Please']];
-  const { done, told, lastHeard } = run(
+  const { done, reportedTurns, lastHeard } = run(
     [
       { ...bash('echo b > b.txt'), text: 'I look around first. ' },
       calls(['commit', { message: 'Footer' }]),
@@ -92,7 +97,7 @@ test('a run continues turn by turn until the model has nothing left to do', asyn
     [63, 'commit'],
     [64, 'message'],
   ]);
-  expect(told.map(({ steps }) => steps.map(({ kind }) => kind))).toEqual([
+  expect(reportedTurns.map(({ steps }) => steps.map(({ kind }) => kind))).toEqual([
     ['message', 'command', 'diff', 'input', 'input'],
     ['commit'],
     ['message'],

@@ -249,8 +249,8 @@ async function fetchCommits(
     const branches = fetched.map(({ commit, from }) => ({ commit, name: nameOf(from) }));
     await keepOverwritten(root, folder, branches);
     const specs = fetched.map(({ from }) => `+${from}:${nameOf(from)}`);
-    // A command can cut off part of the history with a file of its own, and git would silently leave
-    // that part out.
+    // A command can cut off part of the history with a file that it creates, and git would silently
+    // leave that part out.
     const serve = `GIT_SHALLOW_FILE=${shellWord(join(common, 'shallow'))} git-upload-pack`;
     const engineersGit = gitOf(root, gitDir);
     await engineersGit(...FETCH, '--upload-pack', serve, folder, 'HEAD', ...specs);
@@ -261,8 +261,8 @@ async function fetchCommits(
 
 /**
  * The run's branches replace those with the same names. The engineer may have committed to these too,
- * before the run or during it. If the new branch lacks any of those commits, they get a branch of their
- * own.
+ * before the run or during it. If the new branch lacks any of those commits, they get a separate
+ * branch.
  */
 async function keepOverwritten(
   root: string,

@@ -169,7 +169,7 @@ export function sandboxProfile(folders: SandboxFolders): string {
     '(deny file-write*)',
     rule('allow file-write*', subpaths([...own, ...macFolders(systemTmp), '/dev'])),
     rule('deny file-write*', [
-      // By replacing these, a command could make git obey a repository of its own.
+      // By replacing these, a command could make git obey another repository.
       ...literals([...own, `${worktree}/.git`]),
       // Through these, git outside the sandbox could read other repositories for a command that can't.
       ...literals(

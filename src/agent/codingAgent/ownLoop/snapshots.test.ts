@@ -28,9 +28,9 @@ beforeEach(async () => {
 afterEach(() => snapshots.dispose());
 
 async function changes(): Promise<FileDiff[]> {
-  const told: FileDiff[] = [];
-  await snapshots.reportChanges((diff) => told.push(diff));
-  return told;
+  const diffs: FileDiff[] = [];
+  await snapshots.reportChanges((diff) => diffs.push(diff));
+  return diffs;
 }
 
 test('every kind of change is reported once, under the file’s own name', async () => {

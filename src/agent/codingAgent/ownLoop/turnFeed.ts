@@ -2,29 +2,29 @@ import type { CodingRunRequest } from '../codingRun.ts';
 import type { CodingStepEvent } from '../codingStep.ts';
 import { toProgress } from './progress.ts';
 
-/** A hanging relay mustn't keep a question, or the end of a run, from the engineer at the desk. */
+/** A hanging relay must not keep a question, or the end of a run, from the engineer at the desk. */
 const TIMEOUT_MS = 5_000;
 
 /** Reports a run to the phone turn by turn, without holding up the run. */
 export function createTurnFeed(onTurn: CodingRunRequest['onTurn']) {
   let turn: CodingStepEvent[] = [];
-  let told: Promise<unknown> = Promise.resolve();
+  let delivery: Promise<unknown> = Promise.resolve();
 
   function flush(): void {
     const progress = toProgress(turn);
     turn = [];
     if (progress.steps.length === 0 && !progress.moreFiles) return;
-    told = told.then(() => onTurn(progress)).catch(() => undefined);
+    delivery = delivery.then(() => onTurn(progress)).catch(() => undefined);
   }
 
   return {
     add: (event: CodingStepEvent) => void turn.push(event),
     flush,
-    /** Waits until the phone has been told, so that whatever it hears next comes in the right order. */
+    /** Waits until the phone has received everything so far, so that later messages arrive in order. */
     async settle(): Promise<void> {
       flush();
       const late = new Promise((resolve) => setTimeout(resolve, TIMEOUT_MS).unref());
-      await Promise.race([told, late]);
+      await Promise.race([delivery, late]);
     },
   };
 }

@@ -51,7 +51,7 @@ export const AWAY_ANSWER =
 
 /** What the tools of one run share. */
 export interface Workbench extends Required<Omit<CodingToolOptions, 'shellPath' | 'engineer'>> {
-  /** What texts call the engineer. */
+  /** The engineer's name in prompts and messages. */
   readonly engineer: string;
   readonly shellPath: string | undefined;
   /** The worktree's path without links. */
@@ -172,7 +172,7 @@ export async function createWorkbench(options: CodingToolOptions): Promise<Workb
 /** Returns the path without links, or unchanged if nothing is there. */
 const resolveLinks = (path: string): Promise<string> => realpath(path).catch(() => path);
 
-/** Returns what the model is told instead of a result. */
+/** Returns a refusal, which the model reads in place of a result. */
 export const refusal = (text: string): ToolResult => ({ ok: false, text });
 
 const LOCKFILE =

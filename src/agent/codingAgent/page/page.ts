@@ -23,8 +23,8 @@ const timeline = createTimeline();
 const view = createSessionView((words) => void say(words));
 
 /**
- * Returns a function that runs the task, and runs it again if it is called meanwhile. The last result
- * is therefore always up to date.
+ * Returns a function that runs the task, and runs it again if it is called in the meantime. The last
+ * result is therefore always up to date.
  */
 function latest(task: () => Promise<void>): () => Promise<void> {
   let running: Promise<void> | undefined;
@@ -122,7 +122,7 @@ async function prepare(): Promise<void> {
   showConfirm(confirm);
   showStage('confirm');
   holdBriefly('start');
-  // If the engineer is already typing the next request, the keyboard mustn't start this one.
+  // If the engineer is already typing the next request, a keypress must not start this one.
   if (draft !== undefined && typed().join() === wanted.join()) part('start').focus();
 }
 

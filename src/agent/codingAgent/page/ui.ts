@@ -31,7 +31,7 @@ interface Reply {
 
 /**
  * Returns the reply if the program did what was asked, otherwise undefined. If `failure` is given,
- * shows the program's own error, or `failure` if there is none.
+ * shows the program's own error message, or `failure` if there is no message.
  */
 export async function done<Some extends Reply>(
   request: Promise<Some>,
@@ -55,7 +55,7 @@ export function onClick(id: string, task: () => Promise<unknown>): void {
 /** How many reasons there are for a button to be unavailable. */
 const holds = new WeakMap<HTMLButtonElement, number>();
 
-/** Makes the button unavailable, and look that way, until the returned function is called. */
+/** Disables the button, and makes it look disabled, until the returned function is called. */
 function hold(button: HTMLButtonElement): () => void {
   const add = (change: 1 | -1) => {
     const left = (holds.get(button) ?? 0) + change;

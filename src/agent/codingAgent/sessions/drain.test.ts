@@ -56,7 +56,7 @@ test('the phone makes a request, changes it, and then starts and follows a sessi
   });
 });
 
-test('the phone is told in one line why a session can’t start', async () => {
+test('the phone gets the reason in one line if a session can’t start', async () => {
   const repository = await newTestRepository();
   const { relay, drain, posted, store } = await setUpSessions({ repository });
   const problemOfStart = async (): Promise<unknown> => {

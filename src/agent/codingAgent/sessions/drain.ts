@@ -50,12 +50,12 @@ export function createCodingDrain({ store, relay, phone, sessions }: DrainParts)
     const { userId, events } = pending;
     for (const event of events) {
       if (isStopped) return;
-      // An earlier pass handled this row, but couldn't tell the relay.
+      // An earlier pass handled this row, but couldn't report that to the relay.
       if (store.handledRows().includes(event.id)) continue;
       await handle(event, userId).catch((error: unknown) =>
         console.warn('[coding-agent] relay event failed:', errorText(error)),
       );
-      // A full disk mustn't hold up the next rows. Until the program ends, the row is also remembered
+      // A full disk must not hold up the next rows. Until the program ends, the row is also remembered
       // in memory.
       await store
         .putHandledRow(event.id)
@@ -103,7 +103,7 @@ export function createCodingDrain({ store, relay, phone, sessions }: DrainParts)
     const draft = store.draft(ref);
     switch (textField(response, 'action')) {
       case 'start':
-        await startOrTell(ref, userId);
+        await startOrReport(ref, userId);
         break;
       case 'cancel':
         await sessions.cancelDraft(ref);
@@ -125,7 +125,7 @@ export function createCodingDrain({ store, relay, phone, sessions }: DrainParts)
     }
   }
 
-  async function startOrTell(ref: string, userId: UserId): Promise<void> {
+  async function startOrReport(ref: string, userId: UserId): Promise<void> {
     const draft = store.draft(ref);
     try {
       await sessions.start(ref, userId);

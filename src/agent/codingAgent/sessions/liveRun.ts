@@ -24,7 +24,7 @@ import { type QuestionQueue, createQuestionQueue } from './questionQueue.ts';
 export interface RunCause {
   readonly origin: CodingOrigin;
   readonly conversation?: ConversationRef | undefined;
-  /** Whether this is the session's first run. A later one is told what the earlier ones did. */
+  /** Whether this is the session's first run. Later runs also receive what the earlier ones did. */
   readonly isFirst?: boolean;
   /** The engineer's words with which a later run begins. */
   readonly words?: string;

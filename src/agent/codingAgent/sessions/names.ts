@@ -14,7 +14,7 @@ export function slugOf(text: string): string {
 }
 
 /**
- * Returns the name that a session's folder gets unless it is taken. A key from outside mustn't lead
+ * Returns the name that a session's folder gets unless it is taken. A key from outside must not lead
  * elsewhere.
  */
 export function baseNameOf(ticketKey: string | null, request: string): string {

@@ -1,7 +1,7 @@
 /** Something that a run is waiting to hear from the engineer. */
 export interface PendingQuestion<Question> {
   readonly question: Question;
-  /** The id of the row that tells the phone. Resolves to null if that couldn't be sent. */
+  /** The id of the relay row that shows this on the phone. Resolves to null if it couldn't be sent. */
   readonly row: Promise<string | null>;
 }
 

@@ -25,7 +25,7 @@ export interface RunsParts extends Pick<LiveRunParts, 'log' | 'phone' | 'shellPa
 interface Live extends LiveRun {
   /** The run has ended, and what follows from that is being done. */
   isOver: boolean;
-  /** The session was handed off or deleted, so nobody is told how the run ended. */
+  /** The session was handed off or deleted, so the end of the run isn't reported. */
   isQuiet: boolean;
   /** Resolves once everything is done. */
   ended: Promise<void>;
@@ -125,8 +125,8 @@ export function createRuns(parts: RunsParts, { notify, update, note }: SessionUp
       if (!live.isQuiet) void phone.send(session, 'done', done);
     } else {
       update(ref, { ...spent, state: 'interrupted', endNote: END_NOTES[status](outcome) });
-      const told = { reason: status, ...(detail && { detail }) };
-      if (!live.isQuiet) void phone.send(session, 'interrupted', told);
+      const ending = { reason: status, ...(detail && { detail }) };
+      if (!live.isQuiet) void phone.send(session, 'interrupted', ending);
     }
     notify({ type: 'sessions' });
   }

@@ -26,7 +26,7 @@ const step = (seq: number, text = 'Hello'): CodingStepEvent => ({
   at: '2026-05-04T08:00:00.000Z',
 });
 
-test('a ticket gets a worktree with a branch of its own, and the checkout stays unchanged', async () => {
+test('a ticket gets a worktree with its own branch, and the checkout stays unchanged', async () => {
   const { prepare, sessions, store, run, workspace, repository, until, postedTypes, ...world } =
     await setUpSessions();
   await repository.write({ 'a.txt': 'not committed yet\n' });
@@ -134,7 +134,7 @@ test('a start that fails leaves no branch and no folder, and can be tried again'
   expect(await repository.git('worktree', 'list')).not.toContain('fix-the-footer');
 
   await writeFile(path, content);
-  // Somebody has taken the name meanwhile.
+  // Somebody has taken the name in the meantime.
   await repository.git('branch', 'kelvo/fix-the-footer');
   await sessions.start('s1', 'aase');
   expect(store.session('s1')).toMatchObject({ branch: 'kelvo/fix-the-footer-2' });

@@ -26,7 +26,7 @@ interface SeenApproval {
 
 /**
  * The coding sessions, from a request to its review. Words alone never start anything: the engineer has
- * to press Start, and has to approve commands separately. Errors are texts for the engineer.
+ * to press Start, and has to approve commands separately. Errors are messages for the engineer.
  */
 export interface CodingSessions {
   readonly on: SessionUpdates['on'];
@@ -109,7 +109,7 @@ export function createCodingSessions(parts: PrepareParts & RunsParts): CodingSes
     const found = store.session(ref);
     if (found) checkRemovable(workspace, found);
     await runs.end(ref);
-    // The session may have been handed off meanwhile.
+    // The session may have been handed off in the meantime.
     const session = store.session(ref);
     if (session) {
       if (session.state !== 'handed-off') {

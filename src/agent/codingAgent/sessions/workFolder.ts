@@ -67,7 +67,7 @@ export async function createWorkFolder(
     await git(repoPath, 'worktree', 'add', '-q', '-b', branch, worktreePath, 'HEAD');
   } catch (error) {
     await removeWorktree(workspace, repoPath, worktreePath);
-    // Not forced, because a branch with commits of its own doesn't come from this start.
+    // Not forced, because a branch that already has commits doesn't come from this start.
     await git(repoPath, 'branch', '-d', branch).catch(() => undefined);
     const newest = await git(repoPath, 'rev-list', '-n', '1', '--all').catch(() => undefined);
     if (newest === '') throw new Error(`${basename(repoPath)} has no commit yet to start from.`);
@@ -78,7 +78,7 @@ export async function createWorkFolder(
 
 /**
  * Creates the folder and returns its name. Sessions that start together under the same name each need a
- * folder of their own.
+ * separate folder.
  */
 async function makeFolder(workspace: string, draft: CodingDraft): Promise<string> {
   for (;;) {
@@ -114,8 +114,8 @@ async function makeProject(folder: string, title: string): Promise<void> {
 }
 
 /**
- * Agents create branches of their own, as people do. Moves the session's branch, which the engineer
- * reviews, to what was committed there, unless it has commits that would be lost. Never rejects.
+ * Agents create branches, as people do. Moves the session's branch, which the engineer reviews, to what
+ * was committed there, unless it has commits that would be lost. Never rejects.
  */
 export async function moveSessionBranch({
   worktreePath,

@@ -114,7 +114,7 @@ function openDesk(provider: ProviderId, browse?: BrowseToolDeps) {
   };
 }
 
-test.each(PROVIDER_IDS)('on %s: a question is looked up and answered', async (provider) => {
+test.each(PROVIDER_IDS)('on %s, a question is looked up and answered', async (provider) => {
   const desk = openDesk(provider);
   await desk.archive.inSeries('m1', 'Order service', '2026-06-01T10:00:00.000Z');
   await desk.archive.analyse('m1', {
@@ -157,16 +157,19 @@ const said = (spokenAnswer: string) => (emit: string) => ({
   calls: [{ name: emit, args: { spokenAnswer, answerMarkdown: 'Yes.', freshnessNote: '' } }],
 });
 
-test.each(PROVIDER_IDS)('on %s: a rejected answer may be given again', async (provider) => {
-  script.push(said(' '), said('Yes.'));
-  expect(await openDesk(provider).ask()).toMatchObject({
-    ok: true,
-    answer: { spokenAnswer: 'Yes.', freshnessNote: 'answered live from your desktop' },
-    trace: [],
-  });
-});
+test.each(PROVIDER_IDS)(
+  'on %s, the model can try again after a rejected answer',
+  async (provider) => {
+    script.push(said(' '), said('Yes.'));
+    expect(await openDesk(provider).ask()).toMatchObject({
+      ok: true,
+      answer: { spokenAnswer: 'Yes.', freshnessNote: 'answered live from your desktop' },
+      trace: [],
+    });
+  },
+);
 
-test.each(PROVIDER_IDS)('on %s: a silent model ends in time', async (provider) => {
+test.each(PROVIDER_IDS)('on %s, a run whose model is silent ends in time', async (provider) => {
   const desk = openDesk(provider);
   models[provider].script(...Array.from({ length: 4 }, () => HANG as typeof HANG));
   expect(await desk.askWithin(800)).toEqual({ ok: false, errorCode: 'WALL_CLOCK_CAP' });
@@ -212,7 +215,7 @@ test('prose is an answer too, and a run that says nothing is a failure', async (
   expect(await desk.ask()).toEqual({ ok: false, errorCode: 'NO_ANSWER' });
 });
 
-test('each question uses the settings of its own moment', async () => {
+test('each question uses the settings at the moment when it arrives', async () => {
   const desk = openDesk('google');
   await desk.ask();
   await desk.ask({ source: 'conversation' });
@@ -245,25 +248,28 @@ test('the next question knows what the engineer said about their work', async ()
   );
 });
 
-test.each(PROVIDER_IDS)('on %s: what a ticket says is not noted as told', async (provider) => {
-  const desk = openDesk(provider);
-  const call = (emit: string, name: string, args: UnknownRecord) => ({
-    name: emit.replace('emit_mobile_answer', name),
-    args,
-  });
-  const note = (content: string) => ({ kind: 'project_fact', section: 'activeWork', content });
-  script.push(
-    (emit) => ({
-      calls: [
-        call(emit, 'search_jira', { query: 'orders' }),
-        call(emit, 'record_context_note', note('The engineer’s own.')),
-      ],
-    }),
-    (emit) => ({ calls: [call(emit, 'record_context_note', note('The ticket’s.'))] }),
-    said('Noted.'),
-  );
-  expect(await desk.ask()).toMatchObject({ answer: { contextNotes: ['The engineer’s own.'] } });
-});
+test.each(PROVIDER_IDS)(
+  'on %s, the words of a ticket are never noted as the engineer’s',
+  async (provider) => {
+    const desk = openDesk(provider);
+    const call = (emit: string, name: string, args: UnknownRecord) => ({
+      name: emit.replace('emit_mobile_answer', name),
+      args,
+    });
+    const note = (content: string) => ({ kind: 'project_fact', section: 'activeWork', content });
+    script.push(
+      (emit) => ({
+        calls: [
+          call(emit, 'search_jira', { query: 'orders' }),
+          call(emit, 'record_context_note', note('The engineer’s own.')),
+        ],
+      }),
+      (emit) => ({ calls: [call(emit, 'record_context_note', note('The ticket’s.'))] }),
+      said('Noted.'),
+    );
+    expect(await desk.ask()).toMatchObject({ answer: { contextNotes: ['The engineer’s own.'] } });
+  },
+);
 
 test('pages are browsed twice at most, and never for a phone that has stopped waiting', async () => {
   const desk = openDesk('google', {

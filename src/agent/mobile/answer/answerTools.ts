@@ -35,8 +35,8 @@ export function createAnswerTools(
 ): AnswerTools {
   const notes: string[] = [];
   let answer: MobileAnswer | undefined;
-  let tellAnswered = (): void => undefined;
-  const isAnswered = new Promise<void>((resolve) => (tellAnswered = resolve));
+  let resolveAnswered = (): void => undefined;
+  const isAnswered = new Promise<void>((resolve) => (resolveAnswered = resolve));
   let isOver = false;
   const isCancelled = (): boolean => isOver || hooks.isCancelled();
   const endsAt = performance.now() + timeLimitMs;
@@ -49,7 +49,7 @@ export function createAnswerTools(
     }),
     onMobileAnswer(given: MobileAnswer) {
       answer = given;
-      tellAnswered();
+      resolveAnswered();
     },
     onContextNote: ({ content }: { readonly content: string }) => void notes.push(content),
   };

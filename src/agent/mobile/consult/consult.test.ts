@@ -72,7 +72,7 @@ test.each<[string, readonly (readonly [day: number, minute: number, question: st
     `3 times with: "${BILLING}".`,
   ],
   [
-    'two wordings of one need',
+    'two wordings of the same question',
     [
       [1, 0, WHO],
       [1, 1, BILLING],
@@ -83,7 +83,7 @@ test.each<[string, readonly (readonly [day: number, minute: number, question: st
     `2 times with: "${BILLING}", "Any updates on the billing migrations".`,
   ],
   [
-    'a single time',
+    'a follow-up that was asked only once',
     [
       [1, 0, WHO],
       [1, 1, BILLING],
@@ -91,7 +91,7 @@ test.each<[string, readonly (readonly [day: number, minute: number, question: st
     '',
   ],
   [
-    'too long after it',
+    'a follow-up that came too late',
     [1, 2].flatMap((day) => [[day, 0, WHO] as const, [day, 11, BILLING] as const]),
     '',
   ],
@@ -100,7 +100,7 @@ test.each<[string, readonly (readonly [day: number, minute: number, question: st
     [1, 2].flatMap((day) => [[day, 0, WHO] as const, [day, 1, WHO] as const]),
     '',
   ],
-])('what likely comes next: %s', async (_name, consults, expected) => {
+])('predicts the next question: %s', async (_name, consults, expected) => {
   for (const [day, minute, question] of consults) await asked(at(day, minute), question);
   const { likelyNext } = await consult('who is on call this week');
   expect(likelyNext).toBe(

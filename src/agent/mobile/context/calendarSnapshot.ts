@@ -23,7 +23,7 @@ export interface CalendarWarmer {
   read(): Promise<CalendarSnapshot | undefined>;
   /** Returns whether the calendar could be read. */
   warm(): Promise<boolean>;
-  /** Warms now and then regularly. Returns a function that stops it. */
+  /** Warms immediately, then at regular intervals. Returns a function that stops it. */
   start(): () => void;
 }
 

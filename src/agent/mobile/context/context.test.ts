@@ -61,7 +61,7 @@ test.each([
   ['shop', 'src/'],
   ['tools', 'for developers'],
   ['other', ''],
-])('the map says of %s: %s', (name, hook) => {
+])('finds the map’s line about %s: %s', (name, hook) => {
   expect(archHookFor(name, MAP)).toBe(hook);
 });
 
@@ -92,15 +92,15 @@ test('repositories are listed with their ids and the age of their copies', async
 
 test('a name survives a restart, and is never used for somebody else', async () => {
   const file = join(newTestFolder(), 'self-name.json');
-  let tell = (_account: Account): void => undefined;
+  let notify = (_account: Account): void => undefined;
   const start = (current?: Account) =>
     createSelfNames(
-      { current: () => current, onCurrent: (listener) => void (tell = listener) },
+      { current: () => current, onCurrent: (listener) => void (notify = listener) },
       createSettingsFile(file),
     );
   const mira: Account = { token: 't', userId: 'mira', name: 'Mira Solberg' };
   const names = start(mira);
-  tell(mira);
+  notify(mira);
   expect([names.of(undefined), names.of('mira'), names.of('tomas')]).toEqual([
     'Mira Solberg',
     'Mira Solberg',

@@ -21,7 +21,7 @@ export interface RepoWarmer {
   read(): RepoContext;
   /** Returns whether there are repositories. */
   warm(): Promise<boolean>;
-  /** Warms now and then regularly. Returns a function that stops it. */
+  /** Warms immediately, then at regular intervals. Returns a function that stops it. */
   start(): () => void;
 }
 

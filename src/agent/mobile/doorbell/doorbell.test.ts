@@ -107,7 +107,7 @@ test.each([
   [granted({ customToken: '' }), 'BAD_TOKEN_BODY'],
   [granted({ uid: 'mira/../tomas' }), 'BAD_TOKEN_BODY'],
   [granted({ databaseUrl: undefined }), 'NO_DATABASE_URL'],
-])('the relay\u2019s %j is no grant', async (reply, errorCode) => {
+])('rejects %j as a grant from the relay', async (reply, errorCode) => {
   grant = reply;
   expect(await doorbell.connectNow()).toEqual({ ok: false, errorCode });
   expect(events).toEqual([{ kind: 'mobile_rtdb_connect', ok: false, errorCode }]);
@@ -186,11 +186,14 @@ test.each([
   [0, 1800],
   ['600', 1800],
   [undefined, 1800],
-])('told to renew after %j seconds, it does so after %i', async (told, seconds) => {
-  grant = granted({ refreshAfterSeconds: told });
-  await doorbell.connectNow();
-  await pass(seconds * 1000 - 1);
-  expect(closed()).toEqual([false]);
-  await pass(1);
-  expect(closed()).toEqual([true, false]);
-});
+])(
+  'if the relay asks for a renewal after %j seconds, renews after %i',
+  async (requested, seconds) => {
+    grant = granted({ refreshAfterSeconds: requested });
+    await doorbell.connectNow();
+    await pass(seconds * 1000 - 1);
+    expect(closed()).toEqual([false]);
+    await pass(1);
+    expect(closed()).toEqual([true, false]);
+  },
+);

@@ -12,7 +12,7 @@ export interface DoorbellDeps {
   /** From the web configuration. */
   readonly apiKey: string;
   readonly connector: RtdbConnector;
-  /** Something may be waiting at the relay. Called too often rather than too rarely. */
+  /** Something may be waiting at the relay. May be called when nothing is. */
   readonly onDoorbell: () => void;
   readonly telemetry?: TelemetrySink | undefined;
   /** At least 0 and less than 1. */
@@ -28,7 +28,7 @@ export type ConnectOutcome =
  * that, so rings that arrive twice, late or never do no harm: a slow poll backs them up.
  */
 export interface Doorbell {
-  /** Replaces the current session, if there is one. From then on it reconnects by itself. */
+  /** Replaces the current session, if there is one. From then on it reconnects automatically. */
   connectNow(): Promise<ConnectOutcome>;
   /** After sleep, a dead connection can look alive for minutes. */
   forceReconnect(): Promise<void>;

@@ -41,20 +41,23 @@ export function registerMobilePublisher(router: MessageRouter, deps: PublisherIp
   // A user who is already signed in is reported immediately.
   let trigger = 'launch';
   account.onCurrent(({ userId }) => {
-    // If only the sign-in was missing, there is no reason to wait another five minutes.
+    // If the only obstacle was the missing sign-in, there is no reason to wait another five minutes.
     void scheduler.tick();
     if (isLaunchPublished) return;
     const cause = trigger;
     void publishNow(userId).then((result) => {
       isLaunchPublished ||= result.ok;
-      tell(cause, result);
+      logResult(cause, result);
     });
   });
   trigger = 'token-set';
   return startRepeating(scheduler.tick, TICK_INTERVAL_MS);
 }
 
-function tell(trigger: string, { ok, briefDate, errorCode, missing }: MobilePublishResult): void {
+function logResult(
+  trigger: string,
+  { ok, briefDate, errorCode, missing }: MobilePublishResult,
+): void {
   // The part after the colon may be the title of an event.
   const parts = new Set(missing.map((part) => part.replace(/:.*/s, '')));
   console.log(

@@ -97,7 +97,7 @@ const bundleOf = (user = mira) =>
 const published = () => phone.events.filter(({ kind }) => kind === 'mobile_bundle_publish');
 
 test.each(['Australia/Sydney', 'America/New_York'])(
-  'in %s the weekend’s evenings bring Monday once, over a change of the clocks',
+  'in %s, Monday’s bundle is published once over the weekend, even if the clocks change',
   async (zone) => {
     vi.stubEnv('TZ', zone);
     // In both, the clocks change between this Friday and the Monday.

@@ -16,7 +16,7 @@ export interface MobilePublishResult {
   /** Whether the relay has the bundle. */
   readonly ok: boolean;
   readonly briefDate: string;
-  /** What the bundle lacks, in the assembly's terms. */
+  /** What the bundle lacks, by the names that `assembleMobileBundle` uses. */
   readonly missing: readonly string[];
   /** The relay's status, if it answered with a failure. */
   readonly status?: number;
@@ -36,10 +36,10 @@ export interface MobileBundlePublisher {
   /** Prepares the bundle of a day and posts it. Prepares nothing unless this user is signed in. */
   publishFor(userId: UserId, briefDate: string): Promise<MobilePublishResult>;
   /**
-   * Does the same for a caller that retries until it is done. A bundle that was prepared but didn't
-   * reach the relay is posted again, because preparing costs money. If the calendar can't be read, the
-   * phone is told once; after that, only a bundle with a calendar is sent. Failed briefings are tried
-   * once more.
+   * Publishes a bundle like `publishFor`, for a caller that retries until it is done. A bundle that was
+   * prepared but didn't reach the relay is posted again, because preparing costs money. If the calendar
+   * can't be read, the phone gets one bundle that says so; after that, only a bundle with a calendar is
+   * sent. Failed briefings are tried once more.
    */
   publishEvening(userId: UserId, briefDate: string): Promise<EveningResult>;
 }
@@ -64,8 +64,8 @@ export function createMobileBundlePublisher(deps: PublisherDeps): MobileBundlePu
   const { account, manager, relay, telemetry, providersFor, now = () => new Date() } = deps;
   /** The last evening's bundle, until the relay has it. */
   let unsent: { readonly day: string; readonly assembled: AssembledBundle } | undefined;
-  let toldWithoutCalendar: string | undefined;
-  let toldWithoutBriefing: string | undefined;
+  let sentWithoutCalendar: string | undefined;
+  let sentWithoutBriefing: string | undefined;
 
   async function prepare(userId: UserId, briefDate: string): Promise<AssembledBundle> {
     const memory = await manager.forUser(userId);
@@ -137,18 +137,18 @@ export function createMobileBundlePublisher(deps: PublisherDeps): MobileBundlePu
         userId,
         briefDate,
         assemble,
-        (assembled) => hasCalendar(assembled) || toldWithoutCalendar !== day,
+        (assembled) => hasCalendar(assembled) || sentWithoutCalendar !== day,
       );
       // Without a connection, the models couldn't be reached either. They are asked again once there is
       // one.
       if (result.ok || (lacksBriefing && result.errorCode === 'NETWORK')) unsent = undefined;
       if (!result.ok) return { ...result, isDone: false };
       if (!hasCalendar(result)) {
-        toldWithoutCalendar = day;
+        sentWithoutCalendar = day;
         return { ...result, isDone: false };
       }
-      const isDone = !lacksBriefing || toldWithoutBriefing === day;
-      toldWithoutBriefing = day;
+      const isDone = !lacksBriefing || sentWithoutBriefing === day;
+      sentWithoutBriefing = day;
       return { ...result, isDone };
     },
   };

@@ -17,7 +17,7 @@ test.each<[RuleOptions, RegExp | undefined]>([
   [{ browse: true, browseUnavailable: 'off' }, /→ `browse_business_tool`/],
   [{ browseUnavailable: 'off' }, /turn on computer use in Kelvo's Settings/],
   [{ browseUnavailable: 'extension' }, /open Chrome on the Mac/],
-])('web pages with %j', (options, rule) => {
+])('says how to read web pages with %j', (options, rule) => {
   const lines = buildMobileAnswerSystemPrompt(options)
     .split('\n')
     .filter((line) => line.includes('WEB PAGE'));
@@ -90,7 +90,7 @@ test.each([
   [[0, 5], '12:05 am'],
   [[12, 0], '12:00 pm'],
   [[23, 59], '11:59 pm'],
-] as const)('%j is %s', ([hour, minute], clock) => {
+] as const)('formats %j as %s', ([hour, minute], clock) => {
   const date = new Date(2026, 8, 29, hour, minute);
   expect(formatLocalDateTimeLine(date)).toBe(`Tuesday 29 September 2026, ${clock}`);
   expect(formatShortDateTime(date)).toBe(`Tue 29 Sep, ${clock}`);
@@ -106,6 +106,6 @@ test.each([
   [words(75), words(75)],
   [words(76), `${words(75)}…`],
   ['\n  \n', ''],
-])('%j is read aloud', (markdown, spoken) => {
+])('turns %j into text to read aloud', (markdown, spoken) => {
   expect(deriveSpokenAnswer(markdown)).toBe(spoken);
 });

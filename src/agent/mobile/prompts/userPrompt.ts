@@ -7,7 +7,7 @@ import type { MobileTurnV1 } from '../relay/protocol.ts';
 import { formatLocalDateTimeLine } from './dateTexts.ts';
 import { EMIT_MOBILE_ANSWER_TOOL } from './systemPrompt.ts';
 
-/** What was prepared before the question arrived. Blank texts count as missing. */
+/** What was prepared before the question arrived. Blank strings count as missing. */
 export interface WarmedTexts {
   readonly memoryHead?: string | undefined;
   /** Has its own heading, like the next three. */

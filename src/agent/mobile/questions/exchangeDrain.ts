@@ -36,8 +36,8 @@ export interface DispatchDrainOutcome {
 
 export interface DispatchDrain {
   /**
-   * Adds the exchanges that the phone settled by itself to the history. Those that aren't stored stay
-   * at the relay. Never rejects. Does nothing while another drain is running.
+   * Adds the exchanges that the phone settled without the program to the history. Those that aren't
+   * stored stay at the relay. Never rejects. Does nothing while another drain is running.
    */
   drainOnce(): Promise<DispatchDrainOutcome>;
 }

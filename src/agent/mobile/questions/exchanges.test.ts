@@ -82,7 +82,7 @@ test('exchanges are only stored for the user they belong to', async () => {
   expect(await drain()).toMatchObject({ errorCode: 'NO_USER' });
   expect(row.state).toBe('queued');
   expect((await phone.history(tomas)).groups).toEqual([]);
-  // It continues by itself as soon as the page works for her again.
+  // Continues automatically as soon as the page works for her again.
   phone.account.userNamed(mira.id);
   await vi.waitFor(() => expect(row.state).toBe('settled'));
   expect((await phone.history(mira)).groups).toHaveLength(1);
@@ -111,7 +111,7 @@ test.each([
   ['code', '```ts\nif (a) {\n  # b\n\n  - c\n}\n```'],
   ['code with a fence in it', '````md\n```\n  a\n```\n````'],
   ['code that was cut off', '```\n  a'],
-])('%s stays one item, as it was written', (_name, code) => {
+])('%s stays a single, unchanged item', (_name, code) => {
   const inList = `- ${code.replaceAll('\n', '\r\n  ')}`;
   for (const written of [code, inList]) {
     const answerMarkdown = `Run this:\n${written}\n`;

@@ -7,8 +7,8 @@ import { TOOL_NAME_PREFIX } from '../../../core/tools/toolTypes.ts';
 import type { MOBILE_ANSWER_TOOL_GROUPS } from '../toolGroups.ts';
 
 /**
- * Everything that the phone is ever told about work in progress. The relay stores it, so nothing from a
- * run may influence it: no argument, no result, not even the name of an unknown tool.
+ * All notes that the phone ever gets about work in progress. The relay stores them, so nothing from a
+ * run may influence them: no argument, no result, not even the name of an unknown tool.
  */
 export const TOOL_CLASS_NOTES = {
   calendar: 'checking your calendar',
@@ -74,7 +74,7 @@ export function toolClassNote(toolName: string): StatusNote | undefined {
   return NOTE_BY_TOOL.has(name) ? NOTE_BY_TOOL.get(name) : TOOL_CLASS_NOTES.generic;
 }
 
-/** As often as the phone checks; a shorter note would never be seen. */
+/** The interval at which the phone checks. A note shown for less time would never be seen. */
 const STATUS_NOTE_MIN_INTERVAL_MS = 1500;
 
 export interface StatusNoteThrottle {

@@ -36,8 +36,8 @@ export interface QuestionDrainOutcome {
 
 export interface QuestionConsumer {
   /**
-   * Answers the phone's questions, one at a time. If it is called during a drain, it tells the phone
-   * that its new questions are queued, and one more drain follows. Never rejects.
+   * Answers the phone's questions, one at a time. If it is called during a drain, it reports to the
+   * phone that its new questions are queued, and one more drain follows. Never rejects.
    */
   drainOnce(trigger?: QuestionDrainTrigger): Promise<QuestionDrainOutcome>;
 }
@@ -55,7 +55,7 @@ export function createQuestionConsumer(deps: QuestionConsumerDeps): QuestionCons
   let isDraining = false;
   let nextTrigger: QuestionDrainTrigger | undefined;
   let answering: { readonly userId: UserId; readonly rowId: string } | undefined;
-  const toldQueued = new Set<string>();
+  const shownAsQueued = new Set<string>();
   let retryMs = RETRY_MS;
   let retry: NodeJS.Timeout | undefined;
 
@@ -146,8 +146,8 @@ export function createQuestionConsumer(deps: QuestionConsumerDeps): QuestionCons
     for (const { rowId } of questions) {
       // What the drain has already reached is no longer waiting.
       if (!answering) return;
-      if (rowId === answering.rowId || toldQueued.has(rowId)) continue;
-      toldQueued.add(rowId);
+      if (rowId === answering.rowId || shownAsQueued.has(rowId)) continue;
+      shownAsQueued.add(rowId);
       await runs.postStatus(userId, rowId, trigger, TOOL_CLASS_NOTES.queued);
     }
   }

@@ -22,8 +22,8 @@ export interface QuestionRunsDeps {
   /** Epoch milliseconds. */
   readonly now?: () => number;
   /**
-   * How often a running answer tells the relay that it is alive, and checks whether the phone is still
-   * waiting.
+   * How often a running answer reports to the relay that it is alive, and checks whether the phone is
+   * still waiting.
    */
   readonly heartbeatMs?: number;
 }
@@ -118,7 +118,7 @@ export function createQuestionRuns(deps: QuestionRunsDeps) {
     }
   }
 
-  async function bringToEnd(
+  async function answerAndRespond(
     pending: PendingQuestion,
     user: MobileUser,
     trigger: QuestionDrainTrigger,
@@ -158,11 +158,11 @@ export function createQuestionRuns(deps: QuestionRunsDeps) {
     /** If the relay no longer lists a question, it has the answer, and only its reply was lost. */
     keepTaken(user: MobileUser, pending: readonly PendingQuestion[]): void {
       for (const known of remembered.values()) {
-        const { answer: given, unheard } = known;
-        if (!given || unheard?.userId !== user.userId) continue;
+        const { answer: lastAnswer, unheard } = known;
+        if (!lastAnswer || unheard?.userId !== user.userId) continue;
         if (pending.some(({ question }) => question.id === unheard.question.id)) continue;
         known.unheard = undefined;
-        keepAnswer(user, unheard.question, given.answer);
+        keepAnswer(user, unheard.question, lastAnswer.answer);
       }
     },
 
@@ -172,7 +172,7 @@ export function createQuestionRuns(deps: QuestionRunsDeps) {
       trigger: QuestionDrainTrigger,
     ): Promise<QuestionEnd> {
       const known = recall(user.userId, pending.question.id);
-      known.underway ??= bringToEnd(pending, user, trigger, known).finally(() => {
+      known.underway ??= answerAndRespond(pending, user, trigger, known).finally(() => {
         known.underway = undefined;
       });
       return await known.underway;

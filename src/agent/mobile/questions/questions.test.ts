@@ -162,7 +162,7 @@ test('after three failed runs the phone gets an apology, and other questions the
   expect((await phone.history(mira)).groups[0]?.cards).toHaveLength(1);
 });
 
-test('a phone that has stopped waiting gets no new run, and a current run is told', async () => {
+test('a phone that has stopped waiting gets no new run, and a current run is cancelled', async () => {
   phone.ask(mira, 'given up').isCancelled = true;
   expect(await consumer.drainOnce()).toMatchObject({ fetched: 1, claimed: 0, failed: 0 });
   expect(runAnswer).not.toHaveBeenCalled();
@@ -183,7 +183,7 @@ test.each([
   ['hangs', noReply, 'NETWORK'],
   ['is a web page', webPage, 'NETWORK'],
   ['answers no JSON', () => new Response('ok'), 'NETWORK'],
-])('nothing is run while the relay %s', async (_what, reply, errorCode) => {
+])('starts no run while the relay %s', async (_what, reply, errorCode) => {
   phone.ask(mira, 'duplicates');
   phone.interfere = (route) => (route === 'dispatch' ? reply() : undefined);
   expect(await consumer.drainOnce()).toMatchObject({ ok: false, errorCode });
@@ -223,7 +223,7 @@ test('an answer never reaches another account, however late it is', async () => 
   expect(await consumer.drainOnce()).toMatchObject({ errorCode: 'NO_TOKEN' });
 });
 
-test('the next account doesn\u2019t wait for the previous one\u2019s long answer, which is delivered when that user returns', async () => {
+test('the next account doesn’t wait for the previous one’s long answer, which is delivered when that user returns', async () => {
   const hers = phone.ask(mira, 'endless');
   let finish = (_result: MobileAnswerResult): void => undefined;
   runAnswer.mockImplementationOnce(() => new Promise((resolve) => (finish = resolve)));

@@ -30,7 +30,7 @@ export function atlassianHeaders(creds: AtlassianCreds) {
   return { Authorization: `Basic ${account}`, Accept: 'application/json' };
 }
 
-/** Escapes a text for use between the quotes of a JQL or CQL string. */
+/** Escapes a string for use between the quotes of a JQL or CQL string. */
 export function escapeQuoted(text: string): string {
   return text.replace(/[\\"]/g, '\\$&');
 }

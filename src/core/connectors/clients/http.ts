@@ -45,7 +45,7 @@ export function globalFetch(timeoutMs: number = TIMEOUT_MS): HttpFetch {
   };
 }
 
-/** The tools tell failures apart by the number in the message. */
+/** The tools recognise failures by the number in the message. */
 export class StatusError extends Error {
   readonly status: number;
 

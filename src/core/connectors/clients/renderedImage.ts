@@ -1,21 +1,18 @@
-/** A picture that a model can be shown. */
+/** An image that can be shown to a model. */
 export interface ShownImage {
   readonly imageBase64: string;
   readonly mimeType: 'image/png' | 'image/jpeg';
 }
 
-// A vendor rejects the whole request if a picture is too large. These are the strictest vendor's
-// limits.
+// A vendor rejects the whole request if an image is too large. These are the strictest vendor's limits.
 const MAX_BYTES = 3_700_000;
 const MAX_SIDE = 8_000;
 
 const SMALLER_SIDE = 3_000;
 
-/**
- * Returns the downloaded picture, made smaller if necessary, or undefined if it isn't a whole picture.
- */
+/** Returns the downloaded image, made smaller if necessary, or undefined if it is incomplete. */
 export async function toShownImage(png: Buffer): Promise<ShownImage | undefined> {
-  // Vendors reject the whole conversation if a picture in it is cut off.
+  // Vendors reject the whole conversation if an image in it is cut off.
   if (!png.subarray(-12).includes('IEND')) return undefined;
   const { default: sharp } = await import('sharp');
   const image = sharp(png);

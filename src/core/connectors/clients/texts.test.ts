@@ -18,7 +18,7 @@ test('a site becomes an encrypted address, however somebody typed it', () => {
   ]);
 });
 
-test('a query in the service’s language is sent unchanged, keywords become a text search', () => {
+test('a query in the service’s language is sent unchanged, and keywords become a text search', () => {
   for (const jql of ['status != Done', 'sprint IS EMPTY', 'key in (A-1)', 'order  by rank']) {
     expect(buildJql(jql)).toBe(jql);
   }
@@ -42,7 +42,7 @@ test.each([
   ['one &amp;lt; level, &rsquo; stays', 99, 'one &lt; level, &rsquo; stays'],
   ['a <b\ntitle="x">c</b> 1 < 2', 99, 'a c 1 < 2'],
   ['<x><![CDATA[if (a < b && c > d) f("&amp;")]]></x>', 99, 'if (a < b && c > d) f("&amp;")'],
-])('%s reads as plain text', (html, max, text) => {
+])('%s is converted to plain text', (html, max, text) => {
   expect(htmlToSummary(html, max)).toBe(text);
 });
 

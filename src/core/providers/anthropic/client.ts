@@ -2,7 +2,7 @@ import type Anthropic from '@anthropic-ai/sdk';
 
 import { loadVendorFetch, VENDOR_TIMEOUT_MS } from '../vendorFetch.ts';
 
-/** Creates the client for the Messages API. The program retries by itself. */
+/** Creates the client for the Messages API. Its retries are off, because the program has its own. */
 export async function createAnthropicClient(
   apiKey: string,
   // Without an explicit timeout, the client refuses requests for more than about 21,000 tokens.

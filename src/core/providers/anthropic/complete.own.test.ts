@@ -67,7 +67,7 @@ test.each([
   ['ERROR', 1, { status: 400, body: { error: { message: "Bad schema: 'find_payment'" } } }],
   ['OVERLOADED', 3, anthropicFailures.overloaded()],
   ['ERROR', 3, anthropicFailures.internal()],
-])('a failure of class %s takes %i request(s)', async (code, requests, reply) => {
+])('a failure with class %s takes %i request(s)', async (code, requests, reply) => {
   server.script(reply, reply, reply);
   const complete = createAnthropicComplete('the-key', 'claude-x');
   const failure = await complete({ prompt: 'hi' }).catch((error: unknown) => error);

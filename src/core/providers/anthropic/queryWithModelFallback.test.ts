@@ -36,7 +36,7 @@ async function collect(messages: AsyncIterable<Message>): Promise<Message[]> {
 test.each<[string, string | undefined, Message | Error]>([
   ['reported as an answer', 'pushed', refusal],
   ['thrown', undefined, new Error('not_found_error: model')],
-])('an unknown model, %s, starts the run again', async (_name, model, failure) => {
+])('an unknown model, %s, restarts the run with the fallback', async (_name, model, failure) => {
   const onFallback = vi.fn();
   const runQuery = (asked: string | undefined) =>
     run(asked, asked === 'built-in' ? answer : failure);

@@ -31,8 +31,8 @@ export interface GoogleModelsClient {
 }
 
 /**
- * Wraps the vendor's client so that failures can be told apart. Its own errors have no code and the raw
- * reply as their message, and a blocked prompt looks like a successful answer without content.
+ * Wraps the vendor's client so that failures can be distinguished. Its own errors have no code and the
+ * raw reply as their message, and a blocked prompt looks like a successful answer without content.
  */
 export function createGoogleClient(options: {
   apiKey: string;
@@ -88,7 +88,7 @@ function readAnswer(response: GenerateContentResponse): GoogleResponse {
   };
 }
 
-/** An answer without text that ends for one of these reasons must not pass for silence. */
+/** An answer without text that ends for one of these reasons must not be mistaken for silence. */
 const BLOCKED: ReadonlySet<string> = new Set([
   'SAFETY',
   'RECITATION',

@@ -80,7 +80,12 @@ test('system text, schema, limits and thinking are sent, and the usage is report
 });
 
 test.each([
-  ['a wrong key', geminiFailures.invalidKey(), 'AUTH', /^401 invalid api key: API key not valid/],
+  [
+    'a rejected key',
+    geminiFailures.invalidKey(),
+    'AUTH',
+    /^401 invalid api key: API key not valid/,
+  ],
   [
     'a rate limit that is over in a moment',
     geminiFailures.rateLimited('32s'),
@@ -88,7 +93,7 @@ test.each([
     /retry in 32/,
   ],
   ['a limit for hours', geminiFailures.rateLimited('40000s'), 'CREDITS', /billing/],
-  ['a used-up day', geminiFailures.rateLimited('32s', 'PerDay'), 'CREDITS', /free_tier/],
+  ['a used-up daily quota', geminiFailures.rateLimited('32s', 'PerDay'), 'CREDITS', /free_tier/],
   ['used-up credit', geminiFailures.outOfCredits(), 'CREDITS', /prepayment/],
   ['an unknown model', geminiFailures.unknownModel('x'), 'MODEL', /^404 not_found .*models\/x is/],
   ['an overloaded model', geminiFailures.overloaded(), 'OVERLOADED', /^529 overloaded: The model/],
@@ -103,7 +108,7 @@ test.each([
   ],
   ["a proxy's page", { status: 502, body: '<html>Unauthorized' }, 'ERROR', /^502 .*a web page/],
   ["a firewall's page", { status: 403, body: '<html>Unauthorized' }, 'ERROR', /a web page/],
-])('%s fails once, with its class and own words', async (_name, reply, code, message) => {
+])('%s fails once, with its class and the API’s own words', async (_name, reply, code, message) => {
   server.script(reply);
   const failure: unknown = await createGoogleCompleteFromClient(
     client,

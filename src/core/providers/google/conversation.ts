@@ -76,7 +76,7 @@ export function createGeminiConversation(
               const content = resultText(reply);
               return { functionResponse: { ...(id ? { id } : {}), name, response: { content } } };
             }),
-            // Only the newest models accept a picture inside the response itself.
+            // Only the newest models accept an image inside the response itself.
             ...replies
               .flatMap(resultImages)
               .map(({ data, mimeType }) => ({ inlineData: { data, mimeType } })),
@@ -94,7 +94,7 @@ export function createGeminiConversation(
   };
 }
 
-/** The picture stays in the first turn, so that it is part of what later requests have in common. */
+/** The image stays in the first turn, so that it is part of what later requests have in common. */
 function firstTurn({ userPrompt, frame }: ToolLoopRequest): Content {
   const parts: Content['parts'] = [{ text: userPrompt }];
   if (frame) parts.push({ inlineData: { mimeType: frame.mediaType, data: frame.base64 } });
@@ -131,7 +131,7 @@ function readTurn(response: GoogleResponse): GeminiTurn {
   return {
     response,
     text,
-    // What the model says next to its calls are only notes to itself.
+    // Any text next to the model's calls is only notes to itself.
     said: text && functionCalls.length === 0 ? [text] : [],
     calls: functionCalls.map(({ name = '', args = {} }) => ({ name, args })),
     brokeOff: functionCalls.length > 0 || ending === 'STOP' ? undefined : ending,

@@ -21,7 +21,7 @@ test.each([
   [{ status: 500 }, 'billing, 429', '500 server error: ', 'ERROR'],
   [{ status: 400, code: 'FAILED_PRECONDITION' }, 'Please enable billing', '', 'CREDITS'],
   [{ status: 429 }, 'See your billing', '429 rate limit exceeded: ', 'CREDITS'],
-])('an API error %o that says %j', (fields, message, prefix, code) => {
+])('classifies an API error %o with the message %j', (fields, message, prefix, code) => {
   const normalised = normaliseGoogleError(apiError(fields, message));
   expect(normalised.message).toBe(prefix + message);
   expect(classifyLlmError(normalised)).toBe(code);

@@ -58,7 +58,7 @@ export function normaliseGoogleError(failure: unknown): Error {
 
 function judge(status: number, code: unknown, text: string): ApiVerdict {
   if (code === 'API_KEY_INVALID') return ['401 invalid api key: ', 'AUTH'];
-  // The API has no code of its own for used-up credit, only words.
+  // The API has no separate code for used-up credit, only words.
   if (status === 429 || code === 'RESOURCE_EXHAUSTED') return ['429 rate limit exceeded: '];
   if (status === 404 || code === 'NOT_FOUND') return ['404 not_found unknown model: ', 'MODEL'];
   if (status === 503 || code === 'UNAVAILABLE') return ['529 overloaded: ', 'OVERLOADED'];

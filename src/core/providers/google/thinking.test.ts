@@ -15,7 +15,7 @@ test.each([
   ['gemini-3.7-flash', 1, { thinkingLevel: 'medium' }],
   ['gemini-3.6-next', 0, { thinkingLevel: 'minimal' }],
   ['gemini-3.7-next', 0, { thinkingLevel: 'low' }],
-])('%s with a budget of %i', (model, budget, setting) => {
+])('limits the thinking of %s with a budget of %i', (model, budget, setting) => {
   expect(buildThinkingConfig(model, budget)).toEqual(setting);
 });
 
@@ -30,6 +30,6 @@ test.each([
   ['-1', 512, 0],
   ['12abc', 512, 0],
   ['Infinity', 512, 0],
-])('variable %j and pushed %j give %j', (text, pushed, budget) => {
+])('with the variable %j and the pushed value %j, the budget is %j', (text, pushed, budget) => {
   expect(resolveGatherThinkingBudget({ KELVO_GATHER_THINKING_BUDGET: text }, pushed)).toBe(budget);
 });

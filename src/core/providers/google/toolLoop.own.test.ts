@@ -24,7 +24,7 @@ test.each<[ModelRole, string, string, number, object | undefined]>([
   // More than a timer can hold: it would fire immediately.
   ['cardChat', '9999999999', '', 2_147_484, { thinkingBudget: 0 }],
 ])(
-  '%s with a time-out of %j and a budget of %j in the environment',
+  '%s with a timeout of %j and a budget of %j in the environment',
   async (role, timeout, budget, timeoutSeconds, thinkingConfig) => {
     setTunablesOverlay(PUSHED);
     vi.stubEnv('KELVO_GOOGLE_CALL_TIMEOUT_MS', timeout);

@@ -218,7 +218,7 @@ test.each([
   ['prose without a terminal tool', 4, false, [{ text: 'x' }], [1, 'no_card', 'x', 0]],
   ['an empty answer', 4, false, [{}], [1, 'no_card', '', 0]],
   [
-    'delivery unasked, among other calls',
+    'a delivery among other calls, without being forced',
     4,
     true,
     [{ calls: [...lookUp.calls, ...deliver.calls] }],
@@ -232,17 +232,23 @@ test.each([
     [2, 'no_card', 'x', 0],
   ],
   [
-    'the cap: calls of the last answer stay undone',
+    'the turn limit: the calls of the last answer are not carried out',
     1,
     false,
     [lookUp, { text: 'x', ...lookUp }],
     [2, 'capped_no_card', 'x', 1],
   ],
-  ['a cap below one', 0.5, false, [lookUp, { text: 'x' }], [2, 'capped_no_card', 'x', 1]],
-  ['the cap with a terminal tool', 2, true, [lookUp, lookUp, deliver], [3, 'forced_emit', '', 3]],
-  ['the cap, undelivered', 1, true, [lookUp, lookUp], [2, 'capped_no_card', '', 2]],
+  ['a turn limit below one', 0.5, false, [lookUp, { text: 'x' }], [2, 'capped_no_card', 'x', 1]],
   [
-    'no cap given',
+    'the turn limit with a terminal tool',
+    2,
+    true,
+    [lookUp, lookUp, deliver],
+    [3, 'forced_emit', '', 3],
+  ],
+  ['the turn limit without a delivery', 1, true, [lookUp, lookUp], [2, 'capped_no_card', '', 2]],
+  [
+    'no turn limit',
     Number.NaN,
     true,
     [lookUp, lookUp, lookUp, lookUp, deliver],
@@ -274,7 +280,7 @@ test.each([
   ['twice', false, [broken, broken], /broke off \(MALFORMED_FUNCTION_CALL\)/],
   ['twice, in its last turn', false, [lookUp, broken, broken], /broke off/],
   ['twice, but delivers through a tool', true, [broken, broken, deliver], 'I wi'],
-] as const)('a model that breaks off %s', async (_case, hasTerminal, answers, expected) => {
+] as const)('handles a model that breaks off %s', async (_case, hasTerminal, answers, expected) => {
   server.script(...answers.map(geminiAnswer));
   const tools = ['look', 'deliver'].map((name) => tool(name, () => Promise.resolve(reply('ok'))));
   const { result, events } = start({
@@ -294,7 +300,7 @@ test.each([
   if (ok) expect([inputTokens, cardEmitted]).toEqual([hasTerminal ? 20 : 10, hasTerminal]);
 });
 
-test('if a call fails, the model is told why, and telemetry isn’t', async () => {
+test('if a call fails, the model gets the reason, and telemetry doesn’t', async () => {
   const ran: unknown[] = [];
   const write = tool(
     'write',
@@ -406,13 +412,13 @@ test('a broken connection is retried, and an unknown model is replaced by the bu
 });
 
 test.each([
-  ['a wrong key', geminiFailures.invalidKey(), 'AUTH', 1],
+  ['a rejected key', geminiFailures.invalidKey(), 'AUTH', 1],
   ['a short rate limit', geminiFailures.rateLimited(), 'RATE_LIMIT', 1],
   ['an overloaded model', geminiFailures.overloaded(), 'OVERLOADED', 1],
-  ['an unknown model without another one', geminiFailures.unknownModel('x'), 'MODEL', 1],
-  ['a dead line', DROP, 'ERROR', 3],
+  ['an unknown model without a fallback', geminiFailures.unknownModel('x'), 'MODEL', 1],
+  ['a broken connection', DROP, 'ERROR', 3],
 ] as const)(
-  '%s fails the run with its class, told once',
+  '%s fails the run with its class, and is reported once',
   async (_name, failure, code, requests) => {
     server.script(failure, failure, failure);
     const { result, events, chunks } = start();
@@ -446,7 +452,7 @@ test('the deadline ends a run that hangs', async () => {
   expect(events.at(-1)).toMatchObject({ phase: 'end', ok: false, errorCode: 'TIMEOUT' });
 });
 
-test('the model sees the picture that a tool returned', async () => {
+test('the model sees the image that a tool returned', async () => {
   const render = tool('render', () =>
     Promise.resolve({
       content: [

@@ -9,8 +9,8 @@ import { GEMINI_EVENTS } from './runEvents.ts';
 import { resolveGatherThinkingBudget } from './thinking.ts';
 
 /**
- * Runs a Gemini model with tools, within limits. If the run's tools ask a person themselves, it passes
- * in its own deadline, so that it can pause it meanwhile.
+ * Runs a Gemini model with tools, within limits. If the run's tools themselves ask a person, the caller
+ * passes a deadline that it can pause in the meantime.
  */
 export async function runGoogleToolLoop(
   request: ToolLoopRequest,

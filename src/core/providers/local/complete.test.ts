@@ -46,6 +46,6 @@ test.each([
   [{}, 'http://127.0.0.1:8080/v1'],
   [{ KELVO_LOCAL_BASE_URL: '', OLLAMA_BASE_URL: 'http://b' }, 'http://b'],
   [{ KELVO_LOCAL_BASE_URL: 'http://a', OLLAMA_BASE_URL: 'http://b' }, 'http://a'],
-])('the server address for %j', (env, expected) => {
+])('finds the server’s address for %j', (env, expected) => {
   expect(resolveLocalBaseUrl(env)).toBe(expected);
 });

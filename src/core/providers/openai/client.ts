@@ -4,8 +4,8 @@ import type { FetchFn } from '../../../shared/http.ts';
 import { loadVendorFetch, VENDOR_TIMEOUT_MS } from '../vendorFetch.ts';
 
 /**
- * Creates the client for the OpenAI API and for servers that are compatible with it. The program
- * retries by itself.
+ * Creates the client for the OpenAI API and for servers that are compatible with it. Its retries are
+ * off, because the program has its own.
  */
 export async function createOpenAIClient(options: {
   apiKey: string;

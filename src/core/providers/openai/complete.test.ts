@@ -101,7 +101,7 @@ test.each([
   ['OVERLOADED', refusal(500, null, 'The billing service failed')],
   ['CREDITS', refusal(429, 'billing_not_active', 'Your account is not active')],
   ['ERROR', { status: 403, body: '<html>Unauthorized: see our billing page' }],
-])('one request for a failure of class %s', async (code, reply) => {
+])('makes a single request for a failure with class %s', async (code, reply) => {
   server.script(reply);
   const failure = await (await complete())({ prompt: 'hi' }).catch((error: unknown) => error);
   expect(classifyLlmError(failure)).toBe(code);
@@ -126,12 +126,12 @@ test.each([
     openaiRefusal('I will not'),
   ],
   ['The model broke down', openaiFailedResponse('server_error', 'The model broke down')],
-])('a good status with a bad end: %s', async (message, reply) => {
+])('fails despite a successful status: %s', async (message, reply) => {
   server.script(reply);
   await expect((await complete())({ prompt: 'hi' })).rejects.toThrow(message);
 });
 
-test('a broken connection can be told from every other failure', async () => {
+test('a broken connection is distinguished from every other failure', async () => {
   server.script(DROP);
   const failure = await (await complete())({ prompt: 'hi' }).catch((error: unknown) => error);
   expect(isTransientNetworkError(failure)).toBe(true);

@@ -105,8 +105,8 @@ function firstTurn({ userPrompt, frame }: ToolLoopRequest): Responses.ResponseIn
 }
 
 /**
- * A local server may only accept pictures in a question, and a model makes things up about pictures
- * that it can't see.
+ * A local server may only accept images in a question, and a model makes things up about images that it
+ * can't see.
  */
 function outputOf(reply: ToolContentResult, { providerLabel }: ToolLoopRequest) {
   const text = resultText(reply);

@@ -30,7 +30,7 @@ function judge(status: number, code: unknown): ApiVerdict {
   // These two also occur with a successful status.
   if (code === 'rate_limit_exceeded') return ['', 'RATE_LIMIT'];
   if (code === 'server_error') return ['', 'SERVER'];
-  // A blocked country, a missing permission, and much else: only the words can tell.
+  // A blocked country, a missing permission, and much else: only the message distinguishes them.
   return ['', status === 0 || status === 403 ? undefined : 'ERROR'];
 }
 

@@ -14,6 +14,9 @@ test.each([
   [' 12345 ', '', 2, false],
   ['a'.repeat(4092), undefined, 1023, false],
   ['a'.repeat(2000), 'b'.repeat(2100), 1025, true],
-])('cacheable prefix', (system, head, stablePrefixTokens, clearsFloor) => {
-  expect(estimateCachePrefix(system, head)).toMatchObject({ stablePrefixTokens, clearsFloor });
-});
+])(
+  'estimates whether the start of a prompt can be cached',
+  (system, head, stablePrefixTokens, clearsFloor) => {
+    expect(estimateCachePrefix(system, head)).toMatchObject({ stablePrefixTokens, clearsFloor });
+  },
+);

@@ -151,7 +151,7 @@ test('each request contains the whole conversation, and what the model says next
   ]);
 });
 
-test('after prose the model is told to deliver, and the last turn is a request without hosted search', async () => {
+test('after prose the model is asked to deliver, and the last turn is a request without hosted search', async () => {
   const tools = [tool('look'), tool('deliver')];
   const more = { tools, webSearch: {}, forcedTerminalTool: 'deliver' };
   const force = { type: 'function', name: 'deliver' };
@@ -187,11 +187,11 @@ test.each([
     ],
   ],
   [
-    'is none that a local model may describe',
+    'isn’t sent to a local model',
     runLocalToolLoop,
     expect.stringMatching(/^Rendered\.\n\[The image can’t be shown/),
   ],
-])('a picture that a tool brought %s', async (_case, run, output) => {
+])('an image returned by a tool %s', async (_case, run, output) => {
   const render: KelvoTool = {
     ...tool('render'),
     execute: async () => ({
@@ -226,7 +226,7 @@ test('a local model is asked to think little, and gets no options that only the 
 test.each([
   ['AUTH', openaiFailures.invalidKey(), /^401 invalid api key: /],
   ['ERROR', openaiFailedResponse('server_error', 'It broke down'), /It broke down/],
-])('a run fails with its class %s and quotes no key', async (code, reply, words) => {
+])('a run fails with the class %s and quotes no key', async (code, reply, words) => {
   server.script(reply);
   const { result, events, chunks } = start();
   const failure = (await result.catch((error: unknown) => error)) as Error;
@@ -239,9 +239,9 @@ test.each([
 
 test.each<[string, Reply]>([
   ['a server that hangs', HANG],
-  ['one that stalls midway', STALL],
-  ['a tool that never comes back', openaiAnswer({ calls: [call('look', 'x')] })],
-])('%s is given up when the run’s time is over', async (_name, reply) => {
+  ['a server that stalls midway', STALL],
+  ['a tool that never returns', openaiAnswer({ calls: [call('look', 'x')] })],
+])('the deadline of the run ends %s', async (_name, reply) => {
   const hanging = await startScriptedServer();
   hanging.script(reply);
   const own = await createOpenAIClient({ apiKey: 'k', baseURL: `${hanging.url}/v1` });

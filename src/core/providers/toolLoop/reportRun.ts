@@ -25,7 +25,7 @@ export interface LiveRun<Turn extends ModelTurn> {
   /** How far the run has got. Its driver keeps this up to date. */
   readonly state: { -readonly [Field in keyof RunOutcome]: RunOutcome[Field] };
   readonly report: RunReport<Turn>;
-  readonly tell: (kind: AgentChunk['kind'], text: string) => void;
+  readonly emitChunk: (kind: AgentChunk['kind'], text: string) => void;
   /** The request's gate. The time that a person takes to decide doesn't count towards the deadline. */
   readonly gate: GateFn;
 }
@@ -40,7 +40,8 @@ export async function reportRun<Turn extends ModelTurn>(
   drive: (run: LiveRun<Turn>) => Promise<void>,
 ): Promise<ToolLoopResult> {
   const report = createRunReport(provider, request, ownEvents);
-  const tell = (kind: AgentChunk['kind'], text: string): void => request.onChunk?.({ kind, text });
+  const emitChunk = (kind: AgentChunk['kind'], text: string): void =>
+    request.onChunk?.({ kind, text });
   const state: LiveRun<Turn>['state'] = {
     text: '',
     model: request.model,
@@ -52,10 +53,10 @@ export async function reportRun<Turn extends ModelTurn>(
   };
   const gate: GateFn = (name, input) => deadline.excluding(() => request.gate(name, input));
 
-  tell('status', 'Thinking…');
+  emitChunk('status', 'Thinking…');
   await report.emitStart();
   try {
-    await deadline.within(drive({ state, report, tell, gate })).catch((failure: unknown) => {
+    await deadline.within(drive({ state, report, emitChunk, gate })).catch((failure: unknown) => {
       // The run has delivered, so it succeeded even if something else was still going on.
       if (!deadline.signal.aborted || !state.terminalToolCalled) throw failure;
     });
@@ -66,7 +67,7 @@ export async function reportRun<Turn extends ModelTurn>(
       ? (deadline.signal.reason as Error)
       : maskedError(normaliseProviderError(provider, failure), keysOf(request));
     try {
-      tell('error', error.message);
+      emitChunk('error', error.message);
     } catch {
       // The sink itself may have ended the run.
     }
@@ -78,8 +79,8 @@ export async function reportRun<Turn extends ModelTurn>(
 
   await report.emitSuccess(state);
   const { text, model, numTurns, usage, cappedOut, terminalToolCalled } = state;
-  if (text) tell('result', text);
-  tell('status', 'Done.');
+  if (text) emitChunk('result', text);
+  emitChunk('status', 'Done.');
   const hitTurnLimit = cappedOut && !terminalToolCalled && !text;
   return { text, usage, numTurns, model, hitTurnLimit, timedOut: deadline.signal.aborted };
 }

@@ -15,7 +15,7 @@ export interface RunDeadline {
   stop(): void;
 }
 
-/** The time of the whole run was up, not that of a single request. */
+/** The time limit of the whole run has passed, not that of a single request. */
 export class RunTimedOut extends Error {}
 
 /** `what` is the run's name in the error message. `classifyLlmError` must recognise that message. */

@@ -26,7 +26,7 @@ test.each([
   [100, 'ok'],
   [200, 'The run timed out after 250ms (hard deadline)'],
 ])(
-  'the time in which a person decides is not the run’s: a last answer after %i ms',
+  'the time that a person takes to decide doesn’t count towards the run: a last answer after %i ms',
   async (lastMs, expected) => {
     const deadline = startRunDeadline(250);
     const write = { name: 'write', args: {} };

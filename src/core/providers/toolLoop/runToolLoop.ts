@@ -31,7 +31,7 @@ async function converse<Turn extends ModelTurn>(
   run: LiveRun<Turn>,
 ): Promise<void> {
   const { forcedTerminalTool, nothingToDeliver, fallbackModel } = request;
-  const { state, report, tell } = run;
+  const { state, report, emitChunk } = run;
   const maxTurns =
     Number.isFinite(request.maxTurns) && request.maxTurns > 0
       ? Math.floor(request.maxTurns)
@@ -39,7 +39,7 @@ async function converse<Turn extends ModelTurn>(
   report.logTurnCap(maxTurns);
   const models = newModelFallbackState(request.model);
   const execCall = createToolCaller(request, run, maxTurns);
-  const announce = ({ name }: RequestedCall): void => tell('tool', `Calling ${name}…`);
+  const announce = ({ name }: RequestedCall): void => emitChunk('tool', `Calling ${name}…`);
 
   const askOnce = async (model: string, last?: LastRequest): Promise<Turn> => {
     const { gatherRetryLog: onRetry } = report;
@@ -88,7 +88,7 @@ async function converse<Turn extends ModelTurn>(
     });
     state.model = models.activeModel;
     await report.emitTurnTrace(state.numTurns, turn, Date.now() - askedAt);
-    for (const text of turn.said) tell('assistant', text);
+    for (const text of turn.said) emitChunk('assistant', text);
 
     if (turn.calls.length === 0) {
       endWith(turn);
@@ -105,7 +105,7 @@ async function converse<Turn extends ModelTurn>(
     if (state.numTurns >= maxTurns) {
       state.cappedOut = true;
       const turn = await askLast();
-      if (turn.text) tell('assistant', turn.text);
+      if (turn.text) emitChunk('assistant', turn.text);
       endWith(turn);
       return;
     }

@@ -7,9 +7,9 @@ import type { LiveRun } from './reportRun.ts';
 import type { ToolCallOutcome } from './runReport.ts';
 
 /**
- * Runs the model's calls and returns what it is told about them. An unknown tool, a denial and a
- * failing tool are answers too; only a gate that throws makes a call fail. From `lastTurn` on, the
- * answers tell the model to finish.
+ * Runs the model's calls and returns what it reads about them. An unknown tool, a denial and a failing
+ * tool produce answers too; only a gate that throws makes a call fail. From `lastTurn` on, the answers
+ * ask the model to finish.
  */
 export function createToolCaller<Turn extends ModelTurn>(
   { tools, forcedTerminalTool }: ToolLoopRequest,
@@ -70,7 +70,7 @@ export function createToolCaller<Turn extends ModelTurn>(
 
 /**
  * A thread or a list of comments can be endless, and every later request would include it. Above about
- * 50,000 characters, the agent SDK gives its model the path of a file instead of the text.
+ * 50,000 characters, the agent SDK passes its model the path of a file instead of the text.
  */
 const MAX_TEXT_LENGTH = 45_000;
 

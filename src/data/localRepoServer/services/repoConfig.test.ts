@@ -48,7 +48,7 @@ it('connects, refreshes and removes repositories, and keeps them for the next st
   expect([await next.refreshRepo(repo.id), (await stored()).repos]).toEqual([undefined, []]);
 });
 
-it('refuses folders that can’t be connected, even if asked twice at once', async () => {
+it('refuses folders that can’t be connected, even if the same one is requested twice at the same time', async () => {
   const repos = createRepoConfigService(file);
   const folder = newTestFolder();
   await writeFile(join(folder, 'file'), '');

@@ -29,7 +29,10 @@ export class RepoPathError extends Error {
   }
 }
 
-/** Models read this message. The system's own one would tell them that a file doesn't exist. */
+/**
+ * Models read this message. From the system's own message they would conclude that a file doesn't
+ * exist.
+ */
 export class RepoGoneError extends Error {
   readonly code = 'ENOENT';
 

@@ -3,8 +3,9 @@ import type { CorpusMeta } from '../../../data/recording/corpusBundle.ts';
 import type { MeetingId, UserId } from '../../../shared/ids.ts';
 
 /**
- * A way of turning a meeting's sound and pictures into cards. Each instance hears one meeting. Times
- * are the caller's, in milliseconds, and every event is reported with the time of the latest push.
+ * A way of turning a meeting's audio and screen frames into cards. Each instance hears one meeting.
+ * Times are the caller's, in milliseconds, and every event is reported with the time of the latest
+ * push.
  */
 export interface BakeoffSink {
   readonly approach: string;
@@ -13,7 +14,7 @@ export interface BakeoffSink {
   /** 16-bit little-endian samples of one channel at 16 kHz. */
   pushAudio(pcm: Uint8Array, tsMs: number): void;
   pushFrame(jpegBase64: string, tsMs: number): void;
-  /** The last call. Work under way may still be reported until this resolves. */
+  /** The last call. Work in progress may still be reported until this resolves. */
   stop(): Promise<void>;
 }
 

@@ -1,11 +1,10 @@
 import { createHash } from 'node:crypto';
 
-/** What to do with a picture. "ceiling" is only returned for the first one that exceeds the limit. */
+/** What to do with a frame. "ceiling" is only returned for the first one that exceeds the limit. */
 export type FrameVerdict = 'pass' | 'drop' | 'ceiling';
 
 /**
- * Returns a function that lets a picture through if the screen has changed, up to a maximum per
- * meeting.
+ * Returns a function that lets a frame through if the screen has changed, up to a maximum per meeting.
  */
 export function createFrameGate(maxFrames: number): (jpegBase64: string) => FrameVerdict {
   let lastHash: string | undefined;

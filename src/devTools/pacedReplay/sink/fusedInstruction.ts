@@ -1,4 +1,4 @@
-/** Emphasises when to act, because a live model that is told to be quiet does nothing at all. */
+/** Emphasises when to act, because a live model that is asked to be quiet does nothing at all. */
 export function buildFusedSystemInstruction(): string {
   return [
     'You are a silent meeting copilot for one senior software engineer, Zarn. You hear the meeting as raw audio and see the shared screen as occasional still images.',

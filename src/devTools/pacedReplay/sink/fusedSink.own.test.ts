@@ -56,14 +56,14 @@ function newService(more: Partial<ConstructorParameters<typeof LiveSurfacingServ
   return { service, events, usages, heard };
 }
 
-const sound = (byte: number) => Uint8Array.of(byte, 0);
-const soundsIn = (connection: Connection | undefined) =>
+const audio = (byte: number) => Uint8Array.of(byte, 0);
+const audioIn = (connection: Connection | undefined) =>
   (connection?.received ?? []).flatMap((message) => {
     const data = textField(asRecord(message['realtimeInput'])['audio'], 'data');
     return data === undefined ? [] : [data];
   });
 const base64 = (...bytes: number[]) =>
-  bytes.map((byte) => Buffer.from(sound(byte)).toString('base64'));
+  bytes.map((byte) => Buffer.from(audio(byte)).toString('base64'));
 
 const callCard = (title: string, id = title) => ({
   toolCall: {
@@ -75,11 +75,11 @@ const callCard = (title: string, id = title) => ({
 
 test('a session hears the meeting in order, surfaces each topic once and counts each token once', async () => {
   const { service, events, usages, heard } = newService();
-  service.pushAudio(sound(1), 100);
+  service.pushAudio(audio(1), 100);
   const started = service.start();
   expect(service.start()).toBe(started);
   await started;
-  service.pushAudio(sound(2), 200);
+  service.pushAudio(audio(2), 200);
   const [session] = connections;
   const declared = JSON.stringify(session?.setup['tools']);
   for (const name of ['get_upcoming_meetings', 'grep', 'search_jira', 'emit_card']) {
@@ -93,7 +93,7 @@ test('a session hears the meeting in order, surfaces each topic once and counts 
   session?.send(callCard('Payments API rollout plan review'));
   session?.send({ toolCall: { functionCalls: [{ id: 'x', name: 'invented' }] } });
   await vi.waitFor(() => expect(session?.received.length).toBeGreaterThanOrEqual(5));
-  expect(soundsIn(session)).toEqual(base64(1, 2));
+  expect(audioIn(session)).toEqual(base64(1, 2));
   const answers = JSON.stringify(session?.received);
   expect(answers).toContain('Near-duplicate card suppressed');
   expect(answers).toContain('unknown tool');
@@ -103,7 +103,7 @@ test('a session hears the meeting in order, surfaces each topic once and counts 
   expect(usages).toMatchObject([{ inputTokens: 40, cacheReadInputTokens: 60, outputTokens: 5 }]);
   expect(heard).toEqual(['Hello']);
   await service.stop();
-  service.pushAudio(sound(3), 300);
+  service.pushAudio(audio(3), 300);
   expect(connections).toHaveLength(1);
 });
 
@@ -113,11 +113,11 @@ test('a connection that the server closes is resumed, and nothing said in the me
   connections[0]?.send({ sessionResumptionUpdate: { resumable: true, newHandle: 'h1' } });
   connections[0]?.send({ goAway: { timeLeft: '5s' } });
   await vi.waitFor(() => {
-    service.pushAudio(sound(7), 1);
+    service.pushAudio(audio(7), 1);
     expect(connections).toHaveLength(2);
   });
   expect(connections[1]?.setup).toMatchObject({ sessionResumption: { handle: 'h1' } });
-  await vi.waitFor(() => expect(soundsIn(connections[1])).not.toEqual([]));
+  await vi.waitFor(() => expect(audioIn(connections[1])).not.toEqual([]));
   connections[1]?.close(1011, 'internal');
   await vi.waitFor(() => expect(connections).toHaveLength(3));
   expect(events).toEqual([]);
@@ -128,7 +128,7 @@ test('a connection that the server closes is resumed, and nothing said in the me
   const message = expect.stringMatching(/^live session closed: /);
   const closed = { type: 'error', data: { errorCode: 'LIVE_SESSION_CLOSED', message } };
   expect(events).toMatchObject([closed]);
-  service.pushAudio(sound(8), 2);
+  service.pushAudio(audio(8), 2);
   await service.stop();
   expect(events).toHaveLength(1);
 });
@@ -174,7 +174,7 @@ test('a session that opens after the meeting was stopped is closed', async () =>
   await expect(late.start()).rejects.toThrow('stopped');
 });
 
-test('an unchanged screen costs nothing, and the pictures of a restless one are limited', async () => {
+test('an unchanged screen costs nothing, and the frames of a restless one are limited', async () => {
   const sent: unknown[] = [];
   const events: unknown[] = [];
   const sink = new FusedSink({

@@ -19,9 +19,9 @@ export interface FusedSinkOptions {
   readonly repoServices?: RepoServices | undefined;
   readonly connectors?: ConnectorDeps | undefined;
   readonly model?: string | undefined;
-  /** The time limit for one tool call, and for how long `stop` waits for calls under way. */
+  /** The time limit for one tool call, and for how long `stop` waits for calls in progress. */
   readonly toolBudgetMs?: number | undefined;
-  /** The maximum number of pictures that are sent in a meeting, or 0 for none. */
+  /** The maximum number of frames that are sent in a meeting, or 0 for none. */
   readonly maxFramesPerSession?: number | undefined;
 }
 
@@ -33,9 +33,9 @@ const DEFAULT_TOOL_BUDGET_MS = 8000;
 const MAX_RESUMES = 25;
 
 /**
- * A single live session of a model for the whole meeting. It hears the sound, sees the screen, calls
- * the read tools and surfaces cards by itself. The server closes the connection every few minutes. The
- * next connection continues the same session, and receives what was pushed in the meantime.
+ * A single live session of a model for the whole meeting. It hears the audio, sees the screen, calls
+ * the read tools and decides when to surface cards. The server closes the connection every few minutes.
+ * The next connection continues the same session, and receives what was pushed in the meantime.
  */
 export class FusedSink implements BakeoffSink {
   readonly approach = 'fused';
@@ -99,7 +99,7 @@ export class FusedSink implements BakeoffSink {
     );
   }
 
-  /** Cards whose tool calls are under way are still reported, within the time limit for one call. */
+  /** Cards whose tool calls are in progress are still reported, within the time limit for one call. */
   async stop(): Promise<void> {
     if (this.#isStopped) return;
     this.#isStopped = true;

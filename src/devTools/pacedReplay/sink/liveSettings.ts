@@ -3,7 +3,7 @@ import { type Env, envText } from '../../../shared/env.ts';
 export const DEFAULT_LIVE_MODEL = 'gemini-2.5-flash-native-audio-preview-12-2025';
 
 /**
- * Pictures are billed individually. A screen that never rests could cost more than the rest of the
+ * Frames are billed individually. A screen that never rests could cost more than the rest of the
  * meeting.
  */
 export const DEFAULT_FUSED_MAX_FRAMES_PER_MEETING = 240;
@@ -13,7 +13,7 @@ export function resolveLiveModel(env: Env = process.env): string {
 }
 
 /**
- * Returns the maximum number of pictures per meeting. There is no limit if the variable is set to
+ * Returns the maximum number of frames per meeting. There is no limit if the variable is set to
  * anything but a number above 0.
  */
 export function resolveFusedMaxFrames(env: Env = process.env): number {

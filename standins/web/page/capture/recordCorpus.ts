@@ -5,7 +5,7 @@ import type { AudioWindow } from './windowCutter.ts';
 
 /** What a development build of the program records of a meeting, for its developers' tools. */
 export interface CorpusRecording {
-  /** Receives the sound piece by piece. The recording starts with the first one. */
+  /** Receives the audio piece by piece. The recording starts with the first one. */
   add(piece: AudioWindow): void;
   /** Call this once the last words have been transcribed, because they belong to the recording. */
   stop(): void;
@@ -29,7 +29,7 @@ export function recordCorpus(
   if (!corpus) return { add: () => undefined, stop: () => undefined };
 
   let sent: Promise<unknown> | undefined;
-  /** One at a time, so that the sound stays in order. */
+  /** One at a time, so that the audio stays in order. */
   const send = (request: () => Promise<unknown>): void => {
     sent = sent?.then(request).catch(() => undefined);
   };
@@ -37,9 +37,9 @@ export function recordCorpus(
     const base64 = await frame().catch(() => undefined);
     if (base64 !== undefined) send(() => call(corpus.frame(base64, seenAt)));
   };
-  let picture = Promise.resolve();
-  const takePicture = (seenAt = Date.now()): void => {
-    picture = sendFrame(seenAt);
+  let lastFrame = Promise.resolve();
+  const takeFrame = (seenAt = Date.now()): void => {
+    lastFrame = sendFrame(seenAt);
   };
   let timer: ReturnType<typeof setInterval> | undefined;
 
@@ -47,10 +47,10 @@ export function recordCorpus(
     add({ samples, startMs }) {
       if (!sent) {
         latest = recording;
-        // The first picture belongs to the first sound.
+        // The first frame belongs to the first piece of audio.
         const startedAt = Math.round(startMs);
-        takePicture(startedAt);
-        timer = setInterval(() => takePicture(), FRAME_INTERVAL_MS);
+        takeFrame(startedAt);
+        timer = setInterval(() => takeFrame(), FRAME_INTERVAL_MS);
         sent = call(
           corpus.start(recordingName(meetingId, startedAt), { userId: account.id, startedAt }),
         ).catch(() => undefined);
@@ -59,8 +59,8 @@ export function recordCorpus(
     },
     stop() {
       clearInterval(timer);
-      // A picture that is just being taken belongs to the meeting.
-      void picture.then(() => {
+      // A frame that is just being captured belongs to the meeting.
+      void lastFrame.then(() => {
         // The start of the next meeting has already ended this recording.
         if (latest === recording) send(() => call(corpus.stop()));
       });

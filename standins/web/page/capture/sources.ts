@@ -4,15 +4,15 @@ import { FAR_END, MICROPHONE } from './format.ts';
 import { drawSampleGallery } from './sampleGallery.ts';
 import { toBase64 } from './wav.ts';
 
-/** Where a meeting's sound comes from. */
+/** Where a meeting's audio comes from. */
 export interface MeetingSource {
   /** The engineer's microphone picks up everybody, and there is no far end. */
   readonly isRoom?: boolean;
   /** Connects the far end to the mixer's first input, and the engineer's microphone to its second. */
   connect(context: AudioContext, mixer: ChannelMergerNode): void;
-  /** Returns the shared picture as JPEG in base64, or undefined. */
+  /** Returns the shared screen as a JPEG in base64, or undefined. */
   frame(): Promise<string | undefined>;
-  /** Called when the meeting's sound has ended by itself. */
+  /** Called when the meeting's audio has ended without a stop. */
   onEnded?: () => void;
   /** Lets the engineer share the meeting again after that. */
   shareAgain?(): Promise<void>;
@@ -24,9 +24,9 @@ export interface MeetingSource {
 /** The longest side of a frame that is sent. */
 const MAX_FRAME_EDGE = 2048;
 
-/** Uses the microphone, and the sound of the tab or screen that the engineer chooses to share. */
+/** Uses the microphone, and the audio of the tab or screen that the engineer chooses to share. */
 export function openSharedMeeting(bridge: DesktopBridge): Promise<MeetingSource> {
-  return openLive(() => shareWithSound(bridge));
+  return openLive(() => shareWithAudio(bridge));
 }
 
 /** Uses only the microphone, for a meeting in a room. */
@@ -37,7 +37,7 @@ export function openRoom(): Promise<MeetingSource> {
 /** Listens to the microphone and to whatever `share` returns. Both can end before the meeting does. */
 async function openLive(share?: () => Promise<MediaStream>): Promise<MeetingSource> {
   const streams: MediaStream[] = [];
-  let picture = pictureOf(undefined);
+  let readFrame = frameOf(undefined);
   let isStopped = false;
   /** Nothing is heard before the source is connected. */
   let hear = (_input: number): void => undefined;
@@ -81,7 +81,7 @@ async function openLive(share?: () => Promise<MediaStream>): Promise<MeetingSour
       hear(FAR_END);
       hear(MICROPHONE);
     },
-    frame: () => picture(),
+    frame: () => readFrame(),
     stop() {
       isStopped = true;
       streams.forEach(release);
@@ -93,7 +93,7 @@ async function openLive(share?: () => Promise<MediaStream>): Promise<MeetingSour
   source.shareAgain = async () => {
     const shared = await share();
     replace(FAR_END, shared);
-    picture = pictureOf(shared);
+    readFrame = frameOf(shared);
   };
   try {
     await source.shareAgain();
@@ -125,16 +125,15 @@ function whyUnheard(error: unknown): string {
   }
 }
 
-/** The program adds the system's sound to what is shared, if the system allows that. */
-async function shareWithSound(bridge: DesktopBridge): Promise<MediaStream> {
+/** The program adds the system's audio to what is shared, if the system allows that. */
+async function shareWithAudio(bridge: DesktopBridge): Promise<MediaStream> {
   const ignoreAbsent = (error: unknown): void => {
     if (!(error instanceof NotAvailable)) throw error;
   };
   await call(bridge.enableLoopbackAudio()).catch(ignoreAbsent);
   let shared: MediaStream;
   try {
-    // An occasional picture is enough for a long meeting. Only a whole screen has sound on every
-    // system.
+    // An occasional frame is enough for a long meeting. Only a whole screen has audio on every system.
     shared = await navigator.mediaDevices.getDisplayMedia({
       video: { displaySurface: 'monitor', frameRate: { max: 2 } },
       audio: true,
@@ -154,7 +153,7 @@ async function shareWithSound(bridge: DesktopBridge): Promise<MediaStream> {
   throw new Error('The sound wasn’t shared. Start again and turn it on.');
 }
 
-function pictureOf(shared: MediaStream | undefined): () => Promise<string | undefined> {
+function frameOf(shared: MediaStream | undefined): () => Promise<string | undefined> {
   const [track] = shared?.getVideoTracks() ?? [];
   if (!track) return () => Promise.resolve(undefined);
   const video = document.createElement('video');
@@ -175,8 +174,8 @@ function pictureOf(shared: MediaStream | undefined): () => Promise<string | unde
 }
 
 async function jpegOf(canvas: OffscreenCanvas): Promise<string> {
-  const picture = await canvas.convertToBlob({ type: 'image/jpeg', quality: 0.85 });
-  return toBase64(new Uint8Array(await picture.arrayBuffer()));
+  const jpeg = await canvas.convertToBlob({ type: 'image/jpeg', quality: 0.85 });
+  return toBase64(new Uint8Array(await jpeg.arrayBuffer()));
 }
 
 /** A recorded two-channel meeting, heard as it plays. */

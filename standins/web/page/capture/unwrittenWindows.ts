@@ -4,7 +4,7 @@ import type { CalendarMeeting } from '../transcripts.ts';
 import type { AudioWindow } from './windowCutter.ts';
 
 /**
- * Sound that has no text yet. It is stored on disk immediately, so that neither closing the window
+ * Audio that has no text yet. It is stored on disk immediately, so that neither closing the window
  * during a meeting nor a missing key loses a word.
  */
 export interface UnwrittenWindows {
@@ -22,7 +22,7 @@ export interface UnwrittenWindows {
    */
   keepEvent(meetingId: MeetingId, event: CalendarMeeting): void;
   eventOf(meetingId: MeetingId): Promise<CalendarMeeting | undefined>;
-  /** Records that a meeting is being recorded now, or that none is. */
+  /** Records whether a meeting is being recorded now. */
   noteRecording(isRecording: boolean): void;
   /**
    * Returns when a recording that was never stopped was last active, or undefined if there is none.

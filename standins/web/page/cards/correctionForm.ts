@@ -41,7 +41,7 @@ export function createCorrectionForm(
     event.preventDefault();
     if (text.value.trim() !== '') send();
   });
-  // A fact is a single line, which wraps by itself.
+  // A fact is a single line, which wraps automatically.
   text.addEventListener('keydown', (event) => {
     if (event.key !== 'Enter' || event.shiftKey || event.isComposing) return;
     event.preventDefault();

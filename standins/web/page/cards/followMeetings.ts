@@ -32,7 +32,7 @@ export function followMeetings(
       looking = setInterval(() => void look(meeting).catch(() => clearInterval(looking)), LOOK_MS);
     },
     onLevels() {
-      // Not before there is sound, because a meeting that can't start needs no card.
+      // Not before there is audio, because a meeting that can't start needs no card.
       if (recorder.meeting && !isPrepared) cards.prepare(recorder.meeting);
       isPrepared = true;
     },

@@ -34,9 +34,9 @@ function setUp() {
   const cards = createLiveCards({ bridge, account: SAMPLE_ACCOUNTS[0]! });
   const meeting: Meeting = { id: 'm', startedAt: Date.now(), parts: [] };
   cards.begin(meeting);
-  const tell = (run: number, ...steps: SurfacingStep[]): void =>
+  const report = (run: number, ...steps: SurfacingStep[]): void =>
     steps.forEach((step) => take({ requestId: ids[run]!, event: { timestamp: 0, ...step } }));
-  return { cards, meeting, runs, tell, titles };
+  return { cards, meeting, runs, report, titles };
 }
 
 test('words that the model repeats get no second card; a question, a new turn and a failed card do', async () => {
@@ -64,22 +64,22 @@ test('words that the model repeats get no second card; a question, a new turn an
   expect(cards.cards).toHaveLength(5);
 });
 
-test('if topics are detected separately, the user is told when that fails, until it works again', async () => {
-  const { cards, meeting, tell } = setUp();
+test('if topics are detected separately, the user learns when that fails, until it works again', async () => {
+  const { cards, meeting, report } = setUp();
   const line = { speaker: 'Priya', text: 'Hello.', mine: false, atMs: Date.now() };
   const hear = () =>
     cards.hear(meeting, { startMs: Date.now(), lines: [line] }, undefined, () => undefined);
   hear();
-  tell(0, { type: 'error', data: { errorCode: 'AUTH' } }, { type: 'complete' });
+  report(0, { type: 'error', data: { errorCode: 'AUTH' } }, { type: 'complete' });
   await vi.waitFor(() => expect(cards.problem?.text).toBe('Google rejected your key.'));
   expect(cards.cards).toEqual([]);
   hear();
-  tell(1, { type: 'no_topic' }, { type: 'complete' });
+  report(1, { type: 'no_topic' }, { type: 'complete' });
   expect(cards.problem).toBeUndefined();
 });
 
 test('runs know what was already answered or came to nothing while they were reading it', () => {
-  const { cards, meeting, tell, titles } = setUp();
+  const { cards, meeting, report, titles } = setUp();
   const hear = (atMs: number): void => {
     const line = { speaker: 'Priya', text: 'The ledger grows.', mine: false, atMs };
     const part = { startMs: Date.now(), lines: [line] };
@@ -87,14 +87,14 @@ test('runs know what was already answered or came to nothing while they were rea
     cards.hear(meeting, part, undefined, () => undefined);
   };
   hear(1);
-  tell(0, { type: 'topic_detected', data: { topic: 'Growth' } }, { type: 'complete' });
+  report(0, { type: 'topic_detected', data: { topic: 'Growth' } }, { type: 'complete' });
   cards.close(cards.cards[0]!.id);
 
   hear(2);
   const directedQuestion = 'What do you think?';
   const card = { type: 'context' as const, title: 'Sharding', sections: [{ items: ['x'] }] };
-  tell(1, { type: 'topic_detected', data: { topic: 'Ledger', directedQuestion } });
-  tell(1, { type: 'complete', data: { card } });
+  report(1, { type: 'topic_detected', data: { topic: 'Ledger', directedQuestion } });
+  report(1, { type: 'complete', data: { card } });
 
   hear(3);
   const finished = { cardId: cards.cards[0]!.id, title: 'Sharding' };
@@ -102,13 +102,13 @@ test('runs know what was already answered or came to nothing while they were rea
   expect(titles.at(-1)).toEqual([{ title: 'Growth' }, finished, answered]);
   // A better card replaces the answer, but the question counts as answered either way.
   const better = { ...card, title: 'Ledger', supersedes: finished.cardId };
-  tell(2, { type: 'topic_detected', data: { topic: 'Ledger' } });
-  tell(2, { type: 'complete', data: { card: better } });
+  report(2, { type: 'topic_detected', data: { topic: 'Ledger' } });
+  report(2, { type: 'complete', data: { card: better } });
 
   hear(4);
   const latest = { cardId: cards.cards[0]!.id, title: 'Ledger' };
   expect(titles.at(-1)).toEqual([{ title: 'Growth' }, answered, latest]);
-  tell(3, { type: 'no_topic' }, { type: 'complete' });
+  report(3, { type: 'no_topic' }, { type: 'complete' });
   hear(6 * 60_000);
   expect(titles.at(-1)).toEqual([latest]);
 });
@@ -116,7 +116,7 @@ test('runs know what was already answered or came to nothing while they were rea
 test('text that arrives during the search for a topic is checked once that search ends', async () => {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
   try {
-    const { cards, meeting, runs, tell, titles } = setUp();
+    const { cards, meeting, runs, report, titles } = setUp();
     const noticed = vi.fn();
     for (const text of ['Hello.', 'Is the ledger sharded?', 'No.', 'Right.']) {
       const atMs = meeting.parts.length;
@@ -125,10 +125,10 @@ test('text that arrives during the search for a topic is checked once that searc
       cards.hear(meeting, part, undefined, noticed);
     }
     expect(titles).toEqual([[]]);
-    tell(0, { type: 'detecting_topic' });
+    report(0, { type: 'detecting_topic' });
     expect(titles).toHaveLength(1);
     const data = { topic: 'Sharding', triggerPhrase: 'the ledger sharded?' };
-    tell(0, { type: 'topic_detected', data }, { type: 'surfacing' });
+    report(0, { type: 'topic_detected', data }, { type: 'surfacing' });
     expect(titles.slice(1)).toEqual([[{ title: 'Sharding' }]]);
     // It was found in other words than those for which the run was started.
     expect(cards.cards).toMatchObject([{ atMs: 1 }]);

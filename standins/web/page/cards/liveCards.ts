@@ -95,8 +95,8 @@ export function createLiveCards(session: Session): LiveCards {
   const hasCard = (id: string | undefined): boolean =>
     cards.some((card) => card.id === id && ['gathering', 'finished'].includes(card.state));
   const fail = async (id: string, reason?: string): Promise<void> => {
-    const told = await problemOf(session, failures.get(id) ?? {});
-    const problem = reason === undefined ? told : { text: reason, isInSettings: false };
+    const reported = await problemOf(session, failures.get(id) ?? {});
+    const problem = reason === undefined ? reported : { text: reason, isInSettings: false };
     // It hadn't found out yet whether there is a topic at all.
     const isBlind = failures.has(id) && heard.has(id) && !cards.some((card) => card.id === id);
     if (isBlind) setBlindness(problem);

@@ -8,7 +8,7 @@ import { gistOf, originOf, type EntryContext } from './cardEntry.ts';
 import { contentViews, correctedView } from './cardParts.ts';
 import { createCorrectionForm } from './correctionForm.ts';
 import type { CardContent, MeetingCard } from './meetingCard.ts';
-import { createThread, tellIfLost } from './thread.ts';
+import { createThread, warnIfNotStored } from './thread.ts';
 
 /** Where an opened card is shown. */
 export interface CardPlace {
@@ -40,9 +40,9 @@ export function createOpenedCard(
   const { meetingId } = place;
   let card = first;
   let shown = '';
-  const tell = (action: 'expanded' | 'drilldown'): void =>
+  const reportAction = (action: 'expanded' | 'drilldown'): void =>
     bridge.telemetry.emitUxEvent({ kind: 'card_event', action, cardId: id, meetingId });
-  tell('expanded');
+  reportAction('expanded');
 
   const title = el('h2');
   const body = el('div', { className: 'whole' });
@@ -75,7 +75,7 @@ export function createOpenedCard(
   };
 
   deeper.addEventListener('click', () => {
-    tell('drilldown');
+    reportAction('drilldown');
     fill(says, el('span', { className: 'busy' }, 'Looking deeper'));
     void runTask(deeper, askForDetail).then(() => {
       fill(says);
@@ -92,7 +92,7 @@ export function createOpenedCard(
       requestId: crypto.randomUUID(),
     });
     if (!reply.ok) throw new Error((await problemOf(session, reply)).text);
-    tellIfLost(reply);
+    warnIfNotStored(reply);
     if (reply.mode === 'detail') change({ detail: readContents(reply.detail) });
   };
 

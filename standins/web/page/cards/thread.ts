@@ -69,7 +69,7 @@ export function createThread(session: Session, subject: Subject): Thread {
         requestId: crypto.randomUUID(),
       });
       if (!reply.ok) return { problem: await problemOf(session, reply) };
-      tellIfLost(reply);
+      warnIfNotStored(reply);
       return reply.mode === 'thread' ? { answer: reply.message } : {};
     } catch (error) {
       return { problem: { text: reasonOf(error), isInSettings: false } };
@@ -109,7 +109,7 @@ export function createThread(session: Session, subject: Subject): Thread {
 }
 
 /** Warns about an answer that is shown but will be gone after a restart. */
-export function tellIfLost({ notKept }: { readonly notKept?: string }): void {
+export function warnIfNotStored({ notKept }: { readonly notKept?: string }): void {
   if (notKept !== undefined) toast(`Kelvo can’t save this answer: ${notKept}`, 'error');
 }
 

@@ -3,11 +3,11 @@ import { wavBase64 } from '../capture/wav.ts';
 import type { Session } from '../session.ts';
 import type { Meeting } from '../transcripts.ts';
 
-/** How often the newest sound is checked for a question to the engineer. */
+/** How often the newest audio is checked for a question to the engineer. */
 const EVERY_MS = 8000;
 const SECONDS = 10;
 
-/** Closes the window of sound early if somebody has just asked the engineer something. */
+/** Closes the current window of audio early if somebody has just asked the engineer something. */
 export function askForCallouts(
   { bridge, account }: Session,
   capture: Pick<Capture, 'cut' | 'recent' | 'isRoom'>,
@@ -21,10 +21,10 @@ export function askForCallouts(
     asking = true;
     try {
       const requestId = crypto.randomUUID();
-      const sound = wavBase64(recent, capture.isRoom);
+      const audio = wavBase64(recent, capture.isRoom);
       const { calledOut, mayListen } = await bridge.liveAsr.calloutProbe(
         requestId,
-        sound,
+        audio,
         account.name,
         meeting.id,
       );

@@ -25,7 +25,7 @@ const EARLY_MS = 5 * 60_000;
 /** After a meeting, no further window shows that the model can be reached again. */
 const TRY_AGAIN_MS = 2 * 60_000;
 
-/** Where the sound comes from. */
+/** Where the audio comes from. */
 export interface MeetingChoice {
   /** May ask the engineer for permission. */
   open(): Promise<MeetingSource>;
@@ -39,7 +39,7 @@ export interface MeetingChoice {
 export interface RecorderListener {
   /** A meeting has started or stopped. */
   onChange?(): void;
-  /** The sound from this time on is on its way to the program. */
+  /** The audio from this time on is on its way to the program. */
   onWindow?(startMs: number): void;
   /** The result of a window: its text, or undefined while it waits for another attempt. */
   onTried?(
@@ -68,7 +68,7 @@ export interface MeetingRecorder {
   /** The meeting that is being recorded. */
   readonly meeting: Meeting | undefined;
   start(choice: MeetingChoice): Promise<void>;
-  /** Resolves once the last sound is stored safely. Its text follows later. */
+  /** Resolves once the last audio is stored safely. Its text follows later. */
   stop(): Promise<void>;
   /** Resolves once the last meeting that was stopped has all the text it can get for now. */
   written(): Promise<void>;
@@ -105,7 +105,7 @@ export function createMeetingRecorder(options: {
   const { session, transcripts, unwritten, startCapture, surfacedTitles = () => [] } = options;
   const { bridge, account } = session;
   const listeners: RecorderListener[] = [];
-  const tell = (event: (listener: RecorderListener) => void): void => listeners.forEach(event);
+  const notify = (event: (listener: RecorderListener) => void): void => listeners.forEach(event);
 
   let meeting: Meeting | undefined;
   let running: Running | undefined;
@@ -116,16 +116,16 @@ export function createMeetingRecorder(options: {
     transcripts,
     unwritten,
     onTried(tried, startMs, part, verdict) {
-      tell((listener) => listener.onTried?.(tried, startMs, part, verdict));
+      notify((listener) => listener.onTried?.(tried, startMs, part, verdict));
       if (part && tried.endedAt !== undefined) summariseWhole(tried);
     },
     onWaiting(waiting) {
-      tell((listener) => listener.onWaiting?.(waiting));
+      notify((listener) => listener.onWaiting?.(waiting));
       clearTimeout(nextTry);
       if (waiting.length === 0) return;
       nextTry = setTimeout(() => void scribe.writeLate(mayGoOn).catch(note), TRY_AGAIN_MS);
     },
-    onKept: (isKept) => tell((listener) => listener.onKept?.(isKept)),
+    onKept: (isKept) => notify((listener) => listener.onKept?.(isKept)),
     surfacedTitles,
   });
 
@@ -158,7 +158,7 @@ export function createMeetingRecorder(options: {
 
   const setMeeting = (value: Meeting | undefined): void => {
     meeting = value;
-    tell((listener) => listener.onChange?.());
+    notify((listener) => listener.onChange?.());
   };
 
   const start = async ({ open, windowId, event }: MeetingChoice): Promise<void> => {
@@ -182,7 +182,7 @@ export function createMeetingRecorder(options: {
       if (!found) return;
       starting.event = found;
       unwritten.keepEvent(starting.id, found);
-      tell((listener) => listener.onNamed?.());
+      notify((listener) => listener.onNamed?.());
     };
     /** This takes a while, and the meeting's summary waits for it. */
     const readCalendar = async (): Promise<void> => {
@@ -192,11 +192,11 @@ export function createMeetingRecorder(options: {
     const end = new AbortController();
     source.onEnded = () => {
       const { shareAgain } = source;
-      if (shareAgain) tell((listener) => listener.onFarEndLost?.(shareAgain));
+      if (shareAgain) notify((listener) => listener.onFarEndLost?.(shareAgain));
       else stop().catch(note);
     };
-    source.onMicrophone = (isHeard) => tell((listener) => listener.onMicrophone?.(isHeard));
-    // No picture may be sent after a stop.
+    source.onMicrophone = (isHeard) => notify((listener) => listener.onMicrophone?.(isHeard));
+    // No frame may be sent after a stop.
     const frame = () =>
       mayLook && !end.signal.aborted ? source.frame() : Promise.resolve(undefined);
     const corpus = recordCorpus(session, starting.id, frame);
@@ -212,11 +212,11 @@ export function createMeetingRecorder(options: {
         onWindow(window) {
           unwritten.noteRecording(true);
           if (window.startMs - starting.startedAt < EARLY_MS) nameMeeting(window.startMs);
-          tell((listener) => listener.onWindow?.(window.startMs));
+          notify((listener) => listener.onWindow?.(window.startMs));
           writing.push(scribe.write(starting, window, frame()));
         },
         onLevels: (farEnd, microphone) =>
-          tell((listener) => listener.onLevels?.(farEnd, microphone)),
+          notify((listener) => listener.onLevels?.(farEnd, microphone)),
       });
       running = { meeting: starting, capture, writing, corpus, end };
       unwritten.noteRecording(true);
@@ -280,7 +280,7 @@ export function createMeetingRecorder(options: {
       const noticed = { ...part, notice };
       of.parts[at] = noticed;
       transcripts.save(of);
-      tell((listener) => listener.onNotice?.(of, noticed));
+      notify((listener) => listener.onNotice?.(of, noticed));
     },
     listen: (listener) => void listeners.push(listener),
   };

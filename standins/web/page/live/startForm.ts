@@ -22,12 +22,12 @@ export interface StartForm {
 }
 
 /**
- * Electron captures the system's sound by itself. In a browser, the engineer has to choose what to
+ * Electron captures the system's audio automatically. In a browser, the engineer has to choose what to
  * share.
  */
 const asksWhatToShare = !navigator.userAgent.includes('Electron/');
 
-/** Shown before a meeting: where the next meeting's sound comes from. */
+/** Shown before a meeting: where the next meeting's audio comes from. */
 export function createStartForm(
   context: PlaceContext,
   start: (choice: MeetingChoice) => Promise<void>,
@@ -75,7 +75,7 @@ export function createStartForm(
     }
   };
 
-  /** Only an online meeting has a picture, and not every system lists its windows. */
+  /** Only an online meeting has a screen to capture, and not every system lists its windows. */
   const showWindows = async (): Promise<void> => {
     const sources = kind === 'shared' ? await call(bridge.getSources()).catch(() => []) : [];
     const chosen = windows.value;

@@ -9,7 +9,7 @@ import { listenerTrouble } from './listener.ts';
 
 type Kind = `writing ${string}` | 'farEnd' | 'microphone' | 'memory' | 'cards';
 
-/** After the last words of a meeting, nothing tells this page that they have been stored. */
+/** After the last words of a meeting, this page isn't notified that they have been stored. */
 const MAKE_ROOM =
   'Is the disk full? Free up some space before you close Kelvo. Half a minute later, everything is saved.';
 
@@ -51,7 +51,7 @@ export function createTroubles(context: PlaceContext): Troubles {
 
   const checkKey = async (meeting: Meeting): Promise<void> => {
     const problem = await listenerTrouble(context);
-    // Whatever is waiting gives its own reason.
+    // Windows that are waiting have their own reason.
     if (recorder.meeting !== meeting || isWaiting(meeting)) return;
     keyProblem = problem;
     if (problem) {
@@ -63,15 +63,15 @@ export function createTroubles(context: PlaceContext): Troubles {
 
   const showWaiting = (): void => {
     const { meeting: current } = recorder;
-    const told = new Set<string>();
+    const shownReasons = new Set<string>();
     for (const { meeting, parts, problem } of waiting) {
       // The program follows one meeting at a time.
       const isLater = current !== undefined && meeting !== current;
       const what = `${parts === 1 ? 'One part hasn’t' : `${parts} parts haven’t`} been written down yet.`;
       const reason = isLater ? 'That waits until this meeting is over.' : (problem?.text ?? '');
       // One attempt covers all of them, so each reason is shown only once.
-      const isNew = !told.has(reason);
-      told.add(reason);
+      const isNew = !shownReasons.has(reason);
+      shownReasons.add(reason);
       const why = isNew ? reason : '';
       const [title, detail] =
         meeting === current ? [what, why] : [`${nameOf(meeting)}:`, `${what} ${why}`.trim()];

@@ -17,7 +17,7 @@ export interface WriteUp {
   readonly words: string;
 }
 
-/** A live meeting never waits for more than this many at once. */
+/** The maximum number in one request, so that a live meeting never waits long. */
 const READ_AT_ONCE = 100;
 
 const WRITE_UPS = 'writeUps';

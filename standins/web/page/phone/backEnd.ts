@@ -29,9 +29,9 @@ export async function pair(pairingCode: string): Promise<void> {
 
 /** Also works without a connection, because the back end may no longer know this phone. */
 export async function unpair(): Promise<void> {
-  const isTold = send('POST', 'unpair').catch(() => undefined);
+  const notified = send('POST', 'unpair').catch(() => undefined);
   localStorage.removeItem(TOKEN_KEY);
-  await isTold;
+  await notified;
 }
 
 /** Calls back when another page in this browser pairs it or ends the pairing. */
@@ -64,7 +64,7 @@ export async function readCoding(): Promise<CodingAgentEvent[]> {
 }
 
 /** Writes a row of the phone's own. */
-export async function tellCoding(
+export async function postCodingEvent(
   sessionRef: string,
   type: (typeof PHONE_EVENT_TYPES)[number],
   data: object,
@@ -90,6 +90,6 @@ async function send(method: string, route: string, body?: unknown): Promise<unkn
     throw new NotPaired('This phone needs to be paired again.');
   }
   const json = (await reply.json()) as { error?: string };
-  if (!reply.ok) throw new Error(json.error ?? 'That didn\u2019t work. Try again in a moment.');
+  if (!reply.ok) throw new Error(json.error ?? 'That didn’t work. Try again in a moment.');
   return json;
 }

@@ -6,7 +6,7 @@ import { recordsOf, textField, textsOf } from '../../../../src/shared/input.ts';
 import { isTicketPrefix } from '../../../../src/shared/ticketPrefix.ts';
 import { markdown } from '../markdown.ts';
 import { type Child, el, fill, quiet, runTask, taskButton } from '../ui.ts';
-import { respondToCoding, tellCoding } from './backEnd.ts';
+import { respondToCoding, postCodingEvent } from './backEnd.ts';
 
 /** Why a run ended before it was finished. */
 const ENDS = new Map([
@@ -23,7 +23,9 @@ export function createCodingView() {
 
   function add(ref: string) {
     const rows = el('div', { className: 'rows' });
-    const reply = lineTo('Say something to Kelvo', (text) => tellCoding(ref, 'reply', { text }));
+    const reply = lineTo('Say something to Kelvo', (text) =>
+      postCodingEvent(ref, 'reply', { text }),
+    );
     sessions.append(el('div', { className: 'session' }, rows, reply));
     const entry = { rows, reply, state: '' };
     shown.set(ref, entry);
@@ -39,7 +41,7 @@ export function createCodingView() {
         {},
         el('summary', {}, 'Have Kelvo work on code'),
         lineTo('What should it do?', (request) => {
-          return tellCoding(crypto.randomUUID(), 'start', {
+          return postCodingEvent(crypto.randomUUID(), 'start', {
             request,
             ticketKey: ticketKeyIn(request),
           });
@@ -93,7 +95,7 @@ const isStarted = ({ response }: CodingAgentEvent): boolean =>
 
 function stopButton(ref: string, rows: readonly CodingAgentEvent[]): Child {
   const isAtWork = ['progress', 'question', 'permission'].includes(rows.at(-1)?.type ?? '');
-  return isAtWork && taskButton('Stop', () => tellCoding(ref, 'interrupt', {}));
+  return isAtWork && taskButton('Stop', () => postCodingEvent(ref, 'interrupt', {}));
 }
 
 function rowView(row: CodingAgentEvent, all: readonly CodingAgentEvent[]): Child[] {
@@ -122,7 +124,7 @@ function rowView(row: CodingAgentEvent, all: readonly CodingAgentEvent[]): Child
     case 'question': {
       const options = textsOf(data['options']).map((option): Answer => [
         option,
-        () => tellCoding(row.sessionRef, 'reply', { text: option }),
+        () => postCodingEvent(row.sessionRef, 'reply', { text: option }),
       ]);
       const isOpen = row === all.at(-1);
       return [el('p', {}, text('text')), isOpen && answers(...options)];

@@ -142,7 +142,7 @@ export const meetingsPlace: Place = {
       find.wanted.mark(page);
       page.querySelector('mark')?.scrollIntoView({ block: 'nearest' });
     };
-    /** Does the same in its transcript, to the line with most of the words. */
+    /** Scrolls to the words found in the meeting's transcript, to the line with most of them. */
     const showWords = (turns: HTMLElement): void => {
       const { wanted } = find;
       if (wanted.isNothing) return;

@@ -70,7 +70,7 @@ export const projectPlace: Place = {
       ];
     });
 
-    const bringIn = taskButton(
+    const importButton = taskButton(
       'Import facts from my account',
       async () => {
         const { imported, skipped } = await call(bridge.memory.migrateProjectMemory(account.id));
@@ -83,7 +83,7 @@ export const projectPlace: Place = {
       },
       { className: 'push' },
     );
-    bar.append(bringIn);
+    bar.append(importButton);
     return () => void refresh();
   },
 };

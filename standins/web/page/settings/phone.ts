@@ -45,12 +45,12 @@ export const phonePage: SettingsPage = {
       'Without the companion app',
       'You can use a small page in any browser instead. It needs no key.',
       async () => {
-        const told = el('p', { role: 'status' });
+        const status = el('p', { role: 'status' });
         const show = async (): Promise<void> => {
           const code = await newPairingCode(account);
           const page = `${location.origin}/phone`;
           fill(
-            told,
+            status,
             'Open ',
             el('a', { href: `${page}#${code}`, target: '_blank' }, page),
             ', or enter ',
@@ -59,7 +59,7 @@ export const phonePage: SettingsPage = {
             ' there in another browser on this machine.',
           );
         };
-        return [taskButton('Pair a browser', show), told];
+        return [taskButton('Pair a browser', show), status];
       },
     ),
     group('Asked on the phone', '', async () => {

@@ -10,7 +10,7 @@ test.each([
   ['10:04', 'Orders began 4 minutes ago'],
   ['10:09', 'Refunds starts in 6 minutes'],
   ['10:30', undefined],
-])('at %s the start form says: %s', (time, words) => {
+])('at %s, the start form says: %s', (time, words) => {
   const at = (clock: string) => `2026-01-05T${clock}:00.000Z`;
   const day = [
     { title: 'Orders', scheduledAt: at('10:00') },

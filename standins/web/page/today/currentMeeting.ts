@@ -28,8 +28,8 @@ export function whatStarts(meetings: readonly BriefingFeedItem[], now: number): 
 }
 
 /**
- * Returns the meeting that is on at the given time, or the one that is about to start. The day's
- * meetings are sorted by start, and don't include those that are over.
+ * Returns the meeting that is in progress at the given time, or the one that is about to start. The
+ * day's meetings are sorted by start, and don't include those that are over.
  */
 export function currentMeeting(
   meetings: readonly BriefingFeedItem[],

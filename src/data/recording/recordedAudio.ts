@@ -6,18 +6,18 @@ import { createGrowingFile, writeWhole } from './growingFile.ts';
 import { RECORD_CHANNELS, RECORD_FRAME_BYTES, RECORD_SAMPLE_RATE } from './recordingFormat.ts';
 
 /**
- * The sound of a recording. After each piece it is a complete WAV file, whatever happens to the
+ * The audio of a recording. After each piece it is a complete WAV file, whatever happens to the
  * program.
  */
-export interface RecordedSound {
+export interface RecordedAudio {
   /** How long it plays, including pieces that are still being written. */
   readonly ms: number;
   append(samples: Uint8Array): Promise<void>;
   close(): Promise<void>;
 }
 
-/** Continues after the sound that the file already contains. */
-export async function openRecordedSound(path: string): Promise<RecordedSound> {
+/** Continues after the audio that the file already contains. */
+export async function openRecordedAudio(path: string): Promise<RecordedAudio> {
   const file = await open(path, constants.O_RDWR | constants.O_CREAT);
   const { size } = await file.stat();
   const held = Math.max(0, size - WAV_HEADER_BYTES);
