@@ -75,11 +75,11 @@ test('a finished meeting is summarised once, under its calendar title, and a fai
     answer({ stage: 'write', errorCode: 'WRITE', error: 'database or disk is full' });
     await says('meetings', 'no summary yet. It can’t be saved: database or disk is full');
     expect(await evaluate(`document.querySelector('.live .bar .main').hidden`)).toBe(true);
-    await evaluate(`document.querySelector('.meetings .mending button').click()`);
+    await evaluate(`document.querySelector('.meetings .remedies button').click()`);
     await vi.waitFor(() => expect(asked).toHaveLength(2));
     answer({ stage: 'analysis', errorCode: 'RATE_LIMIT' });
     await says('meetings', 'OpenAI is rate-limiting requests. Try again shortly.');
-    await evaluate(`document.querySelector('.meetings .mending button').click()`);
+    await evaluate(`document.querySelector('.meetings .remedies button').click()`);
     await vi.waitFor(() => expect(asked).toHaveLength(3));
     await window.load();
     await until(`document.querySelector('.window')`);

@@ -7,7 +7,7 @@ import { DETECT_FIXTURES } from './detectFixtures.ts';
 export interface DetectEvalResult {
   readonly id: string;
   readonly expected: boolean;
-  readonly actual: boolean;
+  readonly got: boolean;
   /** False for every failed call, whatever was expected. */
   readonly correct: boolean;
   readonly topic?: string;
@@ -26,19 +26,13 @@ export async function runEvalFixtures(
   for (const { id, transcriptWindow, expectedDetected: expected } of DETECT_FIXTURES) {
     if (signal?.aborted) break;
     try {
-      const { detected: actual, topic } = await detectSurfacingTopic(
+      const { detected: got, topic } = await detectSurfacingTopic(
         { transcriptWindow },
         { complete },
       );
-      results.push({
-        id,
-        expected,
-        actual,
-        correct: actual === expected,
-        ...(topic ? { topic } : {}),
-      });
+      results.push({ id, expected, got, correct: got === expected, ...(topic ? { topic } : {}) });
     } catch (error) {
-      results.push({ id, expected, actual: false, correct: false, errorMsg: errorText(error) });
+      results.push({ id, expected, got: false, correct: false, errorMsg: errorText(error) });
     }
   }
   return results;
@@ -52,10 +46,10 @@ export function printReport(label: string, results: readonly DetectEvalResult[])
   const correct = results.filter((result) => result.correct).length;
   console.log(`\n── ${label} ──`);
   console.log(`Hit rate: ${hitRate(results).toFixed(2)} (${correct}/${results.length})`);
-  for (const { id, expected, actual, topic, errorMsg, correct: isHit } of results) {
+  for (const { id, expected, got, topic, errorMsg, correct: isHit } of results) {
     const outcome =
       errorMsg === undefined
-        ? `expected=${expected} got=${actual}${topic ? ` topic="${topic}"` : ''}`
+        ? `expected=${expected} got=${got}${topic ? ` topic="${topic}"` : ''}`
         : `ERROR: ${errorMsg}`;
     console.log(`  [${isHit ? 'PASS' : 'FAIL'}] ${id}: ${outcome}`);
   }

@@ -39,7 +39,7 @@ export function renderGatherAb(
 
 function caseLine(diff: GatherCaseDiff): string {
   const { caseId, emitAgreement, costRatio, baseline, candidate, toolCallDelta } = diff;
-  const failure = (name: string, { ok, errorCode = 'no reason told' }: GatherLegOutcome) =>
+  const failure = (name: string, { ok, errorCode = 'no reason given' }: GatherLegOutcome) =>
     ok ? [] : [`${name}: ${errorCode}`];
   const failures = [...failure('baseline', baseline), ...failure('candidate', candidate)];
   return [

@@ -8,7 +8,7 @@ export function problemView(
 ): HTMLElement {
   return el(
     'div',
-    { className: 'mending' },
+    { className: 'remedies' },
     el('p', { className: 'problem' }, text),
     el(
       'div',
