@@ -6,7 +6,8 @@ import { BaseSequencer, type TestSpecification } from 'vitest/node';
 
 const tests = ['src/**/*.test.ts', 'standins/**/*.test.ts', 'scripts/**/*.test.ts'];
 const ownModuleTests = ['**/*.own.test.ts'];
-// Only a test that hangs gets there: whatever a test waits for has a shorter limit, and says what it was.
+// Only a test that hangs gets there: everything that a test waits for has a shorter limit, and its
+// error says what was missing.
 const common = {
   environment: 'node',
   testTimeout: 600_000,

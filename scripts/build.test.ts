@@ -7,7 +7,7 @@ import { runProgram } from '../src/shared/runProgram.ts';
 import { newTestFolder } from '../src/shared/testFolder.ts';
 import { writeToolPreload } from './build.ts';
 
-test('a tool that uses the stand-ins gets no key from the shell, whatever options Node has there', async () => {
+test('a tool that uses the stand-ins gets no key from the shell, even with other options for Node', async () => {
   const preload = join(newTestFolder(), 'preload.cjs');
   await writeFile(preload, `console.log('led to', process.env.OPENAI_BASE_URL);`);
   const file = await writeToolPreload(preload, {

@@ -78,7 +78,7 @@ export async function startStandins(options: {
   readonly filledKeySlots?: () => readonly string[];
   readonly recordsFile?: string;
   readonly openBrowser?: () => Promise<void>;
-  /** Receives the transcript of the sample meeting, which then plays by itself. */
+  /** Receives the transcript of the sample meeting, which then plays automatically. */
   readonly onTranscript?: (text: string) => void;
 }): Promise<Standins> {
   const {

@@ -30,7 +30,7 @@ export async function benchRun(report: Report): Promise<void> {
     const startedAt = performance.now();
     let ms = Number.NaN;
     await meeting.run(detect, (event) => {
-      // A card is stored before the page is told about it.
+      // A card is stored before the page receives it.
       if (event.type === type) ms = performance.now() - startedAt;
     });
     return ms;

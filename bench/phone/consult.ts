@@ -24,23 +24,23 @@ export async function benchConsult(report: Report): Promise<void> {
     const path = join(folder, 'store.db');
     const filled = openDatabase(path);
     inTransaction(filled, () => {
-      for (let place = 0; place < CARDS; place += 1) saveConsult(filled, place);
+      for (let index = 0; index < CARDS; index += 1) saveConsult(filled, index);
     });
     filled.close();
 
     const db = openDatabase(path);
     const meetings = { db, store: createLocalStore(db), userId } as const;
     const blocks: number[] = [];
-    for (let place = 0; place < 10; place += 1) {
+    for (let index = 0; index < 10; index += 1) {
       // The first question reads all of them, later ones only what has been added since.
-      const question = { id: 'q', at: '', question: sentence(place), briefDate: '' };
+      const question = { id: 'q', at: '', question: sentence(index), briefDate: '' };
       blocks.push(
         await longestBlock(async () => {
           const { pastConsults } = await loadConsultMemory(question, meetings);
           if (!pastConsults) throw new Error('Nothing was consulted.');
         }),
       );
-      saveConsult(db, CARDS + place);
+      saveConsult(db, CARDS + index);
     }
     db.close();
     report('consult.block', Math.max(...blocks), 'ms');
@@ -54,13 +54,13 @@ const words = (count: number): string =>
   Array.from({ length: count }, () => WORDS[Math.floor(WORDS.length ** random()) - 1]).join(' ');
 
 /** A few questions are asked again and again. */
-const sentence = (place: number): string =>
-  place % 3 === 0 ? `What is next on ${WORDS[place % 30]}?` : `${words(8)}?`;
+const sentence = (index: number): string =>
+  index % 3 === 0 ? `What is next on ${WORDS[index % 30]}?` : `${words(8)}?`;
 
-function saveConsult(db: MemoryDb, place: number): void {
-  const day = Math.floor(place / CARDS_A_DAY);
-  const askedAt = new Date(Date.now() - (CARDS - place) * (DAY_MS / CARDS_A_DAY)).toISOString();
+function saveConsult(db: MemoryDb, index: number): void {
+  const day = Math.floor(index / CARDS_A_DAY);
+  const askedAt = new Date(Date.now() - (CARDS - index) * (DAY_MS / CARDS_A_DAY)).toISOString();
   const sections = [1, 2].map(() => ({ heading: words(3), items: [1, 2, 3].map(() => words(20)) }));
-  const card = { id: `card-${place}`, requestedQuery: sentence(place), askedAt, sections };
+  const card = { id: `card-${index}`, requestedQuery: sentence(index), askedAt, sections };
   saveCardNow(db, { userId, meetingId: asMeetingId(`mobile-qa:${day}`), card });
 }

@@ -29,17 +29,17 @@ export async function benchPrompt(report: Report): Promise<void> {
   try {
     const { deps: user, analyse } = newTestArchive();
     const ask = await openDesk(folder, user.userId);
-    for (let place = 0; place < 5; place += 1) {
-      await analyse(asMeetingId(`m${place}`), {
+    for (let index = 0; index < 5; index += 1) {
+      await analyse(asMeetingId(`m${index}`), {
         shortSummary: 'What was said of the retries. '.repeat(4),
       });
     }
-    const earlier = Array.from({ length: 40 }, (_, place) => `What became of topic ${place}?`);
+    const earlier = Array.from({ length: 40 }, (_, index) => `What became of topic ${index}?`);
     const now = Date.now();
-    for (const [place, question] of [...earlier, ...QUESTIONS].entries()) {
-      const id = `q${place}`;
-      const at = new Date(now - (earlier.length - place) * HOUR_MS).toISOString();
-      if (place >= earlier.length) {
+    for (const [index, question] of [...earlier, ...QUESTIONS].entries()) {
+      const id = `q${index}`;
+      const at = new Date(now - (earlier.length - index) * HOUR_MS).toISOString();
+      if (index >= earlier.length) {
         const result = await ask({ id, at, question, briefDate }, user, {
           onToolStart: () => undefined,
           isCancelled: () => false,
@@ -60,11 +60,11 @@ export async function benchPrompt(report: Report): Promise<void> {
 
 /** Opens the desk of an engineer with a week of meetings and as many notes as fit into a prompt. */
 async function openDesk(folder: string, userId: UserId) {
-  const event = (place: number) => {
-    const start = new Date(Date.now() + place * 4 * HOUR_MS);
+  const event = (index: number) => {
+    const start = new Date(Date.now() + index * 4 * HOUR_MS);
     const times = { start, end: new Date(start.getTime() + HOUR_MS) };
     const body = 'Please read the page before we meet.';
-    const id = String(place);
+    const id = String(index);
     return toCalendarEvent({
       ...times,
       id,
@@ -75,7 +75,7 @@ async function openDesk(folder: string, userId: UserId) {
     });
   };
   const calendarWarmer = createCalendarWarmer({
-    listRange: async () => Array.from({ length: 20 }, (_, place) => event(place)),
+    listRange: async () => Array.from({ length: 20 }, (_, index) => event(index)),
   });
   await calendarWarmer.warm();
   const { context } = newTestContext(folder, 'google', { ...SAMPLE_KEYS, google: 'a-key' });

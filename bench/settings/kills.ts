@@ -60,8 +60,8 @@ async function brokenIn(folder: string, writer: string): Promise<number> {
     for (const [name, setting] of Object.entries(settings)) {
       const last = lastWrites.get(name);
       const old = last === undefined ? before[name]?.read() : setting.contentOf(last);
-      const underWay = setting.contentOf((last ?? first - 1) + 1);
-      if (setting.read() !== old && setting.read() !== underWay) broken += 1;
+      const inProgress = setting.contentOf((last ?? first - 1) + 1);
+      if (setting.read() !== old && setting.read() !== inProgress) broken += 1;
     }
     first = Math.max(first, ...lastWrites.values()) + 2;
   }

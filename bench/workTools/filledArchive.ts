@@ -22,13 +22,13 @@ export async function fillArchive(path: string): Promise<void> {
   const transcripts = createTranscriptStore(db);
   for (let meeting = 0; meeting < MEETINGS; meeting += 1) {
     const start = Date.UTC(2025, 0, 1) + meeting * 8 * 3_600_000;
-    const said = Array.from({ length: UTTERANCES_EACH }, (_, n) => ({
+    const utterances = Array.from({ length: UTTERANCES_EACH }, (_, n) => ({
       text: words(16),
       speaker: `Speaker ${n % 5}`,
       timestamp: new Date(start + n * 6_000).toISOString(),
       isFinal: true,
     }));
-    await transcripts.append(asMeetingId(`meeting-${meeting}`), said);
+    await transcripts.append(asMeetingId(`meeting-${meeting}`), utterances);
   }
 
   const store = createLocalStore(db);

@@ -299,7 +299,7 @@ interface LiveLook extends CardRequest {
   captureStartBrief: boolean;
 }
 
-/** Includes whatever else the page stores with it. The program reads only what it needs. */
+/** Includes everything else that the page stores with it. The program reads only what it needs. */
 interface WholeCard {
   readonly id: string;
 }

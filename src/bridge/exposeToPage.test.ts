@@ -126,7 +126,7 @@ test('the coding page’s arguments are sent unchanged', () => {
   ]);
 });
 
-test('a subscription receives only the payload until it ends, and ends on its own', () => {
+test('a subscription receives only the payload until it ends, and ends without affecting others', () => {
   const { exposed, push } = load({});
   const [first, second] = [vi.fn(), vi.fn()];
   const end = exposed['kelvoDesktop']!['onAgentChunk']!(first) as () => void;

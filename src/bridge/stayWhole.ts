@@ -1,7 +1,7 @@
 import type { BridgeHost } from '../shell/bridgeHost.ts';
 
 /**
- * Leaving a document aborts whatever it is still loading, even if the program then prevents the
+ * Leaving a document aborts everything that it is still loading, even if the program then prevents the
  * navigation. So if an address outside the app is requested while the document is loading, it is opened
  * like a link to a new window, and the document stays.
  */

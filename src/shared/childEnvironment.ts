@@ -34,7 +34,7 @@ export function absoluteSearchPath(path: string): string {
     .join(delimiter);
 }
 
-/** Matches the names of all keys and tokens, and whatever is meant only for this program. */
+/** Matches the names of all keys and tokens, and of variables that are meant only for this program. */
 const WITHHELD =
   /^KELVO_|^NODE_OPTIONS$|KEYS?(?:_|$)|TOKEN|SECRET|PASS(?:WORD|WD|PHRASE)|CREDENTIAL|_PAT$/i;
 

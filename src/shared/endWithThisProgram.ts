@@ -3,8 +3,8 @@ import { type ChildProcess, spawn } from 'node:child_process';
 /**
  * Ends another process when this one is gone, even if it is killed, because its end of the pipe closes
  * then. A negative id stands for a whole process group. Also deletes `folder`. Kill the returned
- * process once the other one has ended. On Windows, which lacks such a shell, whatever a killed program
- * has started continues.
+ * process once the other one has ended. On Windows, which lacks such a shell, processes that a killed
+ * program has started continue.
  */
 export function endWithThisProgram(pid: number, folder = ''): ChildProcess | undefined {
   if (process.platform === 'win32') return undefined;

@@ -80,21 +80,21 @@ export function createLoopbackServer(options: LoopbackServerOptions): LoopbackSe
   return {
     create,
     start({ port } = {}) {
-      const wanted = port || options.defaultPort;
+      const requestedPort = port || options.defaultPort;
       if (running) {
         log('Server already running');
-        return Promise.resolve(wanted);
+        return Promise.resolve(requestedPort);
       }
       const server = create();
-      const listening = listen(server, wanted).then(
+      const listening = listen(server, requestedPort).then(
         () => {
-          log(`Running on http://${LOOPBACK}:${wanted}`);
-          return wanted;
+          log(`Running on http://${LOOPBACK}:${requestedPort}`);
+          return requestedPort;
         },
         (error: NodeJS.ErrnoException) => {
           running = undefined;
           const isTaken = error.code === 'EADDRINUSE';
-          const failure = isTaken ? new Error(`Port ${wanted} is already in use`) : error;
+          const failure = isTaken ? new Error(`Port ${requestedPort} is already in use`) : error;
           const label = isTaken ? '' : 'Server error: ';
           console.error(`[${options.name}] ${label}${errorText(failure)}`);
           throw failure;
@@ -198,11 +198,11 @@ async function route(
 /** Returns the variable parts of the route's path, or undefined if the path doesn't match. */
 function matchPath(route: string, path: string): Record<string, string> | undefined {
   const expected = route.split('/');
-  const given = path.split('/');
-  if (expected.length !== given.length) return undefined;
+  const segments = path.split('/');
+  if (expected.length !== segments.length) return undefined;
   const params: Record<string, string> = {};
   for (const [index, part] of expected.entries()) {
-    const value = given[index] ?? '';
+    const value = segments[index] ?? '';
     if (part.startsWith(':') && value) params[part.slice(1)] = decodeURIComponent(value);
     else if (part !== value) return undefined;
   }

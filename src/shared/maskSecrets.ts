@@ -1,5 +1,5 @@
 /**
- * Matches vendors' keys and bearer tokens anywhere in a text. Each pattern must run in linear time,
+ * Matches vendors' keys and bearer tokens anywhere in a string. Each pattern must run in linear time,
  * because a server's answer can be long.
  */
 const SECRET_SHAPES: readonly RegExp[] = [

@@ -41,7 +41,7 @@ export function inTransaction<Result>(db: Database.Database, work: () => Result)
   return repairing(db, () => db.transaction(work).immediate());
 }
 
-/** From now on, whatever fails on the connection runs once more if `repair` returns true. */
+/** From now on, any operation that fails on the connection runs once more if `repair` returns true. */
 export function repairWith(db: Database.Database, repair: (error: unknown) => boolean): void {
   repairs.set(db, repair);
 }

@@ -8,9 +8,9 @@ const MAX_REDIRECTS = 5;
  * the reply.
  */
 export function withinHost(fetchFn: FetchFn): FetchFn {
-  return async (address, given) => {
+  return async (address, options) => {
     const isRequest = address instanceof Request;
-    const init = isRequest ? { ...(await partsOf(address)), ...given } : given;
+    const init = isRequest ? { ...(await partsOf(address)), ...options } : options;
     let url = isRequest ? address.url : address.toString();
     for (let redirects = 0; ; redirects += 1) {
       const reply = await fetchFn(url, { ...init, redirect: 'manual' });

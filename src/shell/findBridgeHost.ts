@@ -14,8 +14,8 @@ export const BRIDGE_HOST_GLOBAL = 'kelvoBridgeHost';
 
 /** Returns the host for the bridge script that calls this, or undefined outside a shell. */
 export function findBridgeHost(): BridgeHost | undefined {
-  const given = (globalThis as Record<string, unknown>)[BRIDGE_HOST_GLOBAL];
-  if (given) return given as BridgeHost;
+  const host = (globalThis as Record<string, unknown>)[BRIDGE_HOST_GLOBAL];
+  if (host) return host as BridgeHost;
   return typeof require === 'function' ? hostOfElectron(require('electron')) : undefined;
 }
 

@@ -72,7 +72,7 @@ export function createCodingWindows(options: CodingWindowsOptions): CodingWindow
         mainWindow.open();
         return;
       }
-      // Loading the web app again would interrupt whatever it is doing.
+      // Loading the web app again would interrupt its current work.
       if (showsPage(window)) load(window, entryUrl);
       window.focus();
     },

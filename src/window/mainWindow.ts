@@ -16,7 +16,8 @@ export interface MainWindowOptions {
   readonly pageScriptPath: string;
   readonly codingPageUrl: string;
   /**
-   * Called when the page was replaced or reloaded, or has crashed. Whatever it was running has ended.
+   * Called when the page was replaced or reloaded, or has crashed. Everything that it was running has
+   * ended.
    */
   readonly onPageGone: () => void;
   /** Shows, above the new window, what a user must know before their first capture. */

@@ -123,7 +123,10 @@ async function readSession(
   return { xoxc, xoxd, teamId: teamId ?? null, teamUrl: teamUrl ?? null };
 }
 
-/** The window may go anywhere, and without handlers the shell grants whatever a page requests. */
+/**
+ * The window may go anywhere, and without handlers the shell grants every permission that a page
+ * requests.
+ */
 function denyPermissions(session: ShellSession): void {
   session.setPermissionRequestHandler((_page, _permission, answer) => answer(false));
   session.setPermissionCheckHandler(() => false);

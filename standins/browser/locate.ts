@@ -11,8 +11,8 @@ export async function locate<Name extends string>(
   const page = cdpDriver(await browser.openPage(BROWSE_VIEWPORT));
   await page.goto(url);
   const boxes = await page.evaluate(
-    (wanted) =>
-      Object.entries<string>(wanted).map(([name, selector]) => {
+    (selectorsByName) =>
+      Object.entries<string>(selectorsByName).map(([name, selector]) => {
         const box = document.querySelector(selector)!.getBoundingClientRect();
         const x = (box.x + box.width / 2) / innerWidth;
         const y = (box.y + box.height / 2) / innerHeight;

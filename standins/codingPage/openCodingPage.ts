@@ -11,7 +11,7 @@ import { CODING_PAGE_BRIDGE } from '../../src/bridge/table.ts';
 import { createChromiumShell } from '../../src/shell/chromium/chromiumShell.ts';
 import type { Page } from '../../src/shell/chromium/page.ts';
 
-/** A program that knows these sessions and does whatever the page requests. */
+/** A program that knows these sessions and does everything that the page requests. */
 export interface CodingProgram {
   enabled: boolean;
   readonly views: CodingSessionView[];

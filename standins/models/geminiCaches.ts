@@ -5,7 +5,7 @@ import type { HttpReply, SeenRequest } from './scriptedServer.ts';
 const MIN_TOKENS = 4096;
 
 /**
- * The context caches of the Gemini API: whatever a request leaves out comes from the cache that it
+ * The context caches of the Gemini API: the parts that a request leaves out come from the cache that it
  * names.
  */
 export function createGeminiCaches() {

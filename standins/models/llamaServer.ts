@@ -58,9 +58,9 @@ interface ChatBody {
 export function readChatCompletion({ path, json }: SeenRequest): ModelAsk | undefined {
   if (!path.endsWith('/chat/completions')) return undefined;
   const body = (json ?? {}) as ChatBody;
-  const partsFrom = (wanted: string): Part[] =>
+  const partsFrom = (requestedRole: string): Part[] =>
     (body.messages ?? [])
-      .filter(({ role }) => role === wanted)
+      .filter(({ role }) => role === requestedRole)
       .flatMap(({ content = [] }) =>
         typeof content === 'string' ? [{ type: 'text', text: content }] : content,
       );

@@ -70,32 +70,32 @@ export async function startModelStandins({
       const browsing = answer(readInteraction(sent));
       if (browsing) return interactionAnswer(browsing);
       const { request, cached } = caches.fill(sent);
-      const said = answer(readGemini(request));
-      if (!said) return caches.answer(sent);
-      const { usage } = said;
-      if (cached === 0) return geminiAnswer(said);
+      const modelAnswer = answer(readGemini(request));
+      if (!modelAnswer) return caches.answer(sent);
+      const { usage } = modelAnswer;
+      if (cached === 0) return geminiAnswer(modelAnswer);
       return geminiAnswer({
-        ...said,
+        ...modelAnswer,
         usage: { ...usage, input: (usage?.input ?? 0) + cached, cached },
       });
     }, liveSessions),
     start((request) => {
       const heard = answer(readTranscription(request));
       if (heard) return openaiTranscript(segmentsIn(heard));
-      const said = answer(readOpenAI(request));
-      return said && openaiAnswer(said);
+      const modelAnswer = answer(readOpenAI(request));
+      return modelAnswer && openaiAnswer(modelAnswer);
     }),
     start((request) => {
-      const said = answer(readAnthropic(request));
-      const reply = said && anthropicAnswer(said);
+      const modelAnswer = answer(readAnthropic(request));
+      const reply = modelAnswer && anthropicAnswer(modelAnswer);
       return reply && request.json?.stream ? anthropicStream(reply) : reply;
     }),
     start((request) => {
       if (request.path === '/health') return llamaHealthy();
       const chat = answer(readChatCompletion(request));
       if (chat) return llamaAnswer(chat);
-      const said = answer(readOpenAI(request));
-      return said && openaiAnswer(said);
+      const modelAnswer = answer(readOpenAI(request));
+      return modelAnswer && openaiAnswer(modelAnswer);
     }),
   ]);
   return {

@@ -56,7 +56,7 @@ export interface ScriptedServer {
 }
 
 export interface ScriptedServerOptions {
-  /** Answers whatever the script doesn't. */
+  /** Answers the requests that the script doesn't. */
   readonly usually?: Responder;
   /** Off for a server that runs for hours, because requests contain minutes of audio. */
   readonly record?: boolean;

@@ -8,7 +8,7 @@ import { COMMITS, type SampleCommit } from './orderService.ts';
 
 const EMAIL = 'order-service@kelvo.example';
 
-/** Creates one of the sample people's repositories in the folder, replacing whatever is there. */
+/** Creates one of the sample people's repositories in the folder, replacing any content. */
 export async function makeSampleRepository(
   folder: string,
   commits: readonly SampleCommit[] = COMMITS,

@@ -206,12 +206,13 @@ export const cardAnswers: PreparedAnswer = (ask) => {
 
 /** The latest thing that was said counts, unless it already has its card. */
 function detectIn(prompt: string) {
-  const [said = '', surfaced = ''] = prompt.split('Already surfaced earlier this meeting');
+  const [transcript = '', surfaced = ''] = prompt.split('Already surfaced earlier this meeting');
   const isNew = (line: ScriptLine, ...titles: string[]) =>
-    said.includes(line.text) && !titles.some((title) => surfaced.includes(title));
+    transcript.includes(line.text) && !titles.some((title) => surfaced.includes(title));
   // Somebody who only listens has no line in the script.
   const isOverheard =
-    said.includes(`: ${ANSWER_LINE.text.slice(0, 12)}`) && !said.includes(' (engineer): ');
+    transcript.includes(`: ${ANSWER_LINE.text.slice(0, 12)}`) &&
+    !transcript.includes(' (engineer): ');
   if (isNew(QUESTION_LINE, QUESTION, ANSWER_TITLE)) return isOverheard ? OVERHEARD : ASKED;
   return isNew(TOPIC_LINE, CHOICE_TITLE) ? TOPIC : NOTHING_DETECTED;
 }

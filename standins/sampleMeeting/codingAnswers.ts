@@ -22,7 +22,7 @@ interface Turn {
 }
 
 /** What a model would do, turn by turn. `said` contains the answers of its tools. */
-const WORK: readonly ((said: readonly string[]) => Turn)[] = [
+const WORK: readonly ((results: readonly string[]) => Turn)[] = [
   () => ({
     calls: [
       { name: 'get_jira_ticket', args: { key: CODING_TICKET } },
@@ -49,13 +49,13 @@ const WORK: readonly ((said: readonly string[]) => Turn)[] = [
       },
     ],
   }),
-  (said) => ({
+  (results) => ({
     calls: [
       {
         name: 'write_file',
         args: {
           path: MIGRATION,
-          content: migration(/last/i.test(said.at(-1) ?? '') ? 'last' : 'first'),
+          content: migration(/last/i.test(results.at(-1) ?? '') ? 'last' : 'first'),
         },
       },
       {
@@ -107,9 +107,9 @@ export const codingAnswers: PreparedAnswer = ({ tools, system, userTexts, toolRe
   const left = prompt.includes(MIGRATION) ? WORK.slice(-1) : WORK;
   let answered = 0;
   for (const turn of left) {
-    const said = toolResults.slice(0, answered);
-    const { calls } = turn(said);
-    if (answered === toolResults.length) return { ...turn(said), usage: USAGE };
+    const results = toolResults.slice(0, answered);
+    const { calls } = turn(results);
+    if (answered === toolResults.length) return { ...turn(results), usage: USAGE };
     answered += calls.length;
   }
   return { text: doneOf(toolResults.at(-1)), usage: USAGE };

@@ -33,9 +33,9 @@ export function sampleLiveMeeting(recording: Buffer): LiveBehaviour {
       // The mean of two channels halves the step.
       const at = whole && second && findInRecording(whole, second, SAMPLE_STEP / 2);
       if (typeof at !== 'number') return;
-      const said = SCRIPT.filter(({ to }) => to > until && to <= at + 1);
+      const lines = SCRIPT.filter(({ to }) => to > until && to <= at + 1);
       until = Math.max(until, at + 1);
-      for (const line of said) {
+      for (const line of lines) {
         session.send({ serverContent: { inputTranscription: { text: line.text } } });
         session.send({ usageMetadata: { promptTokenCount: 300, responseTokenCount: 20 } });
         const card = CARDS.get(line);

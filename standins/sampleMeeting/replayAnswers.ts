@@ -15,9 +15,9 @@ const moment = ({ from, to }: ScriptLine, description: string, importance: strin
 /** What a strong model answers the developers' tools about the recorded sample meeting. */
 export const replayAnswers: PreparedAnswer = ({ schema, userTexts }) => {
   const fields = Object.keys(schema?.['properties'] ?? {});
-  const said = userTexts.join('\n');
+  const prompt = userTexts.join('\n');
   if (fields.includes('worthSurfacing')) {
-    const isReal = [TOPIC.topic, ASKED.topic].some((topic) => said.includes(topic));
+    const isReal = [TOPIC.topic, ASKED.topic].some((topic) => prompt.includes(topic));
     const rated = isReal ? 2 : 0;
     const rationale = isReal ? 'A live decision that the engineer is part of.' : 'Nobody said so.';
     return { text: JSON.stringify({ worthSurfacing: rated, topicAccuracy: rated, rationale }) };
@@ -27,5 +27,5 @@ export const replayAnswers: PreparedAnswer = ({ schema, userTexts }) => {
     moment(TOPIC_LINE, TOPIC.topic, 'medium'),
     moment(QUESTION_LINE, ASKED.topic, 'high'),
   ];
-  return { text: JSON.stringify({ moments: said.includes('retry') ? moments : [] }) };
+  return { text: JSON.stringify({ moments: prompt.includes('retry') ? moments : [] }) };
 };

@@ -32,14 +32,14 @@ export async function writeSampleDump(
       selfName: 'Mira Solberg',
       frameJpegBase64,
     };
-    const said = SCRIPT.filter(
+    const lines = SCRIPT.filter(
       ({ from }) => from * 1000 >= startMs && from * 1000 < startMs + windowMs,
     );
     const verdict =
-      (said.includes(QUESTION_LINE) && ASKED) ||
-      (said.includes(TOPIC_LINE) && TOPIC) ||
+      (lines.includes(QUESTION_LINE) && ASKED) ||
+      (lines.includes(TOPIC_LINE) && TOPIC) ||
       NOTHING_DETECTED;
-    const utterances = said.map(({ speaker, text, from, channel }) => ({
+    const utterances = lines.map(({ speaker, text, from, channel }) => ({
       speaker: isAnonymous ? 'ABC'.charAt(voices.indexOf(speaker)) : speaker,
       text,
       isZarn: channel === 1,

@@ -6,7 +6,7 @@ import { SCRIPT, TOPIC_LINE } from './script.ts';
 /** What a model makes of a meeting once it is over. */
 interface WriteUp {
   /** Something that was said only in this meeting. */
-  readonly said: string;
+  readonly quote: string;
   readonly analysis: MeetingAnalysis;
   /** What the project memory should keep from it. */
   readonly entries: readonly {
@@ -25,7 +25,7 @@ const RETRIES_STAY =
 export const WRITE_UPS: readonly WriteUp[] = [
   {
     // A window may end within the line.
-    said: TOPIC_LINE.text.slice(0, 30),
+    quote: TOPIC_LINE.text.slice(0, 30),
     analysis: {
       summary:
         'Last night the retry worker sent forty orders to the warehouse twice, and eleven boxes were packed that nobody had ordered. Each order gets an idempotency key in the retry worker’s new table instead of a longer retry delay. The column goes out with Tuesday’s release.',
@@ -80,7 +80,7 @@ export const WRITE_UPS: readonly WriteUp[] = [
     ],
   },
   {
-    said: PAGE_WANTED.lines.at(-1)?.[1] ?? '',
+    quote: PAGE_WANTED.lines.at(-1)?.[1] ?? '',
     analysis: {
       summary:
         'The warehouse can’t tell a second attempt of the retry worker from a new order. Two ways to mend that are on the table: a key that stays the same over all attempts, or a longer delay between them. Until one is chosen the retries stay as they are.',
@@ -116,7 +116,7 @@ export const WRITE_UPS: readonly WriteUp[] = [
     entries: [],
   },
   {
-    said: COUNT_WANTED.lines.at(-1)?.[1] ?? '',
+    quote: COUNT_WANTED.lines.at(-1)?.[1] ?? '',
     analysis: {
       summary:
         'Neither the longer retry delay nor the idempotency key is chosen yet: first the duplicates in the retry worker’s new table have to be counted. Whoever is on call may pause the worker without asking.',
@@ -168,7 +168,7 @@ export const WRITE_UPS: readonly WriteUp[] = [
     ],
   },
   {
-    said: SCRIPT[0]?.text.slice(0, 17) ?? '',
+    quote: SCRIPT[0]?.text.slice(0, 17) ?? '',
     analysis: {
       summary:
         'It was to be about the order service, and ended before there was anything to decide.',
@@ -186,7 +186,7 @@ export const WRITE_UPS: readonly WriteUp[] = [
 /** The summaries of the earlier meetings, by their ids. */
 export const EARLIER_SUMMARIES: ReadonlyMap<string, string | undefined> = new Map(
   EARLIER_MEETINGS.map(({ id, lines }) => {
-    const writeUp = WRITE_UPS.find(({ said }) => said === lines.at(-1)?.[1]);
+    const writeUp = WRITE_UPS.find(({ quote: said }) => said === lines.at(-1)?.[1]);
     return [id, writeUp?.analysis.shortSummary];
   }),
 );

@@ -5,7 +5,7 @@ import type { SandboxRules } from './readProfile.ts';
 
 /**
  * Returns the arguments with which bubblewrap enforces the rules. `unreadable` is a file that nobody
- * may read, and replaces whatever is hidden. `tmp` replaces the system's folder for temporary files,
+ * may read, and replaces everything hidden. `tmp` replaces the system's folder for temporary files,
  * where other programs have their sockets.
  */
 export function bubblewrapArgs(rules: SandboxRules, unreadable: string, tmp: string): string[] {
@@ -69,7 +69,7 @@ const SYSTEM = [
   ['--unshare-pid', '--proc', '/proc'],
 ].flat();
 
-/** Root could read whatever is hidden. */
+/** Root could read hidden files. */
 const NO_RIGHTS = ['--cap-drop', 'ALL', '--die-with-parent'];
 
 /** Folders that contain no such files, but a great many others. */

@@ -55,7 +55,7 @@ function search(body: unknown): HttpReply {
   }
 }
 
-function issue(ticket: Ticket, wanted?: readonly string[]) {
+function issue(ticket: Ticket, requestedFields?: readonly string[]) {
   const all: Record<string, unknown> = {
     ...relatedFields(ticket),
     issuetype: { name: ticket.type },
@@ -69,8 +69,8 @@ function issue(ticket: Ticket, wanted?: readonly string[]) {
     parent: ticket.parent ? related(ticket.parent) : undefined,
     issuelinks: linksOf(ticket),
   };
-  const fields = wanted
-    ? Object.fromEntries(Object.entries(all).filter(([name]) => wanted.includes(name)))
+  const fields = requestedFields
+    ? Object.fromEntries(Object.entries(all).filter(([name]) => requestedFields.includes(name)))
     : all;
   return { id: idOf(ticket), key: ticket.key, fields };
 }
@@ -128,7 +128,7 @@ function searchable(ticket: Ticket): Searchable {
   const { key, summary, description, comments = [], status } = ticket;
   const isOpen = status === 'Backlog' || status === 'To Do';
   const project = PROJECTS.find((each) => key.startsWith(`${each.key}-`));
-  const said = comments.map(({ text }) => text);
+  const commentTexts = comments.map(({ text }) => text);
   return {
     key,
     issuekey: key,
@@ -136,8 +136,8 @@ function searchable(ticket: Ticket): Searchable {
     project: project && [project.key, project.name],
     summary,
     description: description.join('\n'),
-    comment: said,
-    text: [summary, ...description, ...said],
+    comment: commentTexts,
+    text: [summary, ...description, ...commentTexts],
     type: ticket.type,
     issuetype: ticket.type,
     status,

@@ -183,8 +183,8 @@ export async function createBackEnd(options: {
 }
 
 /** A renewed token is the account's own token with something appended. */
-function isTokenOf({ token }: Account, given: string | undefined): boolean {
-  return given === token || given?.startsWith(`${token}.`) === true;
+function isTokenOf({ token }: Account, bearer: string | undefined): boolean {
+  return bearer === token || bearer?.startsWith(`${token}.`) === true;
 }
 
 function validation(

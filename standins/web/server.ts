@@ -34,7 +34,7 @@ export interface StandinsInfo {
   readonly preparedVendors: readonly string[];
   readonly sampleMeeting: boolean;
   readonly hasWorkTools: boolean;
-  /** Nobody is at the window, so the page plays the sample meeting by itself. */
+  /** Nobody is at the window, so the page plays the sample meeting automatically. */
   readonly isUnattended: boolean;
 }
 

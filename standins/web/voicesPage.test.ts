@@ -9,7 +9,7 @@ import { wavBase64 } from './page/capture/wav.ts';
 import { startWebStandin } from './server.ts';
 import { openTestWindow } from './testWindow.ts';
 
-test('“No” forgets a voice that two meetings agree on; only “Never” refuses its name for good', async () => {
+test('“No” forgets a voice that two meetings agree on; only “Never” refuses its name permanently', async () => {
   const db = openDatabase(':memory:');
   const store = createVoiceprintStore(db);
   const userId = SAMPLE_ACCOUNTS[0]!.id;

@@ -51,7 +51,7 @@ export interface VoicePrior {
 /** Who started a line: the engineer, the far end, or no evidence either way. */
 export type OnsetVerdict = 'self' | 'other' | 'unknown';
 
-/** Whether the channels can tell the engineer from the far end at all. */
+/** Whether the channels can distinguish the engineer from the far end at all. */
 export interface ChannelHealth {
   audioChannelHealth: 'silent' | 'mono' | 'dual_mono' | 'stereo' | 'undecodable';
   audioChannels?: number;

@@ -130,7 +130,7 @@ export async function runBriefing(
 let localRuns: Promise<unknown> = Promise.resolve();
 
 /**
- * A model on the engineer's own machine gets one run at a time. If they all ran at once, none would
+ * A model on the engineer's own machine gets one run at a time. If they all ran in parallel, none would
  * finish in time.
  */
 function runInTurn(run: ToolRun): Promise<ToolRunResult> {

@@ -24,12 +24,12 @@ export async function startBrowseAudit(dir: string, runId: string): Promise<Brow
   const folder = join(dir, runId);
   await ignoringErrors(() => mkdir(folder, { recursive: true, mode: 0o700 }));
   return {
-    addStep: ({ png, ...said }) =>
+    addStep: ({ png, ...record }) =>
       ignoringErrors(async () => {
-        const number = String(said.step).padStart(2, '0');
+        const number = String(record.step).padStart(2, '0');
         await writeFile(join(folder, `step-${number}.png`), png, OWNER_ONLY);
-        if (said.step === 0) return;
-        await appendFile(join(folder, 'steps.jsonl'), `${JSON.stringify(said)}\n`, OWNER_ONLY);
+        if (record.step === 0) return;
+        await appendFile(join(folder, 'steps.jsonl'), `${JSON.stringify(record)}\n`, OWNER_ONLY);
       }),
     async finish(summary) {
       const text = JSON.stringify(summary, null, 2);

@@ -5,7 +5,7 @@ import { hostOf, isBlockedHost } from './sites.ts';
 export interface SiteConsent {
   /** Returns whether the run may show the address. Asks the engineer if that isn't settled yet. */
   allows(url: string): Promise<boolean>;
-  /** How often the engineer gave each answer, and how often a site was blocked without a question. */
+  /** How often the engineer chose each answer, and how often a site was blocked without a question. */
   readonly prompts: Readonly<Record<SiteDecision | 'blocked', number>>;
 }
 

@@ -1,4 +1,4 @@
-/** Sites that no run may ever show, whatever the engineer allows. */
+/** Sites that no run may ever show, even if the engineer allows them. */
 const BLOCKED_HOSTS: readonly string[] = [
   // web mail
   'mail.google.com',

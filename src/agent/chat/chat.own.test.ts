@@ -166,7 +166,7 @@ test('a question that is open when the page reloads is declined, as are all late
   expect(readdirSync(chat.context.handoffsDir)).toHaveLength(1);
 });
 
-test('two runs at once each wait for their own decision', async () => {
+test('two simultaneous runs each wait for their own decision', async () => {
   const chat = openPage('google');
   chat.decide = () => undefined;
   const runs = ['one', 'two'].map((requestId) => chat.ask({ prompt: 'Write it up.', requestId }));

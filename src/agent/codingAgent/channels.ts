@@ -100,8 +100,8 @@ function registerPage(
     task: (...args: unknown[]) => Promise<AnswerFields<Channel> | void>,
   ): void {
     router.handle(channel, async ({ senderFrame }, ...args) => {
-      // Whatever an agent is told becomes commands on this machine, so external pages must not reach
-      // it.
+      // Anything said to an agent can become a command on this machine, so external pages must not
+      // reach it.
       if (documentUrl(senderFrame?.url ?? '') !== pageUrl) return refuse('forbidden');
       const [ref] = args;
       if (isText(ref) && !isShownTo(currentUser(), store.session(ref))) {
@@ -156,8 +156,8 @@ function registerPage(
   });
   onSession('coding-agent-page:hand-off', sessions.handOff);
   onSession('coding-agent-page:delete', sessions.remove);
-  handle('coding-agent-page:open-in', async (ref, wanted) => {
-    const app = OPEN_IN_APPS.find((known) => known === wanted);
+  handle('coding-agent-page:open-in', async (ref, appId) => {
+    const app = OPEN_IN_APPS.find((known) => known === appId);
     if (!isText(ref) || !app) throw new Error('Invalid payload');
     const session = store.session(ref);
     if (!session) throw new Error('Unknown session.');

@@ -39,19 +39,19 @@ export function createCodingSessionReader(
   userId: UserId,
 ): CodingSessionReader {
   return {
-    async read({ ticketKey: wanted = '' }) {
+    async read({ ticketKey: query = '' }) {
       const sessions = sources
         .sessions()
         .filter((session) => session.userId === userId)
         .toSorted((a, b) => compareTexts(b.updatedAt, a.updatedAt));
-      return cut(await answer(sessions, wanted.trim(), sources), CODING_SESSION_TEXT_BUDGET);
+      return cut(await answer(sessions, query.trim(), sources), CODING_SESSION_TEXT_BUDGET);
     },
   };
 }
 
 async function answer(
   sessions: readonly CodingSessionRecord[],
-  wanted: string,
+  query: string,
   sources: CodingSessionSources,
 ): Promise<string> {
   if (sessions.length === 0) return 'No coding sessions yet.';
@@ -64,12 +64,12 @@ async function answer(
           `- ${labelOf(session)} — ${stateOf(session, sources)}; branch ${session.branch}; updated ${session.updatedAt}`,
       ),
   ].join('\n');
-  if (wanted === '') return list;
-  const word = wanted.toLowerCase();
+  if (query === '') return list;
+  const word = query.toLowerCase();
   const found =
     sessions.find(({ ticketKey }) => ticketKey?.toLowerCase() === word) ??
     sessions.find(({ title }) => title.toLowerCase().includes(word));
-  if (!found) return `No coding session for "${wanted}".\n\n${list}`;
+  if (!found) return `No coding session for "${query}".\n\n${list}`;
   return await describeSession(found, sources);
 }
 

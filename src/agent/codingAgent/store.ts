@@ -107,9 +107,10 @@ export async function createCodingAgentStore(
       return (Object.hasOwn(settings.repoMap, key) && settings.repoMap[key]) || null;
     },
     repoNamed(name) {
-      const wanted = name.trim().toLowerCase();
+      const lowerCaseName = name.trim().toLowerCase();
       const found = Object.entries(settings.repoMap).find(
-        ([key, path]) => key.toLowerCase() === wanted || basename(path).toLowerCase() === wanted,
+        ([key, path]) =>
+          key.toLowerCase() === lowerCaseName || basename(path).toLowerCase() === lowerCaseName,
       );
       return found ? { projectKey: found[0], path: found[1] } : null;
     },
@@ -117,9 +118,9 @@ export async function createCodingAgentStore(
     sessions: () => structuredClone(state.sessions),
     session: (ref) => structuredClone(state.sessions.find((item) => item.ref === ref) ?? null),
     async putSession(record) {
-      const place = state.sessions.findIndex(({ ref }) => ref === record.ref);
-      if (place < 0) state.sessions.push(structuredClone(record));
-      else state.sessions[place] = structuredClone(record);
+      const index = state.sessions.findIndex(({ ref }) => ref === record.ref);
+      if (index < 0) state.sessions.push(structuredClone(record));
+      else state.sessions[index] = structuredClone(record);
       await save();
     },
     async deleteSession(ref) {

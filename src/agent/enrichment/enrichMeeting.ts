@@ -33,7 +33,7 @@ export interface EnrichmentServices {
   readonly manager: Pick<MemoryManager, 'forUser'>;
   /** What was said in a meeting but is still waiting for free disk space. */
   readonly unstoredLines?: (userId: UserId, meetingId: MeetingId) => readonly TranscriptSegment[];
-  /** The configuration in force. Without one, the built-in prompts are used. */
+  /** The active configuration. Without one, the built-in prompts are used. */
   readonly getBundle: () => EffectiveBundle | undefined;
   readonly telemetry: TelemetrySink;
   readonly env?: Env;

@@ -140,7 +140,7 @@ test.each<[string, readonly Said[], Record<string, string>]>([
   expect(namesOf(said)).toEqual(expected);
 });
 
-test('the microphone is the engineer’s, whoever else claims the name', () => {
+test('the microphone is the engineer’s, even if somebody else claims the name', () => {
   const said: readonly Said[] = [
     ['2', "Hi, I'm Zarn", 0, 0],
     ['9', 'Morning.', 1000, 1],

@@ -32,7 +32,7 @@ export function nameCandidates(
     label: name,
     continues: true,
   }));
-  const taken = new Set(known.map(({ value }) => value.toLowerCase()));
+  const usedNames = new Set(known.map(({ value }) => value.toLowerCase()));
 
   function newAmong(names: readonly string[]): NameCandidate[] {
     const candidates: NameCandidate[] = [];
@@ -42,8 +42,8 @@ export function nameCandidates(
         known.find(({ value, label }) => namesMatch(name, value) && isSamePerson(name, label));
       if (onFile) {
         if (name.length > onFile.label.length) onFile.label = name;
-      } else if (!taken.has(name.toLowerCase())) {
-        taken.add(name.toLowerCase());
+      } else if (!usedNames.has(name.toLowerCase())) {
+        usedNames.add(name.toLowerCase());
         candidates.push({ value: name, label: name, continues: false });
       }
     }

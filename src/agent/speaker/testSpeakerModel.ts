@@ -3,7 +3,7 @@ import { writeFileSync } from 'node:fs';
 /**
  * Makes speaker models for tests, in the extractor's own format. They replace the real one, which is a
  * hundred megabytes. Each voice is recognised by the pitches that stand out in it. That is enough to
- * tell apart two tones, and the speakers of the sample meeting.
+ * distinguish two tones, and the speakers of the sample meeting.
  */
 
 type Field = readonly [number: number, content: number | string | Uint8Array];

@@ -2,7 +2,7 @@ import { encodeWav } from '../../shared/encodeWav.ts';
 import type { VoiceExcerpt } from './meetingVoices.ts';
 
 /**
- * Silence between excerpts, so that one can hear where the next begins and whether it is the same
+ * Silence between excerpts, so that a listener notices where the next begins and whether it is the same
  * person.
  */
 const GAP_SECONDS = 0.25;

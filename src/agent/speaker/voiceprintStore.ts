@@ -81,8 +81,8 @@ export interface VoiceprintStore {
 /** Creates any tables that are missing. */
 export function createVoiceprintStore(db: MemoryDb): VoiceprintStore {
   db.exec(CREATE_SQL);
-  // If the program stopped between two statements, a forgotten voice would stay in the voiceprint for
-  // good.
+  // If the program stopped between two statements, a forgotten voice would stay in the voiceprint
+  // permanently.
   const whole = <Result>(operation: () => Result): Result => inTransaction(db, operation);
   return {
     proposeEnrolment: (request) => whole(() => proposeEnrolment(db, request)),

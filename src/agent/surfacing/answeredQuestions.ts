@@ -21,14 +21,14 @@ export function withoutAnswered(
 
   // People who answer a question may repeat it.
   const lines = transcriptWindow.split('\n').filter((line) => !ENGINEERS.test(line));
-  const said = lines.map(wordsOf);
+  const spokenLines = lines.map(wordsOf);
   // The same words can be a new question: "What do you think?"
   const shortest = [asked, ...answered].reduce((a, b) => (b.length < a.length ? b : a));
-  const timesAsked = ` ${said.join(' ')} `.split(` ${shortest} `).length - 1;
+  const timesAsked = ` ${spokenLines.join(' ')} `.split(` ${shortest} `).length - 1;
   if (timesAsked > answered.length) return verdict;
 
   const trigger = wordsOf(verdict.triggerPhrase ?? '');
-  const isOfQuestion = [asked, trigger, ...said].some(
+  const isOfQuestion = [asked, trigger, ...spokenLines].some(
     (text) => text.includes(shortest) && text.includes(trigger),
   );
   return isOfQuestion ? undefined : topic;

@@ -127,8 +127,8 @@ export async function gatherCard(
     // Anthropic's models can't be forced to deliver, but they can be asked for nothing except the card.
     const isOwed = isDue && !card && provider === 'anthropic';
     const result = isOwed ? await askForCard(run, ended) : ended;
-    const said = JSON.stringify(cutText(result.text, 600));
-    debugLine(`turns=${result.numTurns} surfaced=${card !== undefined} text=${said}`);
+    const quotedText = JSON.stringify(cutText(result.text, 600));
+    debugLine(`turns=${result.numTurns} surfaced=${card !== undefined} text=${quotedText}`);
     return endWith({ result });
   } catch (failure) {
     return endWith({ failure });

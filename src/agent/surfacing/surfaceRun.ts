@@ -41,7 +41,7 @@ export interface SurfaceRun {
   fail(failure: SurfacingFailure, lostCard?: SurfacingCardPayload): Promise<LiveSurfaceResult>;
 }
 
-/** `stamps` are added to whatever the run reports at its end. */
+/** `stamps` are added to everything that the run reports at its end. */
 export function startSurfaceRun(
   { onEvent, telemetry }: SurfaceRunListeners,
   stamps: Report,

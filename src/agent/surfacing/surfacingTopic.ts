@@ -21,14 +21,14 @@ export interface SurfacingTopic {
 
 /** Returns the topic in a verdict, whatever else it says. Fields of the wrong type are left out. */
 export function readSurfacingTopic(verdict: unknown): SurfacingTopic | undefined {
-  const given = asRecord(verdict);
+  const fields = asRecord(verdict);
   const text = (name: string): string | undefined => textField(verdict, name)?.trim();
   const topic = text('topic');
   if (!topic) return undefined;
-  const type = CARD_TYPES.find((one) => one === given['type']);
+  const type = CARD_TYPES.find((one) => one === fields['type']);
   const triggerPhrase = text('triggerPhrase');
-  const materiality = MATERIALITY_LEVELS.find((one) => one === given['materiality']);
-  const { affectsUser } = given;
+  const materiality = MATERIALITY_LEVELS.find((one) => one === fields['materiality']);
+  const { affectsUser } = fields;
   const directedQuestion = text('directedQuestion');
   return {
     topic,

@@ -131,7 +131,7 @@ function isTimed(record: unknown): record is TimedRecord {
   return isRecord(record) && typeof record['ts'] === 'number';
 }
 
-/** How much is stored at once. Small enough that it never blocks the program for long. */
+/** How much is stored in one transaction. Small enough that it never blocks the program for long. */
 const SLICE = { lines: 100, bytes: 256 * 1024 };
 
 function* slicesOf(lines: Iterable<WholeLine>): Generator<readonly WholeLine[]> {

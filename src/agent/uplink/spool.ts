@@ -38,7 +38,7 @@ export interface Spool {
   close(): void;
 }
 
-/** Removing thousands of rows at once would block the program. */
+/** Removing thousands of rows in one statement would block the program. */
 const REMOVED_AT_ONCE = 500;
 
 export function createSpool(dir: string): Spool {

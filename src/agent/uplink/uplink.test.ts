@@ -43,7 +43,7 @@ afterEach(async () => {
   setUserRole(null);
 });
 
-/** Starts the program's part in this. */
+/** Starts the program's side of the connection. */
 function start(): void {
   const now = () => clock;
   const viaNetwork: typeof fetch = (...request) => fetchFn(...request);
@@ -239,8 +239,8 @@ test('a question from one engineer is never sent with another’s token or conse
 test('a late answer about one account is not the next one’s consent', async () => {
   await signIn(MIRA);
   ask('Of Mira');
-  let goOn = () => {};
-  const late = new Promise<void>((resolve) => (goOn = resolve));
+  let release = () => {};
+  const late = new Promise<void>((resolve) => (release = resolve));
   fetchFn = async (url, init) => {
     const reply = await fetch(url, init);
     const isMira = new Headers(init?.headers).get('authorization')?.includes(MIRA);
@@ -250,7 +250,7 @@ test('a late answer about one account is not the next one’s consent', async ()
   const draining = uplink.drainNow();
   await signIn(TOMAS);
   ask('Of Tomas, who keeps his to himself');
-  goOn();
+  release();
   await draining;
   await uplink.drainNow();
   expect([questionsOf(MIRA), questionsOf(TOMAS)]).toEqual([[], [undefined, undefined]]);

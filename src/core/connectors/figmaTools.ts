@@ -35,9 +35,9 @@ export function getFigmaCommentsImpl(
   deps: ConnectorDeps,
 ): Promise<ToolResult> {
   return callFigma(input, deps, async (figma, token, fileKey) => {
-    const wanted = textArgument(input, 'query').toLowerCase();
+    const query = textArgument(input, 'query').toLowerCase();
     const all = await figma.getComments(token, fileKey);
-    const matched = all.filter(({ message }) => message.toLowerCase().includes(wanted));
+    const matched = all.filter(({ message }) => message.toLowerCase().includes(query));
     const limit = Math.max(0, numberArgument(input, 'limit', DEFAULT_COMMENTS));
     const comments = matched.slice(0, limit);
     return success({ fileKey, comments, totalMatched: matched.length }, matched.length);

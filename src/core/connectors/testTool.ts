@@ -15,6 +15,6 @@ export function testTool(name: string, ...results: readonly ToolContentResult[])
   return { tool, calls: () => calls };
 }
 
-export function said(text: string, more: Partial<ToolContentResult> = {}): ToolContentResult {
+export function textResult(text: string, more: Partial<ToolContentResult> = {}): ToolContentResult {
   return { content: [{ type: 'text', text }], ...more };
 }

@@ -22,8 +22,8 @@ export interface CaptureStampSources {
 }
 
 /**
- * Returns a function that describes the configuration in force at the time of the call, as recorded in
- * a capture's marker.
+ * Returns a function that describes the active configuration at the time of the call, as recorded in a
+ * capture's marker.
  */
 export function createCaptureStampResolver(sources: CaptureStampSources): () => CaptureStamps {
   const { providerSettings, inferenceModeSettings, costModeSettings, env = process.env } = sources;

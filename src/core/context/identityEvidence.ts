@@ -37,12 +37,12 @@ export async function collectIdentityEvidence(
 }
 
 async function take<Item>(max: number, items: AsyncIterable<Item>): Promise<Item[]> {
-  const taken: Item[] = [];
+  const collected: Item[] = [];
   for await (const item of items) {
-    taken.push(item);
-    if (taken.length >= max) break;
+    collected.push(item);
+    if (collected.length >= max) break;
   }
-  return taken;
+  return collected;
 }
 
 /** One per meeting, so that a meeting with many cards has no more weight than any other. */

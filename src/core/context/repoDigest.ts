@@ -65,7 +65,7 @@ export async function buildRepoDigest(
   return undefined;
 }
 
-/** Leaves out whatever can't be read. */
+/** Leaves out everything that can't be read. */
 async function gatherSignals(services: DigestedServices): Promise<string> {
   const repos = await services.listRepos().catch(() => []);
   const [first] = repos;

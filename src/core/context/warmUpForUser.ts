@@ -25,7 +25,8 @@ export interface WarmUpServices extends EngineSources {
 }
 
 /**
- * Resolves once the user's head has been renewed; whatever needs the network continues. Never fails.
+ * Resolves once the user's head has been renewed; the parts that need the network follow later. Never
+ * fails.
  */
 export type WarmArchitectureForCapture = (userId: UserId) => Promise<void>;
 

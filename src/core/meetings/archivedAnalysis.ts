@@ -3,7 +3,7 @@ import { recordsOf, textField, textsOf, type UnknownRecord } from '../../shared/
 
 /**
  * A stored analysis as the archive reads it. Any field may be missing in the store, which keeps what a
- * model returned. Here, every text is a string and every list an array.
+ * model returned. Here, every text field is a string and every list an array.
  */
 export interface ArchivedAnalysis {
   readonly summary: string;

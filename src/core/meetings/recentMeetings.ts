@@ -28,9 +28,9 @@ export async function listRecentMeetingsImpl(
     return { ok: true, resultCount: 0, text: 'No meetings found in the local archive yet.' };
   }
   const lines: string[] = [];
-  for (const [place, { meetingId, title, date, analysis }] of meetings.entries()) {
+  for (const [index, { meetingId, title, date, analysis }] of meetings.entries()) {
     // A model may ask for years of meetings, so this lets other work run in between.
-    if (place % MEETINGS_AT_ONCE === MEETINGS_AT_ONCE - 1) await nextTurn();
+    if (index % MEETINGS_AT_ONCE === MEETINGS_AT_ONCE - 1) await nextTurn();
     const people = peopleOf(deps.db, meetingId, analysis);
     const topics = analysis?.topics.map(({ name }) => name).filter((name) => name.trim() !== '');
     const summary = analysis?.shortSummary || cutText(analysis?.summary ?? '', SUMMARY_MAX_CHARS);

@@ -144,8 +144,8 @@ function nothingFound(args: UnknownRecord, how: string): ToolResult {
 
 function line(utterance: Utterance, shown: string, nameOf: NameOf): string {
   const { title, date } = nameOf(utterance.meetingId);
-  const said = `${speakerOf(utterance)}: "${shown}"`;
-  return `- ${dated(date)} ${title} — ${said} (meetingId: ${utterance.meetingId})`;
+  const quotation = `${speakerOf(utterance)}: "${shown}"`;
+  return `- ${dated(date)} ${title} — ${quotation} (meetingId: ${utterance.meetingId})`;
 }
 
 /** Returns the utterance with its neighbours, marked. */

@@ -39,9 +39,9 @@ export function newTestArchive() {
     },
     /** Lines as "Speaker: text", ten seconds apart. Without a speaker, only the text. */
     async say(meetingId: MeetingId, startedAt: string, lines: readonly string[]) {
-      const segments = lines.map((line, place) => {
+      const segments = lines.map((line, index) => {
         const [, speaker, text] = /^(?:([^:]+): )?(.*)$/s.exec(line) ?? [];
-        const timestamp = new Date(Date.parse(startedAt) + place * 10_000).toISOString();
+        const timestamp = new Date(Date.parse(startedAt) + index * 10_000).toISOString();
         return { text, speaker, timestamp, isFinal: true };
       });
       await createTranscriptStore(db).append(meetingId, segments);

@@ -39,15 +39,15 @@ function textOf(body: unknown): string {
 function maskPassages(text: string, sent: string): string {
   const words = wordsIn(text);
   const heard = new Set(words);
-  const said = new Set<string>();
+  const passages = new Set<string>();
   let run: string[] = [];
   for (const word of wordsIn(sent.replace(MEDIA, ''))) {
     run = heard.has(word) ? [...run.slice(1 - PASSAGE), word] : [];
-    if (run.length === PASSAGE) said.add(run.join(' '));
+    if (run.length === PASSAGE) passages.add(run.join(' '));
   }
   const quoted = new Set<number>();
   for (let first = 0; first + PASSAGE <= words.length; first += 1) {
-    if (!said.has(words.slice(first, first + PASSAGE).join(' '))) continue;
+    if (!passages.has(words.slice(first, first + PASSAGE).join(' '))) continue;
     for (let word = first; word < first + PASSAGE; word += 1) quoted.add(word);
   }
   let word = -1;

@@ -70,7 +70,7 @@ export async function prepareAgentProcess(
         child.kill('SIGKILL');
         await exited;
       }
-      // The system cleans up whatever is left, as with all temporary files.
+      // The system cleans up the rest, as with all temporary files.
       await rm(folder, { recursive: true, force: true, maxRetries: 3 }).catch(() => undefined);
     },
   };

@@ -30,7 +30,7 @@ test('the tools are in the registry’s order, bound to the run, and every call 
     names,
     { compactRepoMap: 'the map' },
     {
-      // Whatever refuses a call is inside, so the call is reported anyway.
+      // All refusals happen inside this wrapper, so the call is reported anyway.
       wrap: (one) =>
         one.name.endsWith('fails') ? { ...one, description: 'cut', execute: one.execute } : one,
       onStart: (name) => started.push(name),

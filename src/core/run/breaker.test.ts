@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 
-import { said, testTool } from '../connectors/testTool.ts';
+import { textResult, testTool } from '../connectors/testTool.ts';
 import { createCaptureBreakerSlot, createConnectorBreaker } from './breaker.ts';
 
 /**
@@ -10,7 +10,7 @@ import { createCaptureBreakerSlot, createConnectorBreaker } from './breaker.ts';
 async function trippedAfter(...calls: readonly (readonly [string, string?])[]) {
   const breaker = createConnectorBreaker();
   for (const [name, errorCode] of calls) {
-    const result = said('', errorCode === undefined ? {} : { errorCode, isError: true });
+    const result = textResult('', errorCode === undefined ? {} : { errorCode, isError: true });
     await breaker.wrap(testTool(name, result).tool).execute({});
   }
   return breaker.stats().trippedServices;
@@ -39,7 +39,7 @@ test('only consecutive failures count; an unknown item neither counts nor interr
 
 test('a service that is switched off is not asked again in that meeting', async () => {
   const slot = createCaptureBreakerSlot();
-  const { tool, calls } = testTool('search_jira', said('', { errorCode: 'AUTH_FAILED' }));
+  const { tool, calls } = testTool('search_jira', textResult('', { errorCode: 'AUTH_FAILED' }));
   const call = () => slot.forMeeting('a').wrap(tool).execute({});
   await call();
   await call();

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 
-import { said, testTool } from '../connectors/testTool.ts';
+import { textResult, testTool } from '../connectors/testTool.ts';
 import { createCallBudget } from './callBudget.ts';
 import { isUnproductiveResult } from './unproductiveResult.ts';
 
@@ -8,12 +8,12 @@ const NOTE =
   "\n\n[Kelvo: stop searching search_jira — you've hit the search budget; answer from what you have.]";
 
 test('the eighth call of a search is its last, however many run in parallel', async () => {
-  const { tool, calls } = testTool('mcp__kelvo__search_jira', said('{"totalResults":1}'));
+  const { tool, calls } = testTool('mcp__kelvo__search_jira', textResult('{"totalResults":1}'));
   const budget = createCallBudget();
   const wrapped = budget.wrap(tool);
   const results = await Promise.all(Array.from({ length: 10 }, () => wrapped.execute({})));
   expect(calls()).toBe(8);
-  expect(results[7]).toEqual(said(`{"totalResults":1}${NOTE}`));
+  expect(results[7]).toEqual(textResult(`{"totalResults":1}${NOTE}`));
   expect(results[9]).toEqual({
     content: [
       {
@@ -35,8 +35,8 @@ test('the eighth call of a search is its last, however many run in parallel', as
 });
 
 test('three searches that find nothing are enough, except in meetings', async () => {
-  const empty = said('{"totalResults":0}');
-  const found = said('{"totalResults":2}');
+  const empty = textResult('{"totalResults":0}');
+  const found = textResult('{"totalResults":2}');
   const search = testTool('mcp__kelvo__search_confluence', empty, empty, found, empty);
   const meetings = testTool('mcp__kelvo__search_past_meetings', empty);
   const budget = createCallBudget();
@@ -50,7 +50,7 @@ test('three searches that find nothing are enough, except in meetings', async ()
 
 test('other tools and failing calls pass through, and an image is followed by the note', async () => {
   const budget = createCallBudget({ hardLimit: 1, budgetedTools: new Set(['a', 'b']) });
-  const { tool } = testTool('read_file', said('x'));
+  const { tool } = testTool('read_file', textResult('x'));
   expect(budget.wrap(tool)).toBe(tool);
   const failing = { ...testTool('a').tool, execute: () => Promise.reject(new Error('down')) };
   await expect(budget.wrap(failing).execute({})).rejects.toThrow('down');
@@ -61,18 +61,18 @@ test('other tools and failing calls pass through, and an image is followed by th
 });
 
 test.each([
-  [said('x', { isError: true }), true],
+  [textResult('x', { isError: true }), true],
   [{ ok: false }, true],
-  [said('x', { resultCount: 0 }), true],
-  [said('{"totalResults": 0,"tickets":[]}'), true],
-  [said('No matches for /retry/.'), true],
-  [said('No files matching *.rs.'), false],
+  [textResult('x', { resultCount: 0 }), true],
+  [textResult('{"totalResults": 0,"tickets":[]}'), true],
+  [textResult('No matches for /retry/.'), true],
+  [textResult('No files matching *.rs.'), false],
   // A result may itself contain "no results found".
-  [said('{"totalResults":1,"tickets":[{"summary":"No results found page"}]}'), false],
-  [said('{"count":1,"messages":[{"text":"no match, sorry"}]}'), false],
-  [said('no hits', { resultCount: 3 }), false],
-  [said("Matching lines (1 shown):\nerrors.ts:3: 'no user found'"), false],
-  [said('{"count":0,"messages":[]}'), false],
+  [textResult('{"totalResults":1,"tickets":[{"summary":"No results found page"}]}'), false],
+  [textResult('{"count":1,"messages":[{"text":"no match, sorry"}]}'), false],
+  [textResult('no hits', { resultCount: 3 }), false],
+  [textResult("Matching lines (1 shown):\nerrors.ts:3: 'no user found'"), false],
+  [textResult('{"count":0,"messages":[]}'), false],
   [null, false],
   ['no results', false],
 ])('recognises whether %j is unproductive: %s', (result, expected) => {

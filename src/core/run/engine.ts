@@ -18,7 +18,7 @@ export interface EngineSources {
   readonly keyStore?: Pick<SecureKeyStore, 'get'> | undefined;
   /** The provider as agent runs see it: "local" while all inference is local. */
   readonly providerSettings: Readable<ProviderId>;
-  /** The models of the configuration in force. */
+  /** The models of the active configuration. */
   readonly getBundleModels?: (() => BundleModels | undefined) | undefined;
   /**
    * The result of `resolveAgentCliPath`. That function searches the disk, so it is called only once.

@@ -37,7 +37,7 @@ function fileOf({ meetingId, ts }: InteractionRecord): string {
 const TRACE = '"toolTrace":[';
 
 /**
- * Converts one call at a time: a record can contain megabytes, and converting it all at once would
+ * Converts one call at a time: a record can contain megabytes, and converting all of it in one go would
  * block the program.
  */
 async function lineOf(record: InteractionRecord): Promise<Buffer> {

@@ -76,12 +76,12 @@ test('listeners are called with the account once everything about it is known', 
 });
 
 test('an answer about an earlier token says nothing about the current one', async () => {
-  let goOn = () => {};
-  network = new Promise((resolve) => (goOn = resolve));
+  let release = () => {};
+  network = new Promise((resolve) => (release = resolve));
   account.setToken(mira.token);
   const asked = tokensFor();
   account.setToken(tomas.token);
-  goOn();
+  release();
   expect(await asked).toEqual([undefined, tomas.token]);
   expect(checks()).toBe(2);
 });
@@ -153,7 +153,7 @@ test('with a back end that names no user, a renewed token is distinguished from 
   expect(account.pageUser()).toBeUndefined();
 });
 
-test('after a restart, a back end that names no user still serves whoever was signed in, and nobody else', async () => {
+test('after a restart, a back end that names no user still serves the user who was signed in, and nobody else', async () => {
   web.backEnd.namesUsers = false;
   const path = join(newTestFolder(), 'last-account.json');
   const restart = () => {

@@ -1,6 +1,6 @@
 import type { UserId } from '../../shared/ids.ts';
 
-/** Matches a whole text in angle brackets, or a folder name made from "<userId>". */
+/** Matches a string in angle brackets, or a folder name made from "<userId>". */
 const PLACEHOLDER = /^(<[^>]*>|_user_?id_)$/i;
 
 export function isPossibleUserId(userId: UserId): boolean {

@@ -6,7 +6,7 @@ import type { ConfigBundle } from './configBundle.ts';
 
 export interface BundlePersistence {
   /**
-   * Returns whatever is stored, or undefined. Synchronous, because the first bundle is needed before
+   * Returns the stored value, or undefined. Synchronous, because the first bundle is needed before
    * anything runs.
    */
   load(): unknown;

@@ -30,9 +30,9 @@ export interface ConfigStoreOptions {
 }
 
 export interface ConfigStore {
-  /** Returns the bundle in force. This costs nothing, so call it for every use. */
+  /** Returns the active bundle. This costs nothing, so call it for every use. */
   get(): EffectiveBundle;
-  /** Keeps the bundle in force until `unpin`, so that a meeting never changes halfway. */
+  /** Keeps the active bundle until `unpin`, so that a meeting never changes halfway. */
   pin(): void;
   unpin(): void;
   /** Asks the back end once. Returns true if another bundle was accepted. Never fails. */

@@ -18,8 +18,8 @@ export interface RepoChannelsOptions {
 }
 
 /**
- * Gives the page access to the connected repositories. Agents can read whatever is connected, so only
- * folders that the engineer has chosen in the system's own dialog are accepted.
+ * Gives the page access to the connected repositories. Agents can read everything that is connected, so
+ * only folders that the engineer has chosen in the system's own dialog are accepted.
  */
 export function registerRepoIpc(
   router: MessageRouter,

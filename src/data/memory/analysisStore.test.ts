@@ -62,7 +62,7 @@ describe('analyses of meetings', () => {
     ]);
   });
 
-  it('lists a meeting whatever its summary contains, and whatever is stored after the first call', async () => {
+  it('lists a meeting even if its summary is unusual, and includes everything stored after the first call', async () => {
     const store = newStore();
     const odd = { summary: 5, shortSummary: { text: 'x' } } as unknown as MeetingAnalysis;
     await saveMeetingAnalysis(store, 'u', 'odd', odd);

@@ -50,7 +50,7 @@ function readDiagram(value: unknown): CardDiagram | undefined {
   return label === undefined ? { content } : { label, content };
 }
 
-/** What a text or a view shows of each kind of content, in the order in which they are listed here. */
+/** What text or a view shows of each kind of content, in the order in which they are listed here. */
 export type CardForm<Piece> = {
   readonly [Each in Kind]: (content: EveryKind[Each]) => readonly Piece[];
 };

@@ -65,10 +65,10 @@ describe('project memory', () => {
 
   it('shortens a memory with years of meetings to its newest entries for prompts', () => {
     const entries = (name: string, count: number) =>
-      Array.from({ length: count }, (_, place) => ({
-        id: `${name}${place}`,
+      Array.from({ length: count }, (_, index) => ({
+        id: `${name}${index}`,
         createdAt: '',
-        content: `${name} ${place} `.padEnd(1000, '.'),
+        content: `${name} ${index} `.padEnd(1000, '.'),
         reason: '',
       }));
     const text = formatProjectMemoryForPrompt({

@@ -208,9 +208,9 @@ function newestEntries(
   const kept = emptyProjectMemorySections();
   const longest = Math.max(...Object.values(sections).map(({ length }) => length));
   let left = maxChars;
-  for (let place = 1; place <= longest; place += 1) {
+  for (let fromEnd = 1; fromEnd <= longest; fromEnd += 1) {
     for (const section of PROJECT_MEMORY_SECTIONS) {
-      const entry = sections[section]?.at(-place);
+      const entry = sections[section]?.at(-fromEnd);
       const size = entry ? entry.content.length + entry.reason.length : 0;
       if (!entry || size > left) continue;
       left -= size;

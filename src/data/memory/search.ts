@@ -125,7 +125,9 @@ function search<Hit>(
  * side, with a rarer term and a more common one, or with one of the rarest.
  */
 function matchesOfSome(terms: readonly Term[]): string[] {
-  const counted = byRarity(terms).filter(({ rows }, place) => place === 0 || rows <= MAX_TERM_ROWS);
+  const counted = byRarity(terms).filter(
+    ({ rows }, position) => position === 0 || rows <= MAX_TERM_ROWS,
+  );
   const selective = rarestWithin(counted, MAX_READ_ROWS);
   if (rarestWithin(selective, MAX_RANKED_ROWS).length === selective.length) {
     const all = anyOf(selective);
@@ -141,8 +143,8 @@ function matchesOfSome(terms: readonly Term[]): string[] {
 
 /** Finds an exact phrase, however common its words are. */
 function twoSideBySide(terms: readonly Term[]): string {
-  const pairs = terms.slice(1).map((term, place) => {
-    const before = terms[place]!;
+  const pairs = terms.slice(1).map((term, position) => {
+    const before = terms[position]!;
     return { text: `${before.text} + ${term.text}`, rows: Math.min(before.rows, term.rows) };
   });
   return anyOf(rarestWithin(byRarity(pairs), MAX_RANKED_ROWS));
@@ -158,9 +160,9 @@ function byRarity(terms: readonly Term[]): Term[] {
  */
 function rarestWithin(terms: readonly Term[], maxRows: number): Term[] {
   let rows = 0;
-  return terms.filter((term, place) => {
+  return terms.filter((term, position) => {
     rows += term.rows;
-    return place === 0 || rows <= maxRows;
+    return position === 0 || rows <= maxRows;
   });
 }
 

@@ -92,7 +92,7 @@ describe('the sync of records', () => {
     expect(requests()).toBe(2);
   });
 
-  it('never fails, whatever goes wrong on this side', async () => {
+  it('never fails, even if something goes wrong on this side', async () => {
     store.db.close();
     const client = newClient();
     expect(await client.drainOnce()).toEqual({ pushed: 0, failed: true });

@@ -36,7 +36,7 @@ const MASTER_FIELDS = 27;
 
 export function parseMastersOutput(raw: string | null | undefined): RecurringMaster[] {
   return parseRecords(raw, MASTER_FIELDS).map((fields) => {
-    const number = (place: number) => leadingInteger(fields[place]);
+    const number = (index: number) => leadingInteger(fields[index]);
     const endType = fields[21];
     return {
       masterId: fields[0] ?? '',

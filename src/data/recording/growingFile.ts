@@ -4,7 +4,7 @@ import type { FileHandle } from 'node:fs/promises';
 export interface GrowingFile {
   /** Where the next piece will start, including pieces that are still being written. */
   readonly end: number;
-  /** The position is determined by the call, in whatever order the pieces reach the disk. */
+  /** The position is determined by the call, even if the pieces reach the disk in another order. */
   append(bytes: Uint8Array): Promise<void>;
 }
 

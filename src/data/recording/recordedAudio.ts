@@ -6,8 +6,7 @@ import { createGrowingFile, writeWhole } from './growingFile.ts';
 import { RECORD_CHANNELS, RECORD_FRAME_BYTES, RECORD_SAMPLE_RATE } from './recordingFormat.ts';
 
 /**
- * The audio of a recording. After each piece it is a complete WAV file, whatever happens to the
- * program.
+ * The audio of a recording. After each piece it is a complete WAV file, even if the program crashes.
  */
 export interface RecordedAudio {
   /** How long it plays, including pieces that are still being written. */

@@ -16,7 +16,7 @@ export interface CaptureListeners {
   unpinConfig(): void;
   /** The user whose capture is starting, if the page named one. Must not throw. */
   onUserCaptures(userId: UserId): void;
-  /** A capture is starting. `onCaptureEnded` always follows, whatever ends it. */
+  /** A capture is starting. `onCaptureEnded` always follows, however it ends. */
   onCaptureStarted(): void;
   /** What was held back during the capture may be shown now. */
   onCaptureEnded(): void;

@@ -133,7 +133,7 @@ async function groupByVoice(
     });
 }
 
-/** Returns a group for each person, according to the labels made by hand. */
+/** Returns a group for each person, according to the manual labels. */
 function groupByGold(
   gold: readonly GoldSegment[],
   nameOf: (label: string) => string,

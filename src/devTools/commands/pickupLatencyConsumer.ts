@@ -19,12 +19,12 @@ F0_DESKTOP_TOKEN and F0_USER_ID identify the account, FIREBASE_WEB_API_KEY the d
     'poll-ms': { value: 'NUMBER', isNumber: true, help: 'how often to poll (60000)' },
   },
   failure: '[f0] FATAL:',
-  async run({ arm, relay: relayUrl = 'http://127.0.0.1:4102', 'poll-ms': given }) {
+  async run({ arm, relay: relayUrl = 'http://127.0.0.1:4102', 'poll-ms': pollOption }) {
     if (!arm) throw new Error('missing --arm=');
     if (arm !== 'doorbell' && arm !== 'poll') {
       throw new Error(`--arm must be 'doorbell' or 'poll', got '${arm}'`);
     }
-    const pollMs = clampTimerMs(readNumber(given) ?? 60_000);
+    const pollMs = clampTimerMs(readNumber(pollOption) ?? 60_000);
     if (pollMs <= 0) throw new Error('--poll-ms must be above 0');
     const token = envText(process.env, 'F0_DESKTOP_TOKEN');
     const userId = asUserId(envText(process.env, 'F0_USER_ID'));

@@ -79,15 +79,15 @@ function loadWindows(path: string, limit: number): Omit<GatherCase, 'id'>[] {
   const dump = openDump(path);
   if (dump.windows.length === 0) throw new Error(`${path} has no windows`);
   const cases: Omit<GatherCase, 'id'>[] = [];
-  const said: string[] = [];
+  const lines: string[] = [];
   for (const window of dump.windows) {
     if (cases.length >= limit) break;
     const { phase, geminiUtterances = [], geminiDetect, frameJpegBase64 } = dump.read(window);
     if (phase === 'raw') continue;
-    said.push(...geminiUtterances.map(({ speaker, text }) => `${speaker || '?'}: ${text ?? ''}`));
+    lines.push(...geminiUtterances.map(({ speaker, text }) => `${speaker || '?'}: ${text ?? ''}`));
     if (!geminiDetect?.detected || !geminiDetect.topic) continue;
     cases.push({
-      input: { transcriptWindow: said.slice(-TRANSCRIPT_LINES).join('\n') },
+      input: { transcriptWindow: lines.slice(-TRANSCRIPT_LINES).join('\n') },
       detectedTopic: geminiDetect.topic,
       detectedType: geminiDetect.type,
       frameJpegBase64,

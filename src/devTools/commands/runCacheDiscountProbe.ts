@@ -18,10 +18,10 @@ next day's invoice then shows the answer, if nothing else ran on that day. Needs
 GOOGLE_API_KEY.`,
   flags: { reads: { value: 'NUMBER', isNumber: true, help: `number of reads (${DEFAULT_READS})` } },
   failure: '[cache-discount-probe] failed:',
-  async run({ reads: given }) {
+  async run({ reads: readsOption }) {
     const apiKey = googleKey();
     if (!apiKey) throw new Error('GOOGLE_API_KEY required');
-    const reads = Math.max(1, Math.floor(positiveOr(given, DEFAULT_READS)));
+    const reads = Math.max(1, Math.floor(positiveOr(readsOption, DEFAULT_READS)));
     console.log(`[cache-discount-probe] ${CACHE_PROBE_MODEL} · NO-TOOLS cache · ${reads} reads`);
     const caches = await openContextCaches(apiKey);
     const result = await runCacheDiscountProbe(caches, createGoogleClient({ apiKey }), reads);

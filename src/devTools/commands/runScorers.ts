@@ -29,10 +29,10 @@ engineer repeated aloud, and the questions about things that the meeting had alr
     'json-only': { help: 'print only the report' },
   },
   failure: '[S6] failed:',
-  async run({ user, userdata, meeting, 'window-ms': given, 'json-only': isJsonOnly }) {
-    const windowMs = given === undefined ? 60_000 : readNumber(given);
+  async run({ user, userdata, meeting, 'window-ms': windowOption, 'json-only': isJsonOnly }) {
+    const windowMs = windowOption === undefined ? 60_000 : readNumber(windowOption);
     if (windowMs === undefined || windowMs <= 0) {
-      throw new Error(`--window-ms must be a number above 0, not "${given}"`);
+      throw new Error(`--window-ms must be a number above 0, not "${windowOption}"`);
     }
     if (userdata && !existsSync(userdata)) throw new Error(`there is no folder ${userdata}`);
     const defaultFolder = defaultUserDataFolder(process.env);

@@ -14,7 +14,7 @@ comparison. Calls no model, and shows only counts and keys.`,
   moreArguments: '[QUERY…]',
   flags: {},
   failure: '[smoke] failed:',
-  async run(_, file = defaultCredsFile(), given) {
+  async run(_, file = defaultCredsFile(), queries) {
     const keyStore = createAbKeyStore(file);
     console.log(`[smoke] creds: ${file}  configured: [${keyStore.configured().join(', ')}]`);
     const { jira, confluence } = createAbConnectors(keyStore);
@@ -32,7 +32,7 @@ comparison. Calls no model, and shows only counts and keys.`,
         console.error(`${label}: ERROR ${errorText(error)}`);
       }
     };
-    for (const query of given.length > 0 ? given : QUERIES) {
+    for (const query of queries.length > 0 ? queries : QUERIES) {
       if (jira && jiraCreds) {
         await search(`[jira]       "${query}"`, async () => {
           const { total, tickets } = await jira.searchTickets(jiraCreds, query, MAX_RESULTS);

@@ -28,14 +28,14 @@ export function buildPumpWindow(
   options: PumpOptions = {},
 ): PumpWindow {
   const { windowMs = 60_000, maxChars = 2000, minNewChars = 80, lastPumpedTimestamp } = options;
-  const said = utterances
+  const spoken = utterances
     .filter(({ isFinal }) => isFinal)
     .map(({ text, timestamp }) => ({ text: text.trim(), timestamp }))
     .filter(({ text }) => text !== '');
-  if (said.length === 0) return { window: '', shouldPump: false, latestTimestamp: null };
+  if (spoken.length === 0) return { window: '', shouldPump: false, latestTimestamp: null };
 
-  const latest = said.reduce((most, { timestamp }) => Math.max(most, timestamp), -Infinity);
-  const covered = said.filter(({ timestamp }) => timestamp >= latest - windowMs);
+  const latest = spoken.reduce((most, { timestamp }) => Math.max(most, timestamp), -Infinity);
+  const covered = spoken.filter(({ timestamp }) => timestamp >= latest - windowMs);
   const newChars = covered
     .filter(({ timestamp }) => timestamp > (lastPumpedTimestamp ?? -Infinity))
     .reduce((sum, { text }) => sum + text.length, 0);

@@ -6,7 +6,7 @@ import { type GatherOutcome, type GatherPorts, runForcedGather } from './gatherR
 export const DEFAULT_BASELINE_GATHER_MODEL = 'gemini-3.5-flash';
 export const DEFAULT_CANDIDATE_GATHER_MODEL = 'gemini-3-flash-preview';
 
-/** One side of the comparison. Whatever it leaves out is the same on both sides. */
+/** One side of the comparison. Fields that it leaves out are the same on both sides. */
 export interface GatherAbLeg {
   readonly model: string;
   readonly gatherSystemPrompt?: string | undefined;

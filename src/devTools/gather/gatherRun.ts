@@ -68,9 +68,9 @@ export async function runForcedGather(
     connectorBreaker: {
       wrap: (tool) => ({
         ...tool,
-        execute(args, given) {
+        execute(args, toolDeps) {
           toolNames.push(shortToolName(tool.name));
-          return tool.execute(args, given);
+          return tool.execute(args, toolDeps);
         },
       }),
     },

@@ -59,9 +59,9 @@ export function parseOracleResponse(
   idPrefix = 'm',
 ): SurfaceableMoment[] | undefined {
   const value = parseJson(reply) ?? parseJson(/\{.*\}/s.exec(reply)?.[0] ?? '');
-  const given = asRecord(value)['moments'];
-  if (!Array.isArray(given)) return undefined;
-  const moments = given.flatMap((entry: unknown, index): SurfaceableMoment[] => {
+  const listed = asRecord(value)['moments'];
+  if (!Array.isArray(listed)) return undefined;
+  const moments = listed.flatMap((entry: unknown, index): SurfaceableMoment[] => {
     const description = textField(entry, 'description')?.trim();
     if (!isRecord(entry) || !description) return [];
     const onset = readMs(entry['onsetTsMs']);
@@ -78,7 +78,7 @@ export function parseOracleResponse(
       },
     ];
   });
-  return moments.length === 0 && recordsOf(given).length > 0 ? undefined : moments;
+  return moments.length === 0 && recordsOf(listed).length > 0 ? undefined : moments;
 }
 
 function readMs(value: unknown): number | undefined {

@@ -97,7 +97,8 @@ async function play(
 }
 
 /**
- * Throws if the sink's session has ended. Whatever it missed after that must not count as its judgment.
+ * Throws if the sink's session has ended. Anything that it missed after that must not count as its
+ * judgment.
  */
 function assertAlive({ fatalError, runDir }: BakeoffCollector): void {
   if (fatalError !== undefined) throw new Error(`${fatalError} (partial results: ${runDir})`);

@@ -49,7 +49,7 @@ test('a dump returns each window once, whatever happened to its lines', () => {
   ]);
 });
 
-test('whatever is intact in a damaged row is still read', () => {
+test('everything that is intact in a damaged row is still read', () => {
   const file = join(newTestFolder(), 'm.jsonl');
   const said = { speaker: 'A', text: 'Yes.' };
   const damaged = {

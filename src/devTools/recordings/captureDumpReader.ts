@@ -59,11 +59,12 @@ export function openDump(path: string, replaces: RowChoice = () => true): Opened
       lines += 1;
       const row = parseJson(text);
       if (!isRecord(row)) continue;
-      const { windowStartMs, geminiUtterances: said } = row;
-      const isWindow = windowStartMs !== undefined || said || textField(row, 'audioWavBase64');
+      const { windowStartMs, geminiUtterances: utterances } = row;
+      const isWindow =
+        windowStartMs !== undefined || utterances || textField(row, 'audioWavBase64');
       if (!isWindow) continue;
       const startMs = typeof windowStartMs === 'number' ? windowStartMs : -1;
-      const hasUtterances = Array.isArray(said) && said.length > 0;
+      const hasUtterances = Array.isArray(utterances) && utterances.length > 0;
       const window = { startMs, hasUtterances, at, bytes };
       const kept = windows.get(startMs);
       if (!kept || replaces(window, kept)) windows.set(startMs, window);
@@ -92,7 +93,7 @@ export function openDump(path: string, replaces: RowChoice = () => true): Opened
 function rowOf(row: ReturnType<typeof asRecord>): CaptureDumpRow {
   const { geminiDetect, ...others } = row;
   const { windowStartMs, names, alreadySurfacedTitles, geminiUtterances } = row;
-  const said = recordsOf(geminiUtterances)
+  const utterances = recordsOf(geminiUtterances)
     .filter(({ text }) => typeof text === 'string')
     .map((utterance) => ({ ...utterance, speaker: textField(utterance, 'speaker') ?? '' }));
   return {
@@ -101,7 +102,7 @@ function rowOf(row: ReturnType<typeof asRecord>): CaptureDumpRow {
     audioWavBase64: textField(row, 'audioWavBase64') ?? '',
     names: textsOf(names),
     alreadySurfacedTitles: textsOf(alreadySurfacedTitles),
-    geminiUtterances: said as unknown as readonly AsrUtterance[],
+    geminiUtterances: utterances as unknown as readonly AsrUtterance[],
     ...(isRecord(geminiDetect) ? { geminiDetect: geminiDetect as unknown as FusedDetect } : {}),
   };
 }

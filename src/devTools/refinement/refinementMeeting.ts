@@ -49,7 +49,7 @@ export const MEETING: readonly MeetingStep[] = [
   { frame: 'after', lines: ['Priya Nair: Good, that’s the ticket. Any questions?'] },
 ];
 
-/** What the phone told the engineer before the meeting. */
+/** What the engineer learnt from the phone before the meeting. */
 export const PHONE_BRIEF = {
   question: `Brief me on ${TICKET.key} before refinement.`,
   spokenAnswer: `${TICKET.key} is the quick view that you refine at ten. It says that ratings can't be tapped, but the reviews drawer in ${TICKET.siblingKey} opens by a tap on them. Ask Priya which one holds.`,

@@ -21,7 +21,7 @@ const AT = '2026-10-07T23:05:00.000Z';
 const BRIEFED_AT = '2026-10-07T21:45:00.000Z';
 const WINDOW_LINES = 12;
 
-/** The heading under which a prompt would show what the phone told the engineer beforehand. */
+/** The heading under which a prompt would show what the phone had answered beforehand. */
 const TICKET_PREP_HEADING = "## The engineer's prep before this meeting";
 
 export interface RefinementStep extends ReplayedStep {

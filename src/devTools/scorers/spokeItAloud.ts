@@ -61,7 +61,7 @@ export function scoreSpokeItAloud(
   meetingId: MeetingId,
   cards: readonly ScorerCard[],
   utterances: readonly ScorerUtterance[],
-  { tokenize: termsOf = tokenize, ...given }: SpokeItAloudOptions = {},
+  { tokenize: termsOf = tokenize, ...overrides }: SpokeItAloudOptions = {},
 ): SpokeItAloud {
   const options: EchoRules = {
     windowMs: 60_000,
@@ -69,7 +69,7 @@ export function scoreSpokeItAloud(
     threshold: 0.5,
     strictMinSharedTerms: 3,
     strictMinUtteranceTerms: 6,
-    ...given,
+    ...overrides,
   };
   const own = utterances
     .filter(({ isZarn, text }) => isZarn && text.trim() !== '')
@@ -79,8 +79,8 @@ export function scoreSpokeItAloud(
   const hits = cards.flatMap((card) => {
     const terms = termsOf(card.text);
     let best: SpokenCard | undefined;
-    for (const said of own) {
-      const echo = echoOf(card, terms, said.utterance, said.terms, options);
+    for (const candidate of own) {
+      const echo = echoOf(card, terms, candidate.utterance, candidate.terms, options);
       if (echo && echo.containment > (best?.containment ?? 0)) best = echo;
     }
     return best ?? [];

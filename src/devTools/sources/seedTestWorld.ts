@@ -113,8 +113,8 @@ export async function seedWorld(
   return memory;
 }
 
-function wholeAnalysis(given: Partial<MeetingAnalysis>): MeetingAnalysis {
-  const { summary = '' } = given;
+function wholeAnalysis(fields: Partial<MeetingAnalysis>): MeetingAnalysis {
+  const { summary = '' } = fields;
   const nothing = { decisions: [], actions: [], topics: [], openQuestions: [], nextSteps: [] };
-  return { summary, shortSummary: summary, ...nothing, ...given };
+  return { summary, shortSummary: summary, ...nothing, ...fields };
 }

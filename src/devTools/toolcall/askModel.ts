@@ -88,10 +88,14 @@ export async function askModel(
     maxCallsInOneTurn = Math.max(maxCallsInOneTurn, calls.length);
     if (calls.length === 0) return end(content);
     messages.push({ role: 'assistant', content, tool_calls: calls });
-    for (const { id, function: wanted } of calls) {
-      const name = textField(wanted, 'name') ?? '';
+    for (const { id, function: requestedCall } of calls) {
+      const name = textField(requestedCall, 'name') ?? '';
       called.push(shortToolName(name));
-      const result = await callTool(kelvoTools, name, textField(wanted, 'arguments') || '{}');
+      const result = await callTool(
+        kelvoTools,
+        name,
+        textField(requestedCall, 'arguments') || '{}',
+      );
       const shown = cutText(JSON.stringify(result), RESULT_CHARS);
       messages.push({ role: 'tool', tool_call_id: id, content: shown });
     }
@@ -106,10 +110,10 @@ async function callTool(
 ): Promise<object> {
   const tool = kelvoTools.find((one) => shortToolName(one.name) === shortToolName(name));
   if (!tool) return { error: `unknown tool ${name}` };
-  const given = parseJson(args);
-  if (given === undefined) return { error: 'the arguments are not JSON' };
+  const parsed = parseJson(args);
+  if (parsed === undefined) return { error: 'the arguments are not JSON' };
   try {
-    return await tool.execute(asRecord(given));
+    return await tool.execute(asRecord(parsed));
   } catch (error) {
     return { error: cutText(errorText(error), 300) };
   }

@@ -101,8 +101,10 @@ function entryFor<Entry extends SearchEntry>(
   entries: readonly Entry[],
   query = '',
 ): Entry | undefined {
-  const wanted = query.toLowerCase();
-  return entries.find(({ match }) => match.some((text) => wanted.includes(text.toLowerCase())));
+  const lowerCaseQuery = query.toLowerCase();
+  return entries.find(({ match }) =>
+    match.some((text) => lowerCaseQuery.includes(text.toLowerCase())),
+  );
 }
 
 /** A model may ask for a key such as "constructor". */

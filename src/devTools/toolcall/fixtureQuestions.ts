@@ -33,12 +33,12 @@ export function readQuestions(only: string | undefined): ToolCallQuestion[] {
   const all = recordsOf(
     asRecord(readFixture('questions.json'))['questions'],
   ) as unknown as ToolCallQuestion[];
-  const wanted = all.filter(({ id }) => only === undefined || id === only);
-  if (wanted.length === 0) {
+  const selected = all.filter(({ id }) => only === undefined || id === only);
+  if (selected.length === 0) {
     const ids = all.map(({ id }) => id).join(', ');
     throw new Error(`--only "${only}" matched no question; have: ${ids}`);
   }
-  return wanted;
+  return selected;
 }
 
 export interface ModelProfile {

@@ -59,8 +59,8 @@ export function scoreToolCalls(run: ScoredRun): ToolCallScore {
   const { question, asked, calls, label, turnCap, wallMs } = run;
   const { answer, turns, totalToolCalls, maxCallsInOneTurn, called, failed } = asked;
   const { mustCall, mustContain, mustNotContain = [], forbidPattern, forbidNames = [] } = question;
-  const said = answer.toLowerCase();
-  const hit = (text: string) => said.includes(text.toLowerCase());
+  const lowerCaseAnswer = answer.toLowerCase();
+  const hit = (text: string) => lowerCaseAnswer.includes(text.toLowerCase());
   const missing = mustContain.filter((text) => !hit(text));
   const hits = calls.filter((call) => call.hit).length;
   const isEmpty = answer.trim() === '';

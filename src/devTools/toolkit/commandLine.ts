@@ -117,7 +117,7 @@ export function readFlags<Table extends Flags>(
   let argument: string | undefined;
   for (let at = 0; at < args.length; at += 1) {
     const arg = args[at] ?? '';
-    const [, name = '', given] = /^--([^=]+)(?:=(.*))?$/s.exec(arg) ?? [];
+    const [, name = '', inlineValue] = /^--([^=]+)(?:=(.*))?$/s.exec(arg) ?? [];
     const flag = Object.hasOwn(flags, name) ? flags[name] : undefined;
     if (!flag && takesArgument && argument === undefined && !arg.startsWith('--')) {
       argument = arg;
@@ -127,8 +127,8 @@ export function readFlags<Table extends Flags>(
       unknown.push(arg);
     } else if (!flag.value) {
       values[name] = true;
-    } else if (given !== undefined) {
-      values[name] = given;
+    } else if (inlineValue !== undefined) {
+      values[name] = inlineValue;
     } else if (args[at + 1] !== undefined && !args[at + 1]?.startsWith('--')) {
       // If another option follows in place of the value, the value was forgotten.
       values[name] = args[(at += 1)];

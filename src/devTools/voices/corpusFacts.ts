@@ -14,7 +14,7 @@ const MEETING_ID = /^mtg-\d{8}-\d{6}-[0-9a-f]{4}$/;
 const Facts = z.object({
   /** The recording whose model output is replayed. */
   referenceBundle: z.string().regex(MEETING_ID),
-  /** All recordings whose speakers were labelled by hand. */
+  /** All recordings whose speakers were labelled manually. */
   bundles: z.array(z.string().regex(MEETING_ID)),
   /** The first name of the engineer whose meetings these are. */
   engineer: z.string(),
@@ -37,7 +37,7 @@ const Facts = z.object({
 export type CorpusFacts = z.infer<typeof Facts>;
 
 /**
- * Returns a path in the folder with the facts, the model output and whatever else belongs to the
+ * Returns a path in the folder with the facts, the model output and everything else that belongs to the
  * recordings.
  */
 export function replayFolder(...path: readonly string[]): string {

@@ -30,7 +30,7 @@ export interface HeardSpan {
   readonly seconds: number;
   /** The number of the voice within the meeting. */
   readonly cluster: number;
-  /** Who speaks there, according to the labels made by hand. */
+  /** Who speaks there, according to the manual labels. */
   readonly human: string | null;
   /** The known person whose voice is most similar. */
   readonly said: string | null;

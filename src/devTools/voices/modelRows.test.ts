@@ -23,7 +23,7 @@ test('a line lasts until the next one, and never leaves its window', () => {
   ]);
 });
 
-test('whatever a row leaves out counts as empty, but its window must be known', async () => {
+test('missing fields of a row count as empty, but its window must be known', async () => {
   const run = newTestFolder();
   mkdirSync(join(run, 'corpus'));
   writeFileSync(join(run, 'corpus', 'plan_m.json'), '[{"k":1,"s":0,"e":9000}]');

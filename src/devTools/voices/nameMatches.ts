@@ -2,7 +2,7 @@ import { isHedgeableName } from '../../agent/asr/perception/nameHedge.ts';
 import { namesMatch } from '../../agent/asr/roster/namesMatch.ts';
 import { namesMatchOnRoster } from '../../agent/asr/roster/rosterNames.ts';
 
-/** A name that the model gave, compared with each known person. */
+/** The model's name for a speaker, compared with each known person. */
 export interface NameMatches {
   readonly claim: string;
   /** How many lines have this name. */

@@ -11,7 +11,7 @@ export function createFragmentResolver({ nameFragments }: CorpusFacts): NameReso
   };
 }
 
-/** Resolves the short names in labels made by hand to full names. */
+/** Resolves the short names in manual labels to full names. */
 export function createGoldNames({ goldAliases }: CorpusFacts): (label: string) => string {
   const aliases = new Map(Object.entries(goldAliases));
   return (label) => aliases.get(label) ?? label;

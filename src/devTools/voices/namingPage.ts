@@ -65,8 +65,8 @@ document.querySelector('button').addEventListener('click', () => {
 refresh();`;
 
 /**
- * Returns a page that asks a listener for the names. Whatever is typed stays in the browser until it is
- * downloaded.
+ * Returns a page that asks a listener for the names. Everything that is typed stays in the browser
+ * until it is downloaded.
  */
 export function renderNamingPage(queue: readonly QueuedVoice[]): string {
   const items = queue.map(({ meeting, seconds, turns, clip }, index) => {

@@ -21,7 +21,7 @@ const Diarization = z.object({
   segments: Stretches.default([]),
 });
 
-/** Who speaks when, as labelled by hand. Times are in seconds from the start. */
+/** Who speaks when, as labelled manually. Times are in seconds from the start. */
 export type Gold = z.infer<typeof Gold>;
 export type GoldSegment = Gold['segments'][number];
 export type Diarization = z.infer<typeof Diarization>;

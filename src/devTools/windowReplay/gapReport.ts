@@ -40,13 +40,13 @@ export function detectMetrics(
   windowMs: number,
 ): { local: RunMetrics; gold: RunMetrics; alignment: DetectAlignment } {
   const found = surfacedSpans(local, windowMs);
-  const wanted = surfacedSpans(gold, windowMs);
+  const expected = surfacedSpans(gold, windowMs);
   const isMet = (spans: readonly Span[]) => (one: Span) =>
     spans.some(({ from, to }) => one.from < to && from < one.to);
-  const tp = found.filter(isMet(wanted)).length;
-  const met = wanted.filter(isMet(found)).length;
+  const tp = found.filter(isMet(expected)).length;
+  const met = expected.filter(isMet(found)).length;
   const precision = shareOf(tp, found.length);
-  const recall = shareOf(met, wanted.length);
+  const recall = shareOf(met, expected.length);
   const f1 = shareOf(2 * precision * recall, precision + recall);
   return {
     local: runMetrics(local),
@@ -54,7 +54,7 @@ export function detectMetrics(
     alignment: {
       tp,
       fp: found.length - tp,
-      fn: wanted.length - met,
+      fn: expected.length - met,
       precision,
       recall,
       f1,

@@ -61,7 +61,7 @@ export function localReplay(
 
 /**
  * Returns the saved result for a window that an earlier run has paid for, including the time that it
- * took. `setup` is whatever else the answer depends on.
+ * took. `setup` is everything else that the answer depends on.
  */
 export function resumableReplay(
   paid: PaidReplies,

@@ -56,16 +56,16 @@ export function buildDetectPairs(
   const { priorWindowMs = REPLAY_PRIOR_MS, selfName } = options;
   const windowMs = windowMsOf(reference, options.windowMs ?? REPLAY_WINDOW_MS);
   if (!(windowMs > 0)) return [];
-  const said = utterances.toSorted((a, b) => a.tsMs - b.tsMs);
+  const inOrder = utterances.toSorted((a, b) => a.tsMs - b.tsMs);
   const cards = reference.cardTopics.map((card) => ({ ...card, slot: slotOf(card, windowMs) }));
   const system = buildDetectPairSystemPrompt();
 
   const pairs: DetectPair[] = [];
   for (let windowIndex = 0; windowIndex < reference.windows; windowIndex += 1) {
     const startMs = windowIndex * windowMs;
-    const transcript = windowText(said, startMs, windowMs, { unnamedSpeaker: 'Other' });
+    const transcript = windowText(inOrder, startMs, windowMs, { unnamedSpeaker: 'Other' });
     if (!transcript) continue;
-    const before = said.filter(({ tsMs }) => tsMs < startMs);
+    const before = inOrder.filter(({ tsMs }) => tsMs < startMs);
     const user = buildUserMessage({
       selfName: selfName?.trim(),
       names: accumulateSpeakerNames([], before),

@@ -23,7 +23,7 @@ export interface BrowserOptions {
   readonly onUnasked: (page: BrowserPage) => void;
   /**
    * Called for every document that any frame requests, even from a page that the browser has just
-   * opened by itself. The request waits until the browser is told what to do with it.
+   * opened without a request. The request waits until the browser gets a decision.
    */
   readonly onRequest: (request: PausedRequest, browser: Protocol) => void;
 }
@@ -48,7 +48,7 @@ export interface Browser {
 export const isRoot = process.getuid?.() === 0;
 /** Chromium's exit code if another one has its profile and it can't pass its window on. */
 const PROFILE_IN_USE = 21;
-/** A browser that takes longer to close is stuck. Killing it loses whatever pages stored last. */
+/** A browser that takes longer to close is stuck. Killing it loses the last data that pages stored. */
 const CLOSE_MS = 10_000;
 
 const HEADLESS_SWITCHES = [
@@ -134,7 +134,7 @@ export function launchBrowser(options: BrowserOptions): Browser {
   });
   let windows = 0;
   /** Windows that have been requested but don't exist yet, by their first address. */
-  const wanted = new Map<string, (page: BrowserPage) => void>();
+  const pending = new Map<string, (page: BrowserPage) => void>();
   /** The window that came with the browser, until it is requested. */
   let firstPage: BrowserPage | undefined;
 
@@ -151,8 +151,8 @@ export function launchBrowser(options: BrowserOptions): Browser {
       () => undefined,
     );
 
-  // Uses the browser's own session, because a page's session would miss whatever is requested before
-  // the page is known.
+  // Uses the browser's own session, because a page's session would miss everything that is requested
+  // before the page is known.
   protocol.post('Fetch.enable', { patterns: [{ resourceType: 'Document' }] });
 
   function receive(event: ProtocolEvent): void {
@@ -161,7 +161,7 @@ export function launchBrowser(options: BrowserOptions): Browser {
     const { sessionId, targetInfo: target } = event.params;
     const page = { protocol, sessionId, target };
     const { url } = target;
-    const adopt = wanted.get(url);
+    const adopt = pending.get(url);
     // Until this runs, the window's title is its address.
     if (isBlankPage(url)) {
       protocol.session(sessionId, () => undefined).post('Runtime.runIfWaitingForDebugger');
@@ -169,7 +169,7 @@ export function launchBrowser(options: BrowserOptions): Browser {
     if (adopt) adopt(page);
     else if (url === firstUrl && windows === 0) firstPage = page;
     else options.onUnasked(page);
-    wanted.delete(url);
+    pending.delete(url);
   }
 
   return {
@@ -182,11 +182,11 @@ export function launchBrowser(options: BrowserOptions): Browser {
         return;
       }
       if (windows === 1) {
-        wanted.set(firstUrl, adopt);
+        pending.set(firstUrl, adopt);
         return;
       }
       const url = isHeadless ? emptyPage(windows) : blankPage(windows, title);
-      wanted.set(url, adopt);
+      pending.set(url, adopt);
       if (isHeadless) {
         protocol.post('Target.createTarget', { url, newWindow: true });
         return;

@@ -71,7 +71,7 @@ export function createPageCalls(
     // Each may fail before its turn comes, so each handles that itself.
     const whole = isParcel
       ? fetchParcel(caller.world, Number(text)).catch(async (error: unknown) => {
-          // Whatever a document hasn't sent yet is lost with it.
+          // Everything that a document hasn't sent yet is lost with it.
           if (await isStillThere(caller.world, contextId)) reportLoss(error);
           return undefined;
         })

@@ -52,8 +52,8 @@ export function guardCapture(services: PageServices): void {
       readonly maxFrameRate?: number;
     };
   }
-  const desktopLimits = (wanted: unknown) => {
-    const limits = (wanted as DesktopSource | undefined)?.mandatory;
+  const desktopLimits = (requested: unknown) => {
+    const limits = (requested as DesktopSource | undefined)?.mandatory;
     return limits?.chromeMediaSource === 'desktop' ? limits : undefined;
   };
 

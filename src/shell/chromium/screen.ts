@@ -57,8 +57,8 @@ export function createScreen(pages: () => readonly Page[]): Screen {
     },
     async getSources({ types, thumbnailSize }) {
       const shown = pages();
-      const wanted = types.includes('window') ? shown : shown.slice(0, 1);
-      const windows = await Promise.all(wanted.map((page) => draw(page, thumbnailSize)));
+      const selected = types.includes('window') ? shown : shown.slice(0, 1);
+      const windows = await Promise.all(selected.map((page) => draw(page, thumbnailSize)));
       const screens = windows.slice(0, 1).map((window) => ({
         ...window,
         id: 'screen:0:0',

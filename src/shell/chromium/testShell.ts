@@ -93,9 +93,9 @@ export async function openTestShell(
     pages,
     folder,
     takeRequests() {
-      const taken = requests;
+      const previous = requests;
       requests = [];
-      return taken;
+      return previous;
     },
     async open(path) {
       const window = shell.createWindow({

@@ -42,7 +42,7 @@ export class Window extends EventEmitter implements ShellWindow {
     options.parent?.once('closed', () => this.close());
     if (options.modal && options.parent) (options.parent as unknown as Window).#putBehind(this);
     page.once('did-finish-load', () => this.emit('ready-to-show'));
-    // The browser doesn't keep windows in order, so a single click would hide a dialog for good.
+    // The browser doesn't keep windows in order, so a single click would hide a dialog permanently.
     page.on('focus', () => Array.from(this.#modals).at(-1)?.focus());
     this.on('newListener', (event) => event === 'close' && page.hold(true));
     this.on('removeListener', (event) => event === 'close' && page.hold(false));

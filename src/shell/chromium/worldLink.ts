@@ -8,7 +8,7 @@ export interface WorldLink {
  * Creates one end of the link; the other world creates the other end, with the two names swapped.
  * Values cross as copies and functions as proxies, in both directions and at any depth, and calls are
  * answered synchronously. This is sent to pages as text, so it can't use anything outside itself.
- * Whatever it needs from the page is stored before the page's first script can change it.
+ * Everything that it needs from the page is stored before the page's first script can change it.
  */
 export function createWorldLink(
   names: { readonly own: string; readonly other: string },

@@ -10,7 +10,7 @@ import { guarded } from '../guardedStep.ts';
 
 const FAILURE = 'Failed to initialize secure key store';
 
-/** Has its own guards inside: once created, the store stays in use, whatever fails afterwards. */
+/** Has its own guards inside: once created, the store stays in use, even if later steps fail. */
 export async function startKeyStore(
   { shell, router, runtime, userDataFolder }: AppParts,
   options: {

@@ -86,7 +86,7 @@ export async function startInferenceMode({
   return settings;
 }
 
-/** Explains the mode in force, so that an ignored choice doesn't go unnoticed. */
+/** Explains the active mode, so that an ignored choice doesn't go unnoticed. */
 function inferenceModeNote(persisted: InferenceMode | null, active: InferenceMode): string {
   if (persisted === null) return ' — default, nothing persisted';
   if (persisted === active) return ' — persisted';

@@ -124,7 +124,7 @@ async function signIn(
   });
   if (!hasWorkTools) return;
   connectSampleWorld(session, transcripts, preparedVendors).then(
-    (said) => said !== undefined && !isUnattended && toast(said),
+    (message) => message !== undefined && !isUnattended && toast(message),
     note,
   );
 }

@@ -37,16 +37,16 @@ export function showFrame(places: readonly Place[], context: PlaceContext): void
 
   const show = (): void => {
     const [id, ...path] = location.hash.slice(1).split('/').map(decodeURIComponent);
-    const wanted = open.find((place) => place.id === id) ?? open[0];
+    const target = open.find((place) => place.id === id) ?? open[0];
     for (const place of open) {
-      const isCurrent = place === wanted;
+      const isCurrent = place === target;
       place.main.hidden = !isCurrent;
       place.link.ariaCurrent = isCurrent ? 'page' : null;
     }
-    if (!wanted) return;
-    document.title = `${wanted.name} – Kelvo`;
-    wanted.show(path);
-    refocus(wanted.main);
+    if (!target) return;
+    document.title = `${target.name} – Kelvo`;
+    target.show(path);
+    refocus(target.main);
   };
   addEventListener('hashchange', show);
   show();

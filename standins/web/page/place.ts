@@ -13,7 +13,7 @@ export interface PlaceContext extends Session {
   readonly day: Day;
   readonly summaries: Summaries;
   readonly transcripts: Transcripts;
-  /** There is no display, so the sample meeting plays by itself. */
+  /** There is no display, so the sample meeting plays automatically. */
   readonly isUnattended: boolean;
   /** Ends the session. While a meeting is being recorded, asks first. */
   signOut(): Promise<void>;

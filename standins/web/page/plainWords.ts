@@ -2,7 +2,7 @@
  * Replaces the program's messages with what a person would say. The program words them for all its
  * callers.
  */
-const PLAIN: readonly (readonly [said: RegExp, plain: string])[] = [
+const PLAIN: readonly (readonly [pattern: RegExp, plain: string])[] = [
   [/^(Selected folder|Path) is not a git repository/, 'This folder isn’t a git repository.'],
   [/^Repository already configured/, 'Kelvo has this repository already.'],
   [/^Repository path no longer exists/, 'This folder isn’t there any more.'],
@@ -14,7 +14,7 @@ const PLAIN: readonly (readonly [said: RegExp, plain: string])[] = [
 ];
 
 export function inPlainWords(reason: string): string {
-  const known = PLAIN.find(([said]) => said.test(reason));
+  const known = PLAIN.find(([pattern]) => pattern.test(reason));
   if (known) return known[1];
   // Some messages name the operation instead of the program, or say "Mac" on any system.
   return reason.replace(/^[a-z-]+:[a-z-]+(?= )/, 'Kelvo').replace(/\bthis Mac\b/, 'this computer');

@@ -71,7 +71,7 @@ export async function problemOfRefusal(session: Session, error: unknown): Promis
 export function problemWith(
   provider: ProviderId,
   { errorClass, errorCode }: Failure,
-  said = `${MODELS[provider]} didn’t answer.`,
+  fallback = `${MODELS[provider]} didn’t answer.`,
 ): Problem {
   const code = errorClass ?? errorCode;
   if (provider === 'local' && code === 'NETWORK') {
@@ -83,7 +83,7 @@ export function problemWith(
   const words = new Map(Object.entries(WORDS)).get(code ?? '');
   return words
     ? { text: words.say(MODELS[provider]), isInSettings: words.isInSettings }
-    : { text: said, isInSettings: false };
+    : { text: fallback, isInSettings: false };
 }
 
 /**
@@ -110,7 +110,7 @@ export async function serverProblem({
 }
 
 /** When a key is tested, only the message distinguishes these failures from other errors. */
-const CLASS_BY_TEXT: readonly (readonly [said: RegExp, errorClass: FailureClass])[] = [
+const CLASS_BY_TEXT: readonly (readonly [pattern: RegExp, errorClass: FailureClass])[] = [
   [/\baborted\b/, 'TIMEOUT'],
   [/^5\d\d /, 'SERVER'],
 ];
@@ -123,7 +123,7 @@ export async function keyProblem(
   const reply = await bridge.keys.validate(provider);
   if (reply.ok) return undefined;
   if (reply.errorClass === 'ERROR') {
-    const errorClass = CLASS_BY_TEXT.find(([said]) => said.test(reply.error))?.[1];
+    const errorClass = CLASS_BY_TEXT.find(([pattern]) => pattern.test(reply.error))?.[1];
     return problemWith(provider, { errorClass }, reply.error);
   }
   // Only the program knows where to add credit for a Google key.

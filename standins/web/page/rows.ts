@@ -1,6 +1,6 @@
 /**
  * Shows rows as elements of a list. Only those that have changed are redrawn, so that a long list stays
- * fast, and whatever is being read, selected or focused stays unchanged.
+ * fast, and text that is being read, selected or focused stays unchanged.
  */
 export function createRows<Row>(
   list: HTMLElement,

@@ -82,21 +82,21 @@ async function addMeeting(
 ): Promise<void> {
   const { bridge, account } = session;
   const start = startedAt.getTime();
-  const said = lines.map(([speaker, text], index) => {
+  const spokenLines = lines.map(([speaker, text], index) => {
     const mine = speaker === MIRA.name && account.name !== TOMAS.name;
     return { speaker: mine ? account.name : speaker, text, mine, atMs: start + index * LINE_MS };
   });
   const meeting: Meeting = {
     id,
     startedAt: start,
-    endedAt: start + said.length * LINE_MS,
+    endedAt: start + spokenLines.length * LINE_MS,
     event: SAMPLE_EVENT,
-    parts: [{ startMs: start, lines: said }],
+    parts: [{ startMs: start, lines: spokenLines }],
   };
   // Lines can only be added, and an earlier attempt that was cut short may have got this far.
   const isNew = (await summarise(session, meeting)).stage === 'empty_transcript';
   if (isNew) {
-    const segments = said.map(({ speaker, text, mine, atMs }) => ({
+    const segments = spokenLines.map(({ speaker, text, mine, atMs }) => ({
       text,
       speaker,
       channel: mine ? 'right' : 'left',

@@ -89,7 +89,7 @@ export function createScribe(options: {
   const { bridge, account } = session;
   let waiting: readonly WaitingWindow[] = [];
   /** Windows that are being transcribed right now. */
-  const underWay = new Set<Pick<WaitingWindow, 'meeting'>>();
+  const inProgress = new Set<Pick<WaitingWindow, 'meeting'>>();
   const reportWaiting = (): void => {
     const whyLast = (windows: readonly WaitingWindow[]): Problem | undefined =>
       windows.findLast(({ failure }) => failure)?.failure?.problem;
@@ -153,7 +153,7 @@ export function createScribe(options: {
     isAgain: boolean,
   ): Promise<WaitingWindow['failure']> => {
     const one = { meeting };
-    underWay.add(one);
+    inProgress.add(one);
     let part: Part | undefined;
     let verdict: Verdict | undefined;
     let failure: WaitingWindow['failure'];
@@ -175,7 +175,7 @@ export function createScribe(options: {
       waiting = [...waiting, { meeting, startMs, frame, failure }];
       reportWaiting();
     }
-    underWay.delete(one);
+    inProgress.delete(one);
     onTried(meeting, startMs, part, verdict);
     return failure;
   };
@@ -224,7 +224,7 @@ export function createScribe(options: {
       reportWaiting();
       for (const { startMs } of dropped) await unwritten.remove(of.id, startMs);
     },
-    isWhole: (meeting) => ![...waiting, ...underWay].some((each) => each.meeting === meeting),
+    isWhole: (meeting) => ![...waiting, ...inProgress].some((each) => each.meeting === meeting),
   };
 }
 
@@ -232,7 +232,7 @@ function partOf(startMs: number, reply: WindowReply, engineer: string): Part {
   const lines = reply.utterances.map((utterance): Line => ({
     speaker: utterance.speaker,
     text: utterance.text,
-    // If both sides speak at once, the audio can't distinguish them, so the name decides.
+    // If both sides speak simultaneously, the audio can't distinguish them, so the name decides.
     mine: utterance.isZarn || utterance.speaker === engineer,
     atMs: utterance.tsMs,
     ...(utterance.speakerRejected === undefined ? {} : { withheld: utterance.speakerRejected }),

@@ -2,7 +2,7 @@ import type { Line, Notice, Part } from './transcripts.ts';
 
 /** What one person said without interruption. */
 export interface Turn {
-  /** Empty if nobody could tell. */
+  /** Empty if the speaker is unknown. */
   readonly speaker: string;
   readonly mine: boolean;
   readonly atMs: number;
@@ -86,8 +86,8 @@ const DOTS_AT_START = /^(?:…|\.{3})\s*/;
 
 /** If there are whole sentences before the incomplete one, they are worth showing immediately. */
 function hasOnlyBegun(text: string): boolean {
-  const said = text.replace(DOTS_AT_END, '');
-  return (said !== text || !ENDED.test(text)) && !SENTENCE_END.test(said);
+  const withoutDots = text.replace(DOTS_AT_END, '');
+  return (withoutDots !== text || !ENDED.test(text)) && !SENTENCE_END.test(withoutDots);
 }
 
 /** Returns a single sentence again if the end of a part has split it in two. */
@@ -98,13 +98,13 @@ function joinTorn(before: string, after: string): string | undefined {
 
 /** Returns the line that a notice is about: the one that has most words in common with it. */
 export function sourceOf(notice: Notice, lines: readonly Line[]): Line | undefined {
-  const wanted = wordsOf(notice.said ?? notice.text);
+  const noticeWords = wordsOf(notice.said ?? notice.text);
   let best: Line | undefined;
   let most = 0;
   for (const line of lines) {
     // Nobody asks themselves a question.
     if (notice.kind === 'question' && line.mine) continue;
-    const shared = [...wordsOf(line.text)].filter((word) => wanted.has(word)).length;
+    const shared = [...wordsOf(line.text)].filter((word) => noticeWords.has(word)).length;
     if (shared >= most) [best, most] = [line, shared];
   }
   return best;

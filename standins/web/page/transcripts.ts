@@ -3,10 +3,10 @@ import type { MeetingId, UserId } from '../../../src/shared/ids.ts';
 import { isRecord, parseJson } from '../../../src/shared/input.ts';
 import { openDatabase, resultOf } from './database.ts';
 import { note } from './ui.ts';
-import { vocabulary, type Wanted } from './words.ts';
+import { vocabulary, type SearchWords } from './words.ts';
 
 export interface Line {
-  /** Empty if nobody could tell. */
+  /** Empty if the speaker is unknown. */
   readonly speaker: string;
   readonly text: string;
   /** Whether the engineer said it. */
@@ -69,7 +69,7 @@ export interface Transcripts {
   outlines(): Outline[];
   get(id: MeetingId): Promise<Meeting | undefined>;
   /** Returns the ids of the meetings in which all these words were said. */
-  find(wanted: Wanted): Promise<Set<string>>;
+  find(wanted: SearchWords): Promise<Set<string>>;
   /** A meeting without any text isn't stored. */
   save(meeting: Meeting): void;
 }

@@ -1,7 +1,7 @@
 import { el } from './ui.ts';
 
-/** What somebody searches for: some words, which a text may contain in another form. */
-export interface Wanted {
+/** What somebody searches for: some words, which may occur in another form. */
+export interface SearchWords {
   readonly isNothing: boolean;
   /** Returns whether the text with this `vocabulary` contains all of them. */
   areIn(vocabulary: string): boolean;
@@ -28,7 +28,7 @@ export function vocabulary(texts: Iterable<string>): string {
 }
 
 /** Finds words in the same way as the program's own search, and also by their first letters. */
-export function lookFor(typed: string): Wanted {
+export function lookFor(typed: string): SearchWords {
   const typedWords = typed.replace(SPLIT_OFF, ' ').match(WORD) ?? [];
   const words = [...new Set(typedWords.map(plain))].slice(0, MAX_WORDS);
   const wanted = words.map((word) => {

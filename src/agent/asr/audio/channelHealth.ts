@@ -8,8 +8,8 @@ const SILENCE_FLOOR = 32;
 const DUAL_MONO_RATIO = 0.02;
 
 /**
- * Returns whether the window's channels can be told apart. Without this check, a dead microphone looks
- * like an engineer who said nothing.
+ * Returns whether the window's channels can be distinguished. Without this check, a dead microphone
+ * looks like an engineer who said nothing.
  */
 export function measureChannelHealth(wav: DecodedWav | null, selfChannel: number): ChannelHealth {
   if (!wav) return { audioChannelHealth: 'undecodable' };

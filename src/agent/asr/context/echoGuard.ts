@@ -12,9 +12,9 @@ export function dropEchoedUtterances(
   incoming: readonly AsrUtterance[],
   prior: readonly AsrUtterance[],
 ): AsrUtterance[] {
-  const said = new Set(prior.map(({ text }) => comparableText(text)));
+  const earlierTexts = new Set(prior.map(({ text }) => comparableText(text)));
   return incoming.filter(({ text }) => {
     const words = comparableText(text);
-    return words.length < MIN_ECHO_CHARS || !said.has(words);
+    return words.length < MIN_ECHO_CHARS || !earlierTexts.has(words);
   });
 }

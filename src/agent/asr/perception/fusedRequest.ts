@@ -66,7 +66,9 @@ function staleFrameBlock({ frameJpegBase64, frameAgeMs = 0 }: FusedWindowInput):
   return `NOTE: the screenshot is ${Math.round(frameAgeMs / 1000)}s old — it could not be re-captured for this window. Use it ONLY to read participant NAME LABELS off the tiles. Its highlighted/active-speaker tile, mic icons and mute glyphs describe an earlier moment: IGNORE them entirely for deciding who is speaking in this audio, and fall back to the audio and the prior transcript.`;
 }
 
-/** Never call this the list of attendees: a model would then give every voice one of these names. */
+/**
+ * Never call this the list of attendees: a model would then assign one of these names to every voice.
+ */
 function namesBlock(names: readonly string[] = []): string | null {
   if (names.length === 0) return null;
   return `Name spellings seen so far — this list is NOT complete and others may be present: ${names.join(', ')}. Use it ONLY to normalise the spelling of a name you actually heard or read off a tile. A voice you cannot place is "Other-1"/"Other-2", NEVER the closest name on this list.`;

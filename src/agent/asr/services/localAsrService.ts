@@ -13,7 +13,7 @@ import {
 } from './localTranscribeRaw.ts';
 import { parseMtmdOutput } from './mtmdOutput.ts';
 
-/** Differs from the fused service's label, so that telemetry can tell the two local services apart. */
+/** Differs from the fused service's label, so that telemetry can distinguish the two local services. */
 const MODEL_LABEL = 'gemma-4-12b (llama.cpp mtmd)';
 
 /** The longest clip that fits into the model's audio context. */

@@ -43,9 +43,9 @@ function stripThought(text: string): string {
 
 function parseTimestamped(text: string, windowStartMs: number): AsrUtterance[] {
   return [...text.matchAll(TIMESTAMPED_TURN)]
-    .map(([, minutes, seconds, ms, , , , said = '']) => {
+    .map(([, minutes, seconds, ms, , , , speech = '']) => {
       const offset = Number(minutes) * 60_000 + Number(seconds) * 1000 + Number(ms);
-      return makeUtterance(NEUTRAL_SPEAKER, said.trim(), windowStartMs + offset);
+      return makeUtterance(NEUTRAL_SPEAKER, speech.trim(), windowStartMs + offset);
     })
     .filter((utterance) => utterance.text !== '');
 }
@@ -67,10 +67,10 @@ function parseSpeakerLines(
     .flatMap((line) => {
       const [, label = '', quoted = ''] =
         SPEAKER_LINE.exec(line.trim().replace(/^[-*\s]+/, '')) ?? [];
-      const said = quoted.trim().replace(/^["']/, '').replace(/["']$/, '').trim();
-      return said === ''
+      const speech = quoted.trim().replace(/^["']/, '').replace(/["']$/, '').trim();
+      return speech === ''
         ? []
-        : [makeUtterance(rosterName(label.trim(), names), said, windowStartMs)];
+        : [makeUtterance(rosterName(label.trim(), names), speech, windowStartMs)];
     });
 }
 

@@ -29,8 +29,8 @@ interface Route {
 }
 
 /**
- * Answers the windows of a capture. Whatever fails along the way, the page gets an answer that it can
- * continue with. A window is refused only if there is no key.
+ * Answers the windows of a capture. Even after a failure, the page gets an answer that it can continue
+ * with. A window is refused only if there is no key.
  */
 export function createWindowHandler(
   deps: LiveAsrDeps,

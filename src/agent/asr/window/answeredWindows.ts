@@ -11,8 +11,8 @@ export function isAnswered(reply: LiveAsrWindowReply): boolean {
 }
 
 /**
- * Remembers the answers to windows. After a reload, the page asks again for whatever it hadn't received
- * yet, and nothing must be transcribed twice because of that.
+ * Remembers the answers to windows. After a reload, the page asks again for all answers that it hadn't
+ * received yet, and nothing must be transcribed twice because of that.
  */
 export function createAnsweredWindows(): (
   request: LiveAsrWindowRequest,

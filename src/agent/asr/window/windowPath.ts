@@ -5,7 +5,7 @@ import type { LiveAsrWindowReply, LiveAsrWindowRequest } from './windowRequest.t
 /** A window for which there is a key, with everything that both paths need. */
 export interface AcceptedWindow {
   readonly request: LiveAsrWindowRequest;
-  /** The meeting's id, or "unknown". Whatever belongs to a capture is stored under it. */
+  /** The meeting's id, or "unknown". Everything that belongs to a capture is stored under it. */
   readonly captureMeetingId: MeetingId;
   /** Spellings of names known for the meeting. */
   readonly names: readonly string[];

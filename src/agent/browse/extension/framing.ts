@@ -92,13 +92,13 @@ class Bytes {
   take(count: number): Buffer[] | undefined {
     if (this.length < count) return undefined;
     this.length -= count;
-    const taken: Buffer[] = [];
+    const chunks: Buffer[] = [];
     for (let left = count; left > 0;) {
       const piece = this.#pieces.shift()!;
-      taken.push(piece.subarray(0, left));
+      chunks.push(piece.subarray(0, left));
       if (piece.length > left) this.#pieces.unshift(piece.subarray(left));
       left -= Math.min(left, piece.length);
     }
-    return taken;
+    return chunks;
   }
 }

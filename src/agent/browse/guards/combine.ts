@@ -7,8 +7,8 @@ type InPage = (argument: never) => unknown;
 export function combine<const Functions extends readonly InPage[]>(...functions: Functions) {
   type Arguments = { [Index in keyof Functions]: Parameters<Functions[Index]>[0] };
   type Results = { [Index in keyof Functions]: ReturnType<Functions[Index]> };
-  const all = (given: Arguments) =>
-    functions.map((each, index) => each(given[index] as never)) as Results;
+  const all = (argumentLists: Arguments) =>
+    functions.map((each, index) => each(argumentLists[index] as never)) as Results;
   const calls = functions.map((each, index) => `(${String(each)})(given[${index}])`);
   all.toString = () => `(given) => [${calls.join()}]`;
   return all;

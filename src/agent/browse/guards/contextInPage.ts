@@ -39,9 +39,9 @@ export function contextInPage(way: 'press' | 'enter'): ControlFacts {
     );
     const verb = ['delete', 'put', 'patch'].find((each) => asking?.hasAttribute(`hx-${each}`));
     const hidden = form?.querySelector<HTMLInputElement>('input[name=_method]')?.value;
-    const said =
+    const label =
       asking && (attribute(asking, 'data-method') || attribute(asking, 'data-turbo-method'));
-    return verb ?? (said || (hidden ?? ''));
+    return verb ?? (label || (hidden ?? ''));
   };
   const method = methodOf();
 

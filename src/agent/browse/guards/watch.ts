@@ -15,8 +15,8 @@ const tagInPage = combine(readInPage, lookAtPointInPage);
 
 /** Returns what a click there would reach. Until the watch ends, input can reach nothing else. */
 export async function watchPoint(driver: BrowserDriver, point: Point): Promise<ElementAtPoint> {
-  const given = [undefined, point, 'press', undefined, 'start'] as const;
-  const [, element, context, held] = await driver.evaluate(pointInPage, given);
+  const args = [undefined, point, 'press', undefined, 'start'] as const;
+  const [, element, context, held] = await driver.evaluate(pointInPage, args);
   return { ...element, ...context, held };
 }
 
@@ -25,8 +25,8 @@ export async function watchPoint(driver: BrowserDriver, point: Point): Promise<E
  * else.
  */
 export async function watchFocus(driver: BrowserDriver): Promise<FocusedElementInfo | null> {
-  const given = [undefined, undefined, 'enter', undefined, 'start'] as const;
-  const [, element, context, held] = await driver.evaluate(focusInPage, given);
+  const args = [undefined, undefined, 'enter', undefined, 'start'] as const;
+  const [, element, context, held] = await driver.evaluate(focusInPage, args);
   return element && { ...element, ...context, held };
 }
 

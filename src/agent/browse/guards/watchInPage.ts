@@ -4,7 +4,7 @@ interface WatchedWorld extends GuardWorld {
   kelvoWatch?: {
     readonly page: Element;
     reached: string | undefined;
-    goOn(): void;
+    continueWatching(): void;
     end(): void;
   };
 }
@@ -25,7 +25,7 @@ export function watchInPage(moment: 'start' | 'ask' | 'end'): string | null {
   if (moment === 'ask') {
     const { kelvoWatch: now } = world;
     if (now?.page !== document.documentElement) return 'another page';
-    now.goOn();
+    now.continueWatching();
     return now.reached ?? null;
   }
   const { reached } = world.kelvoWatch ?? {};
@@ -40,12 +40,12 @@ export function watchInPage(moment: 'start' | 'ask' | 'end'): string | null {
   for (let each = seen ?? null; each; each = parentOf(each)) around.add(each);
   /** Everything inside is the same control. */
   const control = seen && closest(seen, 'button, a, [role=button]');
-  const said = control?.textContent;
+  const originalText = control?.textContent;
   const isExpected = (event: Event): boolean => {
     // Events that follow a stopped key or press are stopped too.
     if (watch.reached !== undefined) return false;
     // A harmless button may have turned into one that changes something.
-    const isSame = control?.textContent === said;
+    const isSame = control?.textContent === originalText;
     if (['pointerdown', 'keydown'].includes(event.type) && !isSame) return false;
     const target = event.composedPath()[0] as Element;
     if (target === seen || alsoReached.includes(target)) return true;
@@ -95,14 +95,14 @@ export function watchInPage(moment: 'start' | 'ask' | 'end'): string | null {
     delete world.kelvoWatch;
   };
   let timer = setTimeout(end, MAX_WATCH_MS);
-  const goOn = (): void => {
+  const continueWatching = (): void => {
     clearTimeout(timer);
     timer = setTimeout(end, MAX_WATCH_MS);
   };
   const watch = {
     page: document.documentElement,
     reached: undefined as string | undefined,
-    goOn,
+    continueWatching,
     end,
   };
   world.kelvoWatch = watch;

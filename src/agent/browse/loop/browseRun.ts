@@ -33,7 +33,7 @@ export interface BrowseLoopOptions {
   readonly systemPrompt?: string | undefined;
   readonly caps?: Partial<typeof BROWSE_DEFAULT_CAPS>;
   readonly sleep?: (ms: number) => Promise<unknown>;
-  /** Cancels the run, whatever it is doing. */
+  /** Cancels the run at any point. */
   readonly signal?: AbortSignal;
   /**
    * Asks the engineer whether the address may be visited. The time for that doesn't count towards the

@@ -66,7 +66,7 @@ export function readInteraction(response: unknown): InteractionReply {
     return typeof count === 'number' ? count : 0;
   };
   const steps = recordsOf(asRecord(response)['steps']);
-  const said = steps
+  const texts = steps
     .filter(({ type }) => type === 'text' || type === 'model_output')
     // The text is either in the step itself or in its parts.
     .flatMap((step) => [step, ...recordsOf(step['content'])])
@@ -80,7 +80,7 @@ export function readInteraction(response: unknown): InteractionReply {
         name: textField(step, 'name') ?? '',
         args: asRecord(step['arguments']),
       })),
-    text: textField(response, 'output_text') || said.join('\n'),
+    text: textField(response, 'output_text') || texts.join('\n'),
     inputTokens: tokens('input'),
     outputTokens: tokens('output') + tokens('thought'),
   };

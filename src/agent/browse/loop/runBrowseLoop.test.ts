@@ -17,7 +17,7 @@ const scrolls = (count = 1): UnknownRecord => ({
 });
 
 /**
- * Runs on a page that does nothing, with a model that gives these replies and then repeats the last
+ * Runs on a page that does nothing, with a model that returns these replies and then repeats the last
  * one.
  */
 async function run(

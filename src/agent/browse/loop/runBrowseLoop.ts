@@ -23,7 +23,7 @@ import { unlessAborted } from './unlessAborted.ts';
 
 /** The extra time after the run's own limit in which the model can answer from what it has seen. */
 const LAST_TURN_MS = 60_000;
-/** From here on, the model is told how much is left. */
+/** From here on, the model learns how much is left. */
 const FEW_STEPS = 8;
 const FEW_SECONDS = 90;
 

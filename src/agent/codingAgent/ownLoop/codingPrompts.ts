@@ -39,12 +39,12 @@ export function codingUserPrompt({
 }: Pick<CodingRunRequest, 'request' | 'ticketKey' | 'resume'> & {
   readonly engineer?: string | undefined;
 }): string {
-  const wanted = request.trim();
+  const words = request.trim();
   const head =
-    ticketKey && wanted === `Do ${ticketKey}.`
-      ? [wanted]
+    ticketKey && words === `Do ${ticketKey}.`
+      ? [words]
       : [
-          `${atSentenceStart(engineer)} said: "${wanted}"`,
+          `${atSentenceStart(engineer)} said: "${words}"`,
           ...(ticketKey ? [`Ticket: ${ticketKey}`] : []),
         ];
   if (!resume) return head.join('\n');

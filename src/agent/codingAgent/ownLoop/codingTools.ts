@@ -26,7 +26,7 @@ export interface CodingTools {
   recordLookups(tools: readonly KelvoTool[]): KelvoTool[];
   /** Resolves once all changes made by the calls so far are recorded. */
   settled(): Promise<void>;
-  /** Waits for whatever is still running. */
+  /** Waits for everything that is still running. */
   dispose(): Promise<void>;
 }
 

@@ -22,8 +22,8 @@ export function fileTools(bench: Workbench): KelvoTool[] {
       name: 'mcp__kelvo__read_file',
       description: 'Reads a file of the worktree. The path is relative to its root.',
       input: { path },
-      run: withFile(root, async (file, given) => {
-        if (!(await isFile(file))) return refusal(`No such file: ${given}`);
+      run: withFile(root, async (file, requested) => {
+        if (!(await isFile(file))) return refusal(`No such file: ${requested}`);
         const head = createTextHead(4 * outputBudgetChars);
         const take = head.source();
         for await (const bytes of createReadStream(file)) take(bytes as Buffer);
@@ -40,22 +40,24 @@ export function fileTools(bench: Workbench): KelvoTool[] {
         old_string: z.string().describe('The exact text to replace.'),
         new_string: z.string().describe('What takes its place.'),
       },
-      run: withOwnFile(root, async (file, given, args) => {
-        if (!(await isFile(file))) return refusal(`No such file: ${given}`);
+      run: withOwnFile(root, async (file, requested, args) => {
+        if (!(await isFile(file))) return refusal(`No such file: ${requested}`);
         const oldString = textField(args, 'old_string') ?? '';
         const newString = textField(args, 'new_string') ?? '';
         // Works with bytes, so that the rest of a file in another encoding stays unchanged.
         const content = await readFile(file);
         const places = placesOf(Buffer.from(oldString), content);
-        const [place] = places;
-        if (place === undefined) return refusal(`old_string not found in ${given}.`);
+        const [position] = places;
+        if (position === undefined) return refusal(`old_string not found in ${requested}.`);
         if (places.length > 1) {
-          return refusal(`old_string has ${places.length} matches in ${given}; make it unique.`);
+          return refusal(
+            `old_string has ${places.length} matches in ${requested}; make it unique.`,
+          );
         }
-        const rest = content.subarray(place + Buffer.byteLength(oldString));
+        const rest = content.subarray(position + Buffer.byteLength(oldString));
         await overwrite(
           file,
-          Buffer.concat([content.subarray(0, place), Buffer.from(newString), rest]),
+          Buffer.concat([content.subarray(0, position), Buffer.from(newString), rest]),
         );
         const name = relative(root, file);
         record({ type: 'diff_block', file: name, source: 'edit', oldString, newString });
@@ -97,25 +99,26 @@ export function fileTools(bench: Workbench): KelvoTool[] {
   ];
 }
 
-type FileWork = (file: string, given: string, args: UnknownRecord) => Promise<ToolResult>;
+type FileWork = (file: string, requested: string, args: UnknownRecord) => Promise<ToolResult>;
 
 /** Passes on the real path of the file that a call names. Refuses files outside the worktree. */
 function withFile(root: string, work: FileWork): (args: UnknownRecord) => Promise<ToolResult> {
   return async (args) => {
-    const given = textField(args, 'path') ?? '';
-    const file = await realPathOf(resolve(root, given));
-    if (isWithin(root, file)) return await work(file, given, args);
-    return refusal(`Refused: "${given}" is outside the worktree (${root}).`);
+    const requested = textField(args, 'path') ?? '';
+    const file = await realPathOf(resolve(root, requested));
+    if (isWithin(root, file)) return await work(file, requested, args);
+    return refusal(`Refused: "${requested}" is outside the worktree (${root}).`);
   };
 }
 
 /** For writing. Also refuses git's own files, because git would obey what they say. */
 function withOwnFile(root: string, work: FileWork): (args: UnknownRecord) => Promise<ToolResult> {
-  return withFile(root, async (file, given, args) => {
-    const names = [...given.split(/[/\\]+/), ...relative(root, file).split('/')];
-    if (!names.some((name) => name.toLowerCase() === '.git')) return await work(file, given, args);
+  return withFile(root, async (file, requested, args) => {
+    const names = [...requested.split(/[/\\]+/), ...relative(root, file).split('/')];
+    if (!names.some((name) => name.toLowerCase() === '.git'))
+      return await work(file, requested, args);
     return refusal(
-      `Refused: "${given}" is inside .git. Kelvo never edits git's own files (hooks, config); change the project files instead.`,
+      `Refused: "${requested}" is inside .git. Kelvo never edits git's own files (hooks, config); change the project files instead.`,
     );
   });
 }
@@ -140,13 +143,13 @@ async function overwrite(file: string, content: string | Buffer): Promise<void> 
   await writeFile(file, content, { mode });
 }
 
-function placesOf(wanted: Buffer, content: Buffer): number[] {
+function placesOf(searched: Buffer, content: Buffer): number[] {
   const places: number[] = [];
-  if (wanted.length === 0) return places;
+  if (searched.length === 0) return places;
   for (
-    let at = content.indexOf(wanted);
+    let at = content.indexOf(searched);
     at >= 0;
-    at = content.indexOf(wanted, at + wanted.length)
+    at = content.indexOf(searched, at + searched.length)
   ) {
     places.push(at);
   }

@@ -27,7 +27,7 @@ export function guardSubmodules(
 
   async function isPlanted(path: string): Promise<boolean> {
     const folder = join(root, path, '..');
-    // Git doesn't follow links to a submodule, and whatever is behind them isn't part of the worktree.
+    // Git doesn't follow links to a submodule, and their targets aren't part of the worktree.
     if ((await realpath(folder).catch(() => undefined)) !== folder) return false;
     const found = await lstat(join(root, path)).catch(() => undefined);
     if (!found) return false;

@@ -61,7 +61,7 @@ test.each([
   expect(testOutcome(events(...steps))).toEqual({ testsRun, testSummary });
 });
 
-test('the phone hears about turns in order, and a hanging relay holds nobody up for long', async () => {
+test('the phone gets the turns in order, and a hanging relay holds nobody up for long', async () => {
   const received: CodingProgress[] = [];
   let answer: (() => void) | undefined;
   const feed = createTurnFeed((turn) => {

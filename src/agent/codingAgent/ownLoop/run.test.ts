@@ -107,7 +107,7 @@ test('a run continues turn by turn until the model has nothing left to do', asyn
   );
 });
 
-test('the model is told the engineer’s name, whoever that is', async () => {
+test('the prompt contains the engineer’s name', async () => {
   const turns = [bash('git push'), bash('npm publish'), says('Done.')];
   const { done, requests } = run(turns, {
     engineer: 'Mira Solberg',

@@ -63,7 +63,7 @@ async function work(options: CodingRunOptions, stop: AbortSignal): Promise<Codin
     onProse: (text) => toolset?.message(text),
   });
 
-  // The tools stop when the run ends, for whatever reason.
+  // The tools stop when the run ends, for any reason.
   const end = new AbortController();
   const signal = AbortSignal.any([stop, end.signal]);
   const unlessEnded = rejectOnAbort(signal);

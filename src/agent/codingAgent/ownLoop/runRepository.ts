@@ -129,8 +129,8 @@ async function copyState(from: string, to: string, names: readonly string[]): Pr
 const GIT_MS = 15 * 60_000;
 
 /**
- * Overrides whatever the engineer's settings add. In a submodule, git would obey the settings that a
- * command has made there.
+ * Overrides everything that the engineer's settings add. In a submodule, git would obey the settings
+ * that a command has made there.
  */
 const FETCH = [
   '-c',

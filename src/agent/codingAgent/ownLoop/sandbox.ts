@@ -1,6 +1,6 @@
 /**
- * The sandbox around every shell command that a model asks for. The operating system enforces it,
- * whatever the model makes of its instructions.
+ * The sandbox around every shell command that a model asks for. The operating system enforces it, even
+ * if the model ignores its instructions.
  */
 import { dirname } from 'node:path';
 
@@ -281,7 +281,7 @@ export function sandboxEnv(
     ...Object.fromEntries(kept),
     ...(loginPath && { PATH: loginPath }),
     ...(commands && folderVariables(commands)),
-    // The tool's own error tells the model what to do, unlike a bare permission error.
+    // The tool's own error says what to do, unlike a bare permission error.
     PIP_REQUIRE_VIRTUALENV: '1',
   };
 }

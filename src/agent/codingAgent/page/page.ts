@@ -109,8 +109,8 @@ async function say(text: string): Promise<boolean> {
 async function prepare(): Promise<void> {
   const typed = () =>
     ['request', 'ticket', 'target'].map((id) => part<HTMLInputElement>(id).value.trim());
-  const wanted = typed();
-  const [request, ticket = '', target] = wanted;
+  const fields = typed();
+  const [request, ticket = '', target] = fields;
   // A ticket is enough to say what has to be done.
   const words = request || (ticket && `Do ${ticket.toUpperCase()}.`);
   const reply = await done(program.prepare(words, ticket, target), 'Could not prepare');
@@ -123,7 +123,7 @@ async function prepare(): Promise<void> {
   showStage('confirm');
   holdBriefly('start');
   // If the engineer is already typing the next request, a keypress must not start this one.
-  if (draft !== undefined && typed().join() === wanted.join()) part('start').focus();
+  if (draft !== undefined && typed().join() === fields.join()) part('start').focus();
 }
 
 async function cancel(): Promise<void> {

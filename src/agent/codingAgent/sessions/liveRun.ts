@@ -91,8 +91,8 @@ export function startLiveRun(
     };
     const recordWords = (text: string): void =>
       record({ type: 'input', text, seq: lastSeq + 1, at: new Date().toISOString() });
-    const said = cause.isFirst ? session.request : cause.words;
-    if (said) recordWords(said);
+    const firstWords = cause.isFirst ? session.request : cause.words;
+    if (firstWords) recordWords(firstWords);
     const ended = { message: '', costUsd: 0, events: [], lastSeq, modelTurns: 0 };
     let outcome: CodingRunOutcome;
     try {
@@ -127,9 +127,9 @@ export function startLiveRun(
         },
         approve: (approval) => approvals.add(approval),
         takeInput() {
-          const taken = words.splice(0);
-          if (taken.length > 0) parts.onChange();
-          return taken;
+          const unread = words.splice(0);
+          if (unread.length > 0) parts.onChange();
+          return unread;
         },
       });
       outcome = await run.done;

@@ -1,4 +1,4 @@
-/** Something that a run is waiting to hear from the engineer. */
+/** A question or an approval that a run is waiting for. */
 export interface PendingQuestion<Question> {
   readonly question: Question;
   /** The id of the relay row that shows this on the phone. Resolves to null if it couldn't be sent. */

@@ -37,7 +37,7 @@ export interface Runs {
   launch(ref: string, cause: RunCause): void;
   /** Returns the session's run until everything that follows from its end is done. */
   live(ref: string): Live | undefined;
-  /** Ends the session's run for good. */
+  /** Ends the session's run permanently. */
   end(ref: string): Promise<void>;
   /** Removes an approval from the phone that nobody is waiting for any more. */
   clearOnPhone(session: CodingSessionRecord, asked: PendingQuestion<unknown>): void;

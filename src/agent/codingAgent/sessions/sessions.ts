@@ -46,7 +46,7 @@ export interface CodingSessions {
   answerPermission(ref: string, allow: boolean, seen?: SeenApproval): Promise<boolean>;
   stop(ref: string): Promise<void>;
   resume(ref: string): Promise<void>;
-  /** Leaves the worktree to the engineer for good. */
+  /** Leaves the worktree to the engineer permanently. */
   handOff(ref: string): Promise<void>;
   /** Deletes the session, and also its folder and branch unless they were handed off. */
   remove(ref: string): Promise<void>;

@@ -47,8 +47,8 @@ export function createAnswerTools(
       browse: (args: UnknownRecord) =>
         browseBusinessToolImpl(args, { ...browse, parentRunId: runId, isCancelled, msLeft }),
     }),
-    onMobileAnswer(given: MobileAnswer) {
-      answer = given;
+    onMobileAnswer(delivered: MobileAnswer) {
+      answer = delivered;
       resolveAnswered();
     },
     onContextNote: ({ content }: { readonly content: string }) => void notes.push(content),

@@ -14,11 +14,11 @@ const call = (more: Partial<FinishedCall> = {}): FinishedCall => ({
 });
 
 test('the first steps are listed, but never the answer itself', () => {
-  const calls = Array.from({ length: 30 }, (_, place) => call({ args: { place } }));
+  const calls = Array.from({ length: 30 }, (_, index) => call({ args: { index } }));
   calls.splice(3, 0, call({ tool: 'mcp__kelvo__emit_mobile_answer' }));
   const trace = buildConsultTrace(calls);
   expect(trace.map(({ args }) => args)).toEqual(
-    Array.from({ length: 25 }, (_, place) => `{"place":${place}}`),
+    Array.from({ length: 25 }, (_, index) => `{"index":${index}}`),
   );
 });
 

@@ -2,7 +2,7 @@ import { refusal } from '../../../core/run/refusal.ts';
 import { sourceOfTool, type ToolSource } from '../../../core/tools/definitions/access.ts';
 import type { KelvoTool } from '../../../core/tools/toolTypes.ts';
 
-/** The engineer's own data. Whatever other tools read may have been written by anybody. */
+/** The engineer's own data. Anything that other tools read may have been written by anybody. */
 const OWN_SOURCES: readonly (ToolSource | undefined)[] = ['calendar', 'archive', undefined];
 
 const REFUSAL =

@@ -83,17 +83,17 @@ export async function runMobileAnswer(
   }
   const { answer: emitted, notes } = tools.end();
   const prose = emitted ? undefined : answerInProse(run?.text ?? '');
-  const given = emitted ?? prose;
-  if (!given) {
+  const finalAnswer = emitted ?? prose;
+  if (!finalAnswer) {
     errorCode ??= 'NO_ANSWER';
     await report.end({ ok: false, errorCode, timedOut, run }, input);
     return { ok: false, errorCode };
   }
   if (prose) errorCode = 'NO_EMIT';
-  await report.end({ ok: true, errorCode, run, answerText: given.answerMarkdown }, input);
+  await report.end({ ok: true, errorCode, run, answerText: finalAnswer.answerMarkdown }, input);
   const answer: MobileAnswerV1 = {
-    ...given,
-    freshnessNote: given.freshnessNote || FALLBACK_FRESHNESS_NOTE,
+    ...finalAnswer,
+    freshnessNote: finalAnswer.freshnessNote || FALLBACK_FRESHNESS_NOTE,
     answeredAt: (deps.now?.() ?? new Date()).toISOString(),
     ...(notes.length > 0 && { contextNotes: notes }),
     ...(provider === 'local' && { localOnly: true }),

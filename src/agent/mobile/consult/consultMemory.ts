@@ -20,8 +20,8 @@ const PRELOADED_RECENT_MEETINGS = 5;
 const compared = (question: string): string => cutText(question, QUESTION_MAX_CHARS);
 
 /**
- * Returns what the engineer's memory contributes to a question. Leaves out whatever can't be read, and
- * never fails.
+ * Returns what the engineer's memory contributes to a question. Leaves out everything that can't be
+ * read, and never fails.
  */
 export async function loadConsultMemory(
   { question, at, history = [] }: MobileQuestionV1,

@@ -28,8 +28,8 @@ export function renderLikelyNext(
   if (need === '') return '';
   const asked = consults.filter(({ at }) => at < before).toSorted((a, b) => a.at - b.at);
   const groups: FollowUp[][] = [];
-  asked.forEach((first, place) => {
-    const next = asked[place + 1];
+  asked.forEach((first, index) => {
+    const next = asked[index + 1];
     if (first.need !== need || !next || next.need === need) return;
     if (next.at - first.at > HABIT_WINDOW_MS) return;
     const followUp = { text: next.question.trim(), words: keyWords(next.question) };

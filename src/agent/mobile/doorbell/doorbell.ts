@@ -62,7 +62,7 @@ export function createRtdbDoorbell(deps: DoorbellDeps): Doorbell {
     try {
       deps.onDoorbell();
     } catch {
-      // Whatever runs on a ring handles its own failures.
+      // Listeners handle their own failures.
     }
   };
   const report = (outcome: ConnectOutcome): ConnectOutcome => {

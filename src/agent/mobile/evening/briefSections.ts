@@ -55,8 +55,8 @@ function atClock({ startsAt, title }: CalendarEventV1): string {
  * Returns the briefing's lists under their headings, or a note that there is none if they are empty.
  */
 export function renderBriefingMarkdown(briefing: BriefingDraft | null): string {
-  const sections = BRIEFING_SECTION_HEADINGS.flatMap((heading, place) => {
-    const bullets = (briefing?.bullets?.[place] ?? []).filter((bullet) => bullet.trim() !== '');
+  const sections = BRIEFING_SECTION_HEADINGS.flatMap((heading, position) => {
+    const bullets = (briefing?.bullets?.[position] ?? []).filter((bullet) => bullet.trim() !== '');
     if (bullets.length === 0) return [];
     return [`## ${heading}\n${bullets.map((bullet) => `- ${bullet}`).join('\n')}`];
   });

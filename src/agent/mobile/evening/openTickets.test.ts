@@ -35,7 +35,7 @@ test('the first fifteen tickets are listed with their last change in UTC', async
     'some time',
     undefined,
   ];
-  const tickets = Array.from({ length: 20 }, (_, place) => ticket(`T-${place}`, times[place]));
+  const tickets = Array.from({ length: 20 }, (_, index) => ticket(`T-${index}`, times[index]));
   const found = await fetcher(async () => tickets).fetch();
   expect(found?.map(({ key }) => key)).toEqual(tickets.slice(0, 15).map(({ key }) => key));
   expect(found?.slice(0, 4).map(({ updatedAt }) => updatedAt)).toEqual([

@@ -79,7 +79,7 @@ test('what changes with each question comes last, so that a server can cache the
 });
 
 test('only the last turns of an endless conversation are included', () => {
-  const turn = (place: number) => ({ question: `Q${place}`, answerMarkdown: 'x'.repeat(20_000) });
+  const turn = (index: number) => ({ question: `Q${index}`, answerMarkdown: 'x'.repeat(20_000) });
   const history = [1, 2, 3, 4].map(turn);
   const prompt = buildMobileAnswerUserPrompt({ question: 'y'.repeat(50_000), now: NOW, history });
   expect(prompt.match(/"Q\d"/g)).toEqual(['"Q3"', '"Q4"']);
@@ -96,7 +96,7 @@ test.each([
   expect(formatShortDateTime(date)).toBe(`Tue 29 Sep, ${clock}`);
 });
 
-const words = (count: number) => Array.from({ length: count }, (_, place) => `w${place}`).join(' ');
+const words = (count: number) => Array.from({ length: count }, (_, index) => `w${index}`).join(' ');
 
 test.each([
   [

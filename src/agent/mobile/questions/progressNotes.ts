@@ -78,7 +78,7 @@ export function toolClassNote(toolName: string): StatusNote | undefined {
 const STATUS_NOTE_MIN_INTERVAL_MS = 1500;
 
 export interface StatusNoteThrottle {
-  /** Returns whether to post the note now. A rejected note is dropped for good. */
+  /** Returns whether to post the note now. A rejected note is dropped permanently. */
   admit(note: StatusNote): boolean;
 }
 

@@ -129,7 +129,7 @@ test('a failed question is retried within seconds, without another request', asy
     vi.advanceTimersByTime(5000);
     await vi.waitFor(() => expect(row.state).toBe('settled'));
 
-    // Somebody who waits for an answer that can't be given should hear so before they put the phone
+    // Somebody who waits for an answer that can't be given should learn that before they put the phone
     // away.
     runAnswer.mockResolvedValue({ ok: false, errorCode: 'NO_KEY' });
     const hopeless = phone.ask(mira, 'worker');

@@ -49,8 +49,8 @@ export function createRelayClient(options: RelayClientOptions): RelayClient {
     const reply = await httpRequest(fetchFn, { url, method, token, json, timeoutMs });
     if ('reason' in reply) return failure('NETWORK');
     if (!reply.ok) return failure(`HTTP_${reply.status}`, reply.status);
-    // The sign-in page of a guest network answers everything with 200, so whatever was sent would seem
-    // to have arrived.
+    // The sign-in page of a guest network answers everything with 200, so all data would seem to have
+    // arrived.
     if (/^text\/html/i.test(reply.headers.get('content-type') ?? '')) return failure('NETWORK');
     return { ok: true, json: reply.json };
   }

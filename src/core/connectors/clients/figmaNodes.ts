@@ -14,13 +14,13 @@ type Problem = { readonly kind: 'view_only' | 'not_found'; readonly message: str
  * Returns the nodes below a document's pages whose name contains the query, in the order of the file.
  */
 export function walkMatchingFrames(document: unknown, query: string): FigmaFrameMatch[] {
-  const wanted = query.toLowerCase();
+  const lowerCaseQuery = query.toLowerCase();
   const matchesBelow = (parent: unknown, pageName: string): FigmaFrameMatch[] =>
     recordsOf(asRecord(parent)['children']).flatMap((node) => {
       const name = textField(node, 'name') ?? '';
       const nodeId = textField(node, 'id') ?? '';
       const match = { name, type: textField(node, 'type') ?? '', pageName, nodeId };
-      const own = name.toLowerCase().includes(wanted) ? [match] : [];
+      const own = name.toLowerCase().includes(lowerCaseQuery) ? [match] : [];
       return [...own, ...matchesBelow(node, pageName)];
     });
   return recordsOf(asRecord(document)['children']).flatMap((page) =>

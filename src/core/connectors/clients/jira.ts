@@ -84,8 +84,8 @@ export function createJiraService(fetchImpl: HttpFetch): JiraService {
     fields: readonly string[],
     maxResults: number,
   ): Promise<readonly UnknownRecord[]> => {
-    const wanted = { jql, fields, maxResults };
-    const answer = await askSite(fetchImpl, creds, FAILURE, '/rest/api/3/search/jql', wanted);
+    const searchBody = { jql, fields, maxResults };
+    const answer = await askSite(fetchImpl, creds, FAILURE, '/rest/api/3/search/jql', searchBody);
     return recordsOf(answer['issues']);
   };
 

@@ -132,7 +132,7 @@ function readTurn(response: GoogleResponse): GeminiTurn {
     response,
     text,
     // Any text next to the model's calls is only notes to itself.
-    said: text && functionCalls.length === 0 ? [text] : [],
+    textParts: text && functionCalls.length === 0 ? [text] : [],
     calls: functionCalls.map(({ name = '', args = {} }) => ({ name, args })),
     brokeOff: functionCalls.length > 0 || ending === 'STOP' ? undefined : ending,
     usage: normalizeGoogleUsage(usageMetadata),

@@ -152,17 +152,17 @@ function readTurn(response: Responses.Response): ResponsesTurn {
   requireGoodEnd(response);
   const output = response.output ?? [];
   const items = output.filter((item) => item.type === 'function_call');
-  const said = output
+  const textParts = output
     .flatMap((item) => (item.type === 'message' ? (item.content ?? []) : []))
     .flatMap((block) => (block.type === 'output_text' && block.text ? [block.text] : []));
   return {
     items,
     calls: items.map(({ name, arguments: args }) => ({ name, args: asRecord(parseJson(args)) })),
-    text: said.join(''),
-    said,
+    text: textParts.join(''),
+    textParts,
     // One without any text counts as no answer, not as half of one.
     brokeOff:
-      said.length > 0 && items.length === 0 ? response.incomplete_details?.reason : undefined,
+      textParts.length > 0 && items.length === 0 ? response.incomplete_details?.reason : undefined,
     usage: usageOf(response.usage),
   };
 }

@@ -15,7 +15,7 @@ export interface ModelTurn {
   /** Its text, or an empty string. */
   readonly text: string;
   /** Its text in pieces, as observers of the run receive it. */
-  readonly said: readonly string[];
+  readonly textParts: readonly string[];
   /** Why it is incomplete, in the vendor's words. */
   readonly brokeOff?: string | undefined;
   readonly usage: ToolLoopUsage;

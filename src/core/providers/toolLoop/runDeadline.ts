@@ -71,7 +71,8 @@ export function startRunDeadline(ms: number, what = 'The run'): RunDeadline {
 const DEFAULT_RUN_TIMEOUT_MS = 180_000;
 
 /** Returns the requested limit, or the environment's, or three minutes. */
-export function runTimeoutMs(wanted: number | undefined): number {
-  if (wanted !== undefined && Number.isFinite(wanted) && wanted > 0) return wanted;
+export function runTimeoutMs(requestedMs: number | undefined): number {
+  if (requestedMs !== undefined && Number.isFinite(requestedMs) && requestedMs > 0)
+    return requestedMs;
   return resolvePositiveIntEnv(process.env['KELVO_GATHER_HARD_TIMEOUT_MS'], DEFAULT_RUN_TIMEOUT_MS);
 }

@@ -18,7 +18,7 @@ const answer = (more: Partial<ModelTurn>): ModelTurn => ({
   calls: [],
   text: '',
   usage: { inputTokens: 0, outputTokens: 0 },
-  said: [],
+  textParts: [],
   ...more,
 });
 

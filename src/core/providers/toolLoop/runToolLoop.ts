@@ -47,7 +47,7 @@ async function converse<Turn extends ModelTurn>(
     accumulateUsage(state.usage, turn.usage);
     return turn;
   };
-  /** Whatever made the model break off has usually passed when the same request is sent again. */
+  /** The reason why the model broke off is usually gone when the same request is sent again. */
   const ask = async (model: string, last?: LastRequest): Promise<Turn> => {
     const turn = await askOnce(model, last);
     return turn.brokeOff ? await askOnce(model, last) : turn;
@@ -88,7 +88,7 @@ async function converse<Turn extends ModelTurn>(
     });
     state.model = models.activeModel;
     await report.emitTurnTrace(state.numTurns, turn, Date.now() - askedAt);
-    for (const text of turn.said) emitChunk('assistant', text);
+    for (const text of turn.textParts) emitChunk('assistant', text);
 
     if (turn.calls.length === 0) {
       endWith(turn);

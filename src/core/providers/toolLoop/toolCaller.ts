@@ -50,7 +50,7 @@ export function createToolCaller<Turn extends ModelTurn>(
     let result: ToolContentResult;
     try {
       result = withinLimit(await tool.execute(args));
-      // This counts whatever the result says: a rejected delivery ends the run like any other.
+      // This counts even if the result is a rejection: a rejected delivery ends the run like any other.
       if (call.name === forcedTerminalTool) state.terminalToolCalled = true;
       report.logResult(call, resultText(result), result);
     } catch (failure) {

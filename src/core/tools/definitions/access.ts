@@ -84,8 +84,8 @@ export function toolsOver(source: ToolSource | SectionSource): string[] {
 }
 
 /** Returns the full names of the tools with this limit. */
-export function toolsLimitedBy(wanted: ToolAccess['limit']): string[] {
-  return toolsWhere(({ limit }) => limit === wanted);
+export function toolsLimitedBy(requestedLimit: ToolAccess['limit']): string[] {
+  return toolsWhere(({ limit }) => limit === requestedLimit);
 }
 
 function toolsWhere(holds: (access: ToolAccess) => boolean): string[] {

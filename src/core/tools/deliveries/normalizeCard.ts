@@ -52,12 +52,12 @@ export function normalizeCard(
 function readSections(value: unknown, evidence: CardSourceEvidence | undefined): CardSection[] {
   const admissible = new Set(evidence ? admissibleSources(evidence) : SECTION_SOURCES);
   return recordsOf(value)
-    .map((given) => {
-      const source = SECTION_SOURCES.find((one) => one === given['source']);
-      if (!source) return readSection(given);
-      if (admissible.has(source)) return { ...readSection(given), source };
+    .map((section) => {
+      const source = SECTION_SOURCES.find((one) => one === section['source']);
+      if (!source) return readSection(section);
+      if (admissible.has(source)) return { ...readSection(section), source };
       evidence?.onReject?.(source);
-      return readSection(given);
+      return readSection(section);
     })
     .filter(({ heading, items }) => items.length > 0 || heading);
 }

@@ -2,7 +2,7 @@ export interface BlameLine {
   /** In the current file, starting at 1. */
   readonly lineNumber: number;
   readonly content: string;
-  /** The last change to the line. Whatever git doesn't say is empty. */
+  /** The last change to the line. Fields that git doesn't report are empty. */
   readonly commit: BlameCommit;
 }
 

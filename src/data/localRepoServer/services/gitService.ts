@@ -126,6 +126,6 @@ export function createGitService(
 
 /** Names from outside must never be taken for options. */
 function revisions(...names: readonly (string | undefined)[]): string[] {
-  const given = names.filter((name) => name !== undefined && name !== '');
-  return given.length > 0 ? ['--end-of-options', ...(given as string[])] : [];
+  const named = names.filter((name) => name !== undefined && name !== '');
+  return named.length > 0 ? ['--end-of-options', ...(named as string[])] : [];
 }

@@ -15,7 +15,7 @@ export interface Checkout {
   readonly remote?: string;
 }
 
-/** Leaves out whatever git can't say. */
+/** Leaves out everything that git can't determine. */
 export async function readCheckout(folder: string): Promise<Checkout> {
   const [branch, origin] = await Promise.all([
     runGit(folder, ['symbolic-ref', '--quiet', '--short', 'HEAD']),

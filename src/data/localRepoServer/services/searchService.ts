@@ -110,7 +110,7 @@ async function searchScope(repo: RepoConfig, path?: string): Promise<string> {
   assertNotSecret(resolved, path ?? '.');
   const info = await stat(resolved.realPath).catch(() => undefined);
   if (!info) throw new Error(PATH_NOT_FOUND);
-  // ripgrep reads whatever it is given, and a named pipe never ends.
+  // ripgrep reads any path that it gets, and a named pipe never ends.
   if (!info.isFile() && !info.isDirectory()) throw new Error('Path is not a regular file');
   return resolved.relPath;
 }

@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { isShownInTrees } from './shownEntries.ts';
 
 /**
- * A folder may contain a hundred thousand files, and reading the whole list at once would block
+ * A folder may contain a hundred thousand files, and reading the whole list in one go would block
  * everything else.
  */
 const ENTRIES_AT_ONCE = 256;

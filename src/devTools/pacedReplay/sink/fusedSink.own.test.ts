@@ -122,7 +122,7 @@ test('a connection that the server closes is resumed, and nothing said in the me
   await vi.waitFor(() => expect(connections).toHaveLength(3));
   expect(events).toEqual([]);
 
-  // The server is gone for good, which is reported once.
+  // The server is gone permanently, which is reported once.
   await models.close();
   await vi.waitFor(() => expect(events).not.toEqual([]));
   const message = expect.stringMatching(/^live session closed: /);

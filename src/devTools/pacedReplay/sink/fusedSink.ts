@@ -187,7 +187,7 @@ export class FusedSink implements BakeoffSink {
       .finally(() => (this.#isResuming = false));
   }
 
-  /** Reports that the session is over for good, and stops keeping input for another one. */
+  /** Reports that the session is over, and stops keeping input for another one. */
   #end(message: string): void {
     this.#waiting = undefined;
     this.#reportEvent('error', this.#lastTsMs, { message, fatal: true });

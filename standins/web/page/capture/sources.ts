@@ -34,7 +34,10 @@ export function openRoom(): Promise<MeetingSource> {
   return openLive();
 }
 
-/** Listens to the microphone and to whatever `share` returns. Both can end before the meeting does. */
+/**
+ * Listens to the microphone and to the stream that `share` returns. Both can end before the meeting
+ * does.
+ */
 async function openLive(share?: () => Promise<MediaStream>): Promise<MeetingSource> {
   const streams: MediaStream[] = [];
   let readFrame = frameOf(undefined);

@@ -47,25 +47,25 @@ export function createWindowCutter(options: {
 
   return {
     add({ samples, endMs }) {
-      for (let taken = 0; taken < samples.length;) {
+      for (let position = 0; position < samples.length;) {
         if (filled === 0 || startMs === undefined) {
-          const measured = endMs - msOf(samples.length - taken);
+          const measured = endMs - msOf(samples.length - position);
           // Never goes back, because a window that starts before the end of the last one would mix up
           // their lines.
           if (startMs === undefined || measured - startMs > MAX_LAG_MS) startMs = measured;
         }
-        const part = samples.subarray(taken, taken + length - filled);
+        const part = samples.subarray(position, position + length - filled);
         gathered.set(part, filled);
         onPiece?.({ samples: part, startMs });
         filled += part.length;
-        taken += part.length;
+        position += part.length;
         if (filled === length) cut();
       }
     },
     cut,
     recent(seconds) {
-      const wanted = Math.round(seconds * SAMPLE_RATE) * CHANNELS;
-      return gathered.slice(Math.max(0, filled - wanted), filled);
+      const sampleCount = Math.round(seconds * SAMPLE_RATE) * CHANNELS;
+      return gathered.slice(Math.max(0, filled - sampleCount), filled);
     },
   };
 }

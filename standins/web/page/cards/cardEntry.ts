@@ -35,7 +35,7 @@ export function createCardEntry(): CardEntry {
     show(card, context) {
       const { id, state, title, atMs } = card;
       const key = JSON.stringify([card, context.sources, context.startedAt]);
-      // Whatever is being read or selected stays unchanged.
+      // Text that is being read or selected stays unchanged.
       if (key === shown) return;
       shown = key;
       element.classList.toggle('gathering', state === 'gathering');

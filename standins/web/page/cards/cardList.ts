@@ -81,7 +81,7 @@ export function createCardList(
         forget(entry);
         entries.delete(id);
       }
-      cards.forEach((card, place) => {
+      cards.forEach((card, index) => {
         let entry = entries.get(card.id);
         if (!entry) {
           entry = createCardEntry();
@@ -90,8 +90,8 @@ export function createCardList(
         }
         entry.show(card, context);
         const { children } = element;
-        if (children[place] !== entry.element)
-          element.insertBefore(entry.element, children[place] ?? null);
+        if (children[index] !== entry.element)
+          element.insertBefore(entry.element, children[index] ?? null);
       });
     },
     focus: (id) => entries.get(id)?.link.focus({ preventScroll: true }),

@@ -160,8 +160,8 @@ export function createLiveCards(session: Session): LiveCards {
     });
 
   /**
-   * On a full disk, retries until there is room, and includes whatever the engineer has done to the
-   * card by then.
+   * On a full disk, retries until there is room, and includes everything that the engineer has done to
+   * the card by then.
    */
   const keep = async (of: Meeting, id: string, stored: StoredFields): Promise<void> => {
     const latest = cards.find((card) => card.id === id)?.content?.stored ?? stored;

@@ -26,7 +26,7 @@ export interface OpenedCard {
   readonly askLine: HTMLElement;
   /** Shows the card's current state, without interrupting what the engineer is doing to it. */
   show(card: MeetingCard, context: EntryContext): void;
-  /** Closes whatever was opened last within the card. Returns false if there is nothing. */
+  /** Closes the part of the card that was opened last. Returns false if nothing is open. */
   closeLast(): boolean;
 }
 

@@ -18,7 +18,7 @@ export function recentTalk(meeting: Meeting): string {
 }
 
 /** Returns whether a run still reads what was said at that time. */
-function isRecentIn({ parts }: Meeting): (said: { readonly atMs: number }) => boolean {
+function isRecentIn({ parts }: Meeting): (line: { readonly atMs: number }) => boolean {
   const latest = parts.findLast(({ lines }) => lines.length > 0)?.lines.at(-1)?.atMs ?? 0;
   return ({ atMs }) => atMs > latest - RECENT_MS;
 }

@@ -37,12 +37,12 @@ export function createExchangeView(
     questions,
     state,
   );
-  let said = '';
+  let shownText = '';
   const say = (text: string): void => {
     answer.hidden = text === '';
     // Unchanged text must not be read aloud again by a screen reader.
-    if (text !== said) fill(words, ...markdown(text));
-    said = text;
+    if (text !== shownText) fill(words, ...markdown(text));
+    shownText = text;
   };
   say('');
   return {

@@ -74,7 +74,7 @@ export interface MeetingRecorder {
   written(): Promise<void>;
   /** Retries everything that has no text yet, including that of earlier runs of the program. */
   writeRest(): Promise<void>;
-  /** Gives up on whatever has no text yet in this meeting. */
+  /** Gives up on the parts of this meeting that have no text yet. */
   dropRest(of: Meeting): Promise<void>;
   /** Stores what was noticed in a part that has already been transcribed. */
   addNotice(meeting: Meeting, part: Part, notice: Notice): void;

@@ -87,7 +87,7 @@ export function createTroubles(context: PlaceContext): Troubles {
     }
   };
 
-  /** Whatever prevents transcribing also prevents cards, and is shown only once. */
+  /** Anything that prevents transcribing also prevents cards, and is shown only once. */
   const showBlindness = (): void => {
     const { problem } = cards;
     const { meeting } = recorder;

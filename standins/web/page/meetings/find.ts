@@ -3,7 +3,7 @@ import { duration } from '../times.ts';
 import type { Transcripts } from '../transcripts.ts';
 import { turnsOf } from '../transcriptTurns.ts';
 import { el, fill, note } from '../ui.ts';
-import { lookFor, vocabulary, type Wanted } from '../words.ts';
+import { lookFor, vocabulary, type SearchWords } from '../words.ts';
 import type { Entry } from './entries.ts';
 import { createWriteUps } from './writeUps.ts';
 
@@ -13,7 +13,7 @@ const TYPING_MS = 250;
 export interface Find {
   /** The text field. */
   readonly element: HTMLInputElement;
-  readonly wanted: Wanted;
+  readonly searchWords: SearchWords;
   /**
    * Loads what a search needs, and returns the ids of the meetings whose transcript contains all the
    * words.
@@ -39,8 +39,8 @@ export function createFind(
     ariaLabel: 'Search your meetings',
   });
   const writeUps = createWriteUps(session);
-  let wanted = lookFor('');
-  let said: ReadonlySet<string> = new Set();
+  let searchWords = lookFor('');
+  let matchingIds: ReadonlySet<string> = new Set();
 
   let latest = 0;
   element.addEventListener('input', () => {
@@ -48,7 +48,7 @@ export function createFind(
     const request = latest;
     setTimeout(() => {
       if (request !== latest) return;
-      wanted = lookFor(element.value);
+      searchWords = lookFor(element.value);
       onFound().catch(note);
     }, TYPING_MS);
   });
@@ -65,9 +65,9 @@ export function createFind(
 
   const foundIn = async (
     { id, heard }: Entry,
-    words: Wanted,
+    words: SearchWords,
   ): Promise<[text: string, atMs?: number]> => {
-    const meeting = said.has(id) ? await transcripts.get(id) : undefined;
+    const meeting = matchingIds.has(id) ? await transcripts.get(id) : undefined;
     if (meeting) {
       const turns = turnsOf(meeting.parts).filter((turn) => 'text' in turn);
       const turn = turns[words.fullest(turns.map(({ text }) => text))];
@@ -79,29 +79,32 @@ export function createFind(
 
   const prepare = async (entries: readonly Entry[]): Promise<ReadonlySet<string>> => {
     const rows = entries.flatMap(({ row }) => row ?? []);
-    const [ids] = await Promise.all([transcripts.find(wanted), writeUps.read(rows).catch(note)]);
+    const [ids] = await Promise.all([
+      transcripts.find(searchWords),
+      writeUps.read(rows).catch(note),
+    ]);
     return ids;
   };
 
   return {
     element,
     prepare,
-    get wanted() {
-      return wanted;
+    get searchWords() {
+      return searchWords;
     },
     async among(entries) {
-      const words = wanted;
+      const words = searchWords;
       const ids = words.isNothing ? new Set<string>() : await prepare(entries);
-      if (words === wanted) said = ids;
+      if (words === searchWords) matchingIds = ids;
       if (words.isNothing) return entries;
       return entries.filter(
         ({ id, title = '' }) =>
           ids.has(id) || words.areIn(`${vocabulary([title])} ${writeUps.of(id)?.words ?? ''}`),
       );
     },
-    isSaid: ({ id }) => said.has(id),
+    isSaid: ({ id }) => matchingIds.has(id),
     showWords(entry, line) {
-      const words = wanted;
+      const words = searchWords;
       shown.set(line, async () => {
         const [text, atMs] = await foundIn(entry, words);
         const time = atMs !== undefined && el('span', { className: 'time' }, duration(atMs));

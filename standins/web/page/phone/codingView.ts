@@ -53,7 +53,8 @@ export function createCodingView() {
       for (const ref of new Set(events.map(({ sessionRef }) => sessionRef))) {
         const rows = events.filter(({ sessionRef }) => sessionRef === ref);
         const entry = shown.get(ref) ?? add(ref);
-        // As long as nothing has changed, whatever the user is typing or has opened must stay.
+        // As long as nothing has changed, text that the user is typing and parts that they have opened
+        // must stay.
         const state = JSON.stringify(rows);
         if (entry.state === state) continue;
         // Somebody who opens the page wants to see their day first.
@@ -144,8 +145,8 @@ function rowView(row: CodingAgentEvent, all: readonly CodingAgentEvent[]): Child
     case 'done': {
       // The last thing that it said is usually its summary.
       const before = all.slice(0, all.indexOf(row));
-      const said = before.flatMap(({ data: { steps } }) => recordsOf(steps)).at(-1)?.['text'];
-      const message = said !== text('message') && saidView(text('message'));
+      const lastText = before.flatMap(({ data: { steps } }) => recordsOf(steps)).at(-1)?.['text'];
+      const message = lastText !== text('message') && saidView(text('message'));
       return [message, quiet(`Ready for review on ${text('branch')}`)];
     }
     case 'interrupted':

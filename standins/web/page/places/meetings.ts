@@ -82,7 +82,7 @@ export const meetingsPlace: Place = {
       );
     });
 
-    /** Whatever is being read stays unchanged while other meetings get their summaries. */
+    /** Text that is being read stays unchanged while other meetings get their summaries. */
     let shown = '';
     const showPage = (entry: Entry | undefined): void => {
       const state = entry && summaryOf(entry);
@@ -139,12 +139,12 @@ export const meetingsPlace: Place = {
 
     /** Scrolls to the words found on the meeting's page. */
     const showMarks = (): void => {
-      find.wanted.mark(page);
+      find.searchWords.mark(page);
       page.querySelector('mark')?.scrollIntoView({ block: 'nearest' });
     };
     /** Scrolls to the words found in the meeting's transcript, to the line with most of them. */
     const showWords = (turns: HTMLElement): void => {
-      const { wanted } = find;
+      const { searchWords: wanted } = find;
       if (wanted.isNothing) return;
       const texts = [...turns.children].map((turn) => turn.lastElementChild ?? turn);
       const found = wanted.fullest(texts.map(({ textContent }) => textContent));
@@ -256,8 +256,8 @@ function line(
   const counts = row && `${count(row.decisions, 'decision')}, ${count(row.actions, 'action item')}`;
   const name = el('strong', {}, title || row?.shortSummary || heard?.firstWords || 'A meeting');
   const gist = el('span', { className: 'quiet' });
-  if (!find.wanted.isNothing) {
-    find.wanted.mark(name);
+  if (!find.searchWords.isNothing) {
+    find.searchWords.mark(name);
     find.showWords(entry, gist);
   } else if (summary === 'writing') {
     gist.classList.add('busy');

@@ -41,14 +41,14 @@ export const settingsPlace: Place = {
     );
     stage.append(...pages.map(({ element }) => element));
     return ([id]) => {
-      const wanted = pages.find((page) => page.id === id) ?? pages[0];
+      const target = pages.find((page) => page.id === id) ?? pages[0];
       for (const { element, link } of pages) {
-        const isCurrent = element === wanted?.element;
+        const isCurrent = element === target?.element;
         element.hidden = !isCurrent;
         link.ariaCurrent = isCurrent ? 'true' : null;
       }
       stage.scrollTop = 0;
-      for (const part of wanted?.parts ?? []) void part.refresh();
+      for (const part of target?.parts ?? []) void part.refresh();
     };
   },
 };

@@ -52,7 +52,7 @@ export const todayPlace: Place = {
       join.hidden = joinUrl === null;
       join.href = joinUrl ?? '';
       if (!header.isConnected) fill(page, header, body);
-      // Whatever is being read or selected stays unchanged.
+      // Text that is being read or selected stays unchanged.
       const key = JSON.stringify([meeting.id, isPreparing, briefing]);
       if (key === shown) return;
       shown = key;

@@ -29,7 +29,7 @@ export const accountPage: SettingsPage = {
         checkRow(
           'They may also read the questions I ask Kelvo',
           await mayQuestionsBeRead(account),
-          (wanted) => letQuestionsBeRead(account, wanted),
+          (isAllowed) => letQuestionsBeRead(account, isAllowed),
         ),
       ],
     ),

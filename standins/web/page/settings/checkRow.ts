@@ -4,16 +4,16 @@ import { el, runTask } from '../ui.ts';
 export function checkRow(
   label: string,
   checked: boolean,
-  save: (wanted: boolean) => Promise<unknown>,
+  save: (isChecked: boolean) => Promise<unknown>,
 ): HTMLElement {
   const box = el('input', { type: 'checkbox', checked });
   box.addEventListener('change', () => {
-    const wanted = box.checked;
+    const isChecked = box.checked;
     void runTask(box, async () => {
       try {
-        await save(wanted);
+        await save(isChecked);
       } catch (error) {
-        box.checked = !wanted;
+        box.checked = !isChecked;
         throw error;
       }
     });

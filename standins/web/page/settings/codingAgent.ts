@@ -20,8 +20,8 @@ function agent({ bridge }: Session): Group {
     async () => {
       const { enabled } = await call(bridge.codingAgent.getSettings());
       return [
-        checkRow('Kelvo may work on code when you ask it to', enabled, (wanted) =>
-          call(bridge.codingAgent.setEnabled(wanted)),
+        checkRow('Kelvo may work on code when you ask it to', enabled, (isEnabled) =>
+          call(bridge.codingAgent.setEnabled(isEnabled)),
         ),
       ];
     },

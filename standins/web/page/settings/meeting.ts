@@ -39,8 +39,8 @@ function screen({ bridge }: Session): Group {
     async () => {
       const { enabled } = await call(bridge.screenCapture.get());
       return [
-        checkRow('Kelvo may look at the shared screen in a meeting', enabled, (wanted) =>
-          call(bridge.screenCapture.set(wanted)),
+        checkRow('Kelvo may look at the shared screen in a meeting', enabled, (isEnabled) =>
+          call(bridge.screenCapture.set(isEnabled)),
         ),
       ];
     },

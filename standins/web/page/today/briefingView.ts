@@ -16,8 +16,8 @@ interface Section {
 
 /** What matters most comes first. Sections without news are left out, unless none has any. */
 export function pointsToRead(briefing: BriefingDraft | null): Section[] {
-  const sections = (briefing?.bullets ?? []).map((points, place) => ({
-    title: BRIEFING_SECTION_HEADINGS[place] ?? '',
+  const sections = (briefing?.bullets ?? []).map((points, index) => ({
+    title: BRIEFING_SECTION_HEADINGS[index] ?? '',
     points: points.filter((point) => point !== NOTHING),
   }));
   const toRead = sections.filter(({ points }) => points.length > 0).toReversed();
@@ -28,10 +28,10 @@ export function briefingView(briefing: BriefingDraft): HTMLElement {
   const sections = pointsToRead(briefing);
   if (sections[0]?.title === '') return quiet(NOTHING);
   return facts(
-    sections.map(({ title, points }, place) => ({
+    sections.map(({ title, points }, index) => ({
       title,
       points: points.map((point) => el('div', {}, ...wordsOf(point))),
-      first: place === 0,
+      first: index === 0,
     })),
   );
 }

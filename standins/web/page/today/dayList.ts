@@ -31,8 +31,8 @@ export function createDayList(): {
         }),
       );
       for (const [id, entry] of before) if (!entries.has(id)) entry.element.remove();
-      [...entries.values()].forEach((entry, place) => {
-        const next = element.children[place] ?? null;
+      [...entries.values()].forEach((entry, index) => {
+        const next = element.children[index] ?? null;
         if (next !== entry.element) element.insertBefore(entry.element, next);
       });
     },
