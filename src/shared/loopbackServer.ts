@@ -27,7 +27,7 @@ export interface LoopbackRoute {
 }
 
 export interface LoopbackServerOptions {
-  /** Comes before its log lines. */
+  /** The prefix of its log lines. */
   readonly name: string;
   readonly defaultPort: number;
   /** The pages that may call it. Programs that send no origin may too. */

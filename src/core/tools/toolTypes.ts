@@ -12,7 +12,7 @@ import type { CodingSessionReader } from './codingSessionReader.ts';
 import type { MobileAnswer } from './deliveries/mobileAnswer.ts';
 import type { RepoServices } from './localRepoServices.ts';
 
-/** Comes before a tool's short name in all of the program's name lists, gates and traces. */
+/** The prefix of a tool's short name in all of the program's name lists, gates and traces. */
 export const TOOL_NAME_PREFIX = 'mcp__kelvo__';
 
 /** Returns the name under which a model sees the tool, without the prefix. */

@@ -9,7 +9,7 @@ export const UNIT_SEP = '\u001F';
 export const RECORD_SEP = '\u001E';
 
 /**
- * Comes before every script. The handlers are outside the client's own terms, some of which they share.
+ * Put before every script. The handlers are outside the client's own terms, some of which they share.
  */
 const COMMON = `
 property unitSep : character id 31

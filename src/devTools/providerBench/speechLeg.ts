@@ -32,8 +32,8 @@ export interface AsrLegResult extends LegProgress {
 }
 
 /**
- * Has another service transcribe the recorded windows. Failed ones cost nothing, and count in no
- * figure.
+ * Has another service transcribe the recorded windows. Failed windows cost nothing, and are left out of
+ * all figures.
  */
 export async function runAsrLeg(
   windows: readonly BenchWindow[],

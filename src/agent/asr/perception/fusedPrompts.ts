@@ -1,6 +1,6 @@
 /**
- * The system texts for a window's single call. Every live window uses "v2"; the others are for
- * developers' comparisons.
+ * The versions of the system prompt for a window's single call. Every live window uses "v2"; the others
+ * are for developers' comparisons.
  */
 export type FusedPromptVersion = 'v1' | 'v2' | 'v3';
 

@@ -49,7 +49,7 @@ test.each([
   expect(staleness ?? null).toEqual(note && expect.stringContaining(note));
 });
 
-test('versions differ in their system text and in the length of the instruction', () => {
+test('versions differ in their system prompt and in the length of the instruction', () => {
   const [v1, v2, v3] = (['v1', undefined, 'v3'] as const).map((promptVersion) => {
     const window = { ...bare, promptVersion };
     return { system: buildFusedRequest(window).system ?? '', instruction: blocksOf(window)[0] };
@@ -60,7 +60,7 @@ test('versions differ in their system text and in the length of the instruction'
   expect(added).toEqual([expect.stringMatching(/^- Read the prior transcript/)]);
 });
 
-test('an unknown version needs its own system text', () => {
+test('an unknown version needs a separate system prompt', () => {
   const window = { ...bare, promptVersion: 'v4' as FusedPromptVersion };
   expect(() => buildFusedRequest(window)).toThrow('unknown fused prompt version: v4');
   expect(buildFusedRequest(window, '').system).toBe('');

@@ -24,7 +24,7 @@ const STALE_FRAME_MS = 30_000;
 const LONG_INSTRUCTION =
   "Transcribe this meeting audio window AND decide whether it holds one surfaceable topic. RIGHT channel = the engineer's own microphone. Read the participant NAME LABELS on the tiles to identify and name each speaker. Transcribe ONLY clearly audible speech — do NOT invent, infer, guess, paraphrase, or complete unclear or partial audio, and never fabricate dialogue for a provided name. If this window is silent or unintelligible, return an empty utterances list.";
 
-/** The full rules are in the system text, which is also sent with every window. */
+/** The full rules are in the system prompt, which is also sent with every window. */
 const SHORT_INSTRUCTION =
   "Transcribe this audio window and decide whether it holds one surfaceable topic, following your instructions. RIGHT channel = the engineer's own microphone.";
 

@@ -24,7 +24,7 @@ const MAX_CHARS_PER_VOICED_SECOND = 60;
 
 export interface FusedWindowDeps {
   generate: GeminiGenerate;
-  /** Replaces the built-in system text. */
+  /** Replaces the built-in system prompt. */
   systemPrompt?: string | undefined;
   voicePrior?: VoicePrior | undefined;
 }
@@ -35,7 +35,7 @@ export type FusedResult = Omit<AsrWindowResult, 'usage' | 'estimatedCostUsd'> & 
 };
 
 /**
- * Makes a window's single model call, then checks the answer against the window's own audio: made-up
+ * Makes a window's single model call, then checks the answer against the window's own audio: invented
  * speech is dropped, and names that a channel or a known voice contradicts are withheld. Everything
  * after the model's reply runs synchronously, so that two windows never mix. Fails only if the model
  * call does.
@@ -71,7 +71,7 @@ export async function fusePerceptionWindow(
       utterances,
       detect,
     };
-    // A topic found in made-up speech is made up too. The tile names came from the screen, so they
+    // A topic found in invented speech is invented too. The tile names came from the screen, so they
     // stay.
     return {
       utterances: [],

@@ -30,7 +30,7 @@ test('a prompt without options is sent with the defaults and nothing else', asyn
   });
 });
 
-test('system text, schema, limits and thinking are sent, and the usage is reported', async () => {
+test('the system prompt, schema, limits and thinking are sent, and the usage is reported', async () => {
   const usages: ToolLoopUsage[] = [];
   server.script({
     status: 200,
