@@ -85,12 +85,13 @@ const meetings = (query: string): LookUp => ({
   heading: 'Earlier meetings',
   source: 'archive',
   read: (result) =>
-    [...result.matchAll(/^- \[(\S+)\] (.*) \(meetingId: (.+)\)$/gm)]
+    [...result.matchAll(/^- \[(\S+)\] .* \(meetingId: (.+)\)$/gm)]
       .toSorted(([, one = ''], [, other = '']) => other.localeCompare(one))
-      .map(
-        ([, day, title, id = '']) =>
-          `${dayName(new Date(`${day}T12:00`))}: ${EARLIER_SUMMARIES.get(id) ?? `“${title}”`}`,
-      ),
+      // A title alone says nothing: each time that somebody has played the sample, it is the same.
+      .flatMap(([, day, id = '']) => {
+        const summary = EARLIER_SUMMARIES.get(id);
+        return summary === undefined ? [] : `${dayName(new Date(`${day}T12:00`))}: ${summary}`;
+      }),
 });
 
 const EVERY_SOURCE = [

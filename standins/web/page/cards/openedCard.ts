@@ -109,9 +109,10 @@ export function createOpenedCard(
         correctionType: 'fact',
         meetingId,
       });
-      closeForm();
       const correctedByUser = { note: text, at: new Date().toISOString() };
       change({ correction: text, stored: { ...card.content?.stored, correctedByUser } });
+      // Last, because the correction moves the button that gets the focus.
+      closeForm();
     }, closeForm);
     correct.hidden = true;
     correction.replaceChildren(form);
