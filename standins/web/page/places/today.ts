@@ -73,7 +73,10 @@ export const todayPlace: Place = {
       const now = new Date();
       const first = meetings?.[0];
       const { startDays } = resolveBriefingWindow(now);
-      const date = first ? Date.parse(first.scheduledAt) : +localMidnight(now, startDays);
+      // A meeting that is still running may have started before midnight.
+      const date = first
+        ? Math.max(Date.parse(first.scheduledAt), +now)
+        : +localMidnight(now, startDays);
       const isToday = dayOf(date) === dayOf(+now);
       title.textContent = dayOf(date);
       status.textContent = trouble === undefined ? countOf(meetings ?? [], isToday) : '';
@@ -120,7 +123,7 @@ function timesOf({ scheduledAt, priorInstance }: DayMeeting): string {
   const start = Date.parse(scheduledAt);
   const left = start - Date.now();
   const from = left > 0 ? `in ${roughly(left)}` : `started ${roughly(-left)} ago`;
-  const isToday = dayOf(start) === dayOf(Date.now());
+  const isToday = left <= 0 || dayOf(start) === dayOf(Date.now());
   const time = isToday ? `${clockTime(start)}, ${from}.` : `${clockTime(start)}.`;
   return priorInstance ? `${time} Last time: ${dayOf(Date.parse(priorInstance.startedAt))}.` : time;
 }
