@@ -1,4 +1,3 @@
-import type { ClassedError } from './llmErrors.ts';
 import { maskSecrets } from './maskSecrets.ts';
 import { cutText } from './text.ts';
 
@@ -49,6 +48,6 @@ export function maskedError(failure: unknown, known: readonly string[] = []): Er
   const cause = failure.cause instanceof Error ? maskedError(failure.cause, known) : failure.cause;
   const isAsItWas = masked === failure.message && cause === failure.cause;
   if (isAsItWas) return failure;
-  const { errorClass } = failure as ClassedError;
+  const { errorClass } = failure as { readonly errorClass?: unknown };
   return Object.assign(new Error(masked, { cause }), errorClass && { errorClass });
 }
