@@ -124,8 +124,10 @@ function timesOf({ scheduledAt, priorInstance }: DayMeeting): string {
   const left = start - Date.now();
   const from = left > 0 ? `in ${roughly(left)}` : `started ${roughly(-left)} ago`;
   const isToday = left <= 0 || dayOf(start) === dayOf(Date.now());
-  const time = isToday ? `${clockTime(start)}, ${from}.` : `${clockTime(start)}.`;
-  return priorInstance ? `${time} Last time: ${dayOf(Date.parse(priorInstance.startedAt))}.` : time;
+  const time = isToday ? `${clockTime(start)}, ${from}` : clockTime(start);
+  return priorInstance
+    ? `${time}. Last time: ${dayOf(Date.parse(priorInstance.startedAt))}.`
+    : time;
 }
 
 function troubleOf(reason: string): Problem {
