@@ -6,6 +6,7 @@ import { expect, test } from 'vitest';
 
 import { geminiAnswer } from '../../../standins/models/gemini.ts';
 import { HANG, type SeenRequest } from '../../../standins/models/scriptedServer.ts';
+import { EARLIER_MEETINGS } from '../../../standins/sampleMeeting/earlierMeetings.ts';
 import { ASKED, TOPIC } from '../../../standins/sampleMeeting/verdicts.ts';
 import { toCalendarEvent } from '../../data/outlookBridge/calendarEvent.ts';
 import type { FrameGrabResult } from '../../data/screen/frameGrabber.ts';
@@ -17,7 +18,9 @@ const world = useSampleWorld();
 
 test.each(PROVIDER_IDS)('on %s, a topic leads to a card that names its sources', async (id) => {
   const meeting = openMeeting(world, id);
-  await meeting.archive.analyse('m0', { shortSummary: 'Idempotency key or longer delay?' });
+  await meeting.archive.analyse(EARLIER_MEETINGS[0].id, {
+    shortSummary: 'Idempotency key or longer delay?',
+  });
   let storedAtFirst: unknown[] = [];
   meeting.page.on('pushed', (_channel, { event }: SurfacingEnvelope) => {
     if (event.type === 'surfaced') storedAtFirst = meeting.stored();
@@ -159,7 +162,7 @@ test('a changed screen is examined; an unchanged one costs nothing', async () =>
   world.sayInstead = () => ({ calls: [{ name: 'emit_surfacing_card', args }] });
   const changed = { screenChangeTriggered: true, detect: { windowStartMs: 7 } };
   await meeting.run(changed);
-  expect(world.asks).toMatchObject([{ hasPicture: true }]);
+  expect(world.asks).toMatchObject([{ hasImage: true }]);
   expect(meeting.stored()).toMatchObject([{ sections }]);
   expect(meeting.events.at(-1)).toMatchObject({ visionUsed: true, frameBytes: 6 });
   await meeting.run({ ...changed, requestId: 'r2' });

@@ -37,12 +37,12 @@ test('exposes the bridge before the page starts, and nothing behind it', async (
 
 test('carries binary data, dates and long strings in both directions', async () => {
   const result = await inPage(`(async () => {
-    const sound = new Float32Array(100_000).map((_, index) => Math.sin(index));
+    const audio = new Float32Array(100_000).map((_, index) => Math.sin(index));
     const text = 'Grüße 🎧 '.repeat(30_000);
-    const sent = { sound, text, at: new Date(5), none: undefined, bytes: new Uint8Array([7]).buffer };
+    const sent = { audio, text, at: new Date(5), none: undefined, bytes: new Uint8Array([7]).buffer };
     const [got, last] = await bridge.invoke('echo', sent, undefined);
     return {
-      sound: got.sound instanceof Float32Array && got.sound.every((value, at) => value === sound[at]),
+      audio: got.audio instanceof Float32Array && got.audio.every((value, at) => value === audio[at]),
       text: got.text === text,
       at: got.at.getTime(),
       bytes: new Uint8Array(got.bytes)[0],
