@@ -2,6 +2,7 @@ import { mkdir, open } from 'node:fs/promises';
 import { join } from 'node:path';
 
 import { endTornLine } from '../../shared/appendLine.ts';
+import { createQueue } from '../../shared/queue.ts';
 import type { TelemetrySink } from '../../shared/telemetry.ts';
 import type { ShellApp } from '../../shell/types.ts';
 import { getTosStamp, getUserRoleStamp } from './accountStamps.ts';
@@ -25,14 +26,16 @@ export function createTelemetry(
   const filePath = join(folder, 'events.ndjson');
   /** The folder exists, and the file doesn't end in half a line. */
   let isReady = false;
-  /** Writes one line at a time, because a line that is still being written looks like a torn one. */
-  let latest = Promise.resolve();
+  /** A line that is still being written looks like a torn one. */
+  const inOrder = createQueue();
 
   const write = async (line: Buffer): Promise<void> => {
     if (!isReady) {
       await mkdir(folder, { recursive: true, mode: 0o700 });
       await endTornLine(filePath);
     }
+    // It stays so if this fails.
+    isReady = false;
     isReady = await appendAtOnce(filePath, line);
   };
 
@@ -41,9 +44,7 @@ export function createTelemetry(
     async emit(event) {
       try {
         const line = Buffer.from(`${JSON.stringify({ ts: now(), ...envelope, ...event })}\n`);
-        const written = latest.then(() => write(line));
-        latest = written.catch(() => void (isReady = false));
-        await written;
+        await inOrder(() => write(line));
       } catch {
         // Reporting must never break the code that reports. The folder may have been deleted.
       }

@@ -1,6 +1,7 @@
 import { join } from 'node:path';
 
 import { appendLine } from '../../shared/appendLine.ts';
+import { createQueue } from '../../shared/queue.ts';
 
 export type Line = string | Buffer;
 
@@ -17,13 +18,11 @@ export function createLineFiles(
   dir: string,
   writeLine: (file: string, line: Line) => Promise<void> = appendLine,
 ): LineFiles {
-  let latest = Promise.resolve();
+  const inOrder = createQueue();
   return {
     append(name, makeLine) {
       const file = join(dir, `${name.replace(/[^A-Za-z0-9_-]/g, '_')}.jsonl`);
-      const written = latest.then(async () => writeLine(file, await makeLine()));
-      latest = written.catch(() => undefined);
-      return written;
+      return inOrder(async () => writeLine(file, await makeLine()));
     },
   };
 }

@@ -42,6 +42,15 @@ test('stores each frame under the meeting of that moment, with an index', async 
   );
 });
 
+test('frames are in the index in the order in which models saw them', async () => {
+  const store = createFrameStore({ root, enabled: true });
+  const large = Buffer.alloc(5_000_000).toString('base64');
+  await Promise.all([store.persist('detect', large, 1), store.persist('gather', FRAME, 2)]);
+  expect(await readFile(join(root, 'unknown', 'index.jsonl'), 'utf8')).toMatch(
+    /detect.*\n.*gather/,
+  );
+});
+
 test('a store that is switched off writes nothing', async () => {
   await createFrameStore({ root, enabled: false }).persist('detect', FRAME, 1);
   expect(await readdir(root)).toEqual([]);

@@ -3,6 +3,7 @@ import { join } from 'node:path';
 
 import { appendLine } from '../../shared/appendLine.ts';
 import type { MeetingId } from '../../shared/ids.ts';
+import { createQueue } from '../../shared/queue.ts';
 import { persistFramesEnabled } from '../../trust/recordingSwitches.ts';
 import { capturedFramesDir } from './corpusRoot.ts';
 
@@ -26,6 +27,7 @@ export function createFrameStore(options: {
 }): FrameStore {
   const { root, enabled, now = Date.now } = options;
   let meeting = 'unknown';
+  const inOrder = createQueue();
   return {
     enabled,
     root,
@@ -37,10 +39,12 @@ export function createFrameStore(options: {
       const meetingId = meeting;
       const folder = join(root, meetingId);
       const file = `${source}-${tsMs}.jpg`;
-      await mkdir(folder, { recursive: true, mode: 0o700 });
-      await writeFile(join(folder, file), base64, { encoding: 'base64', mode: 0o600 });
-      const line = JSON.stringify({ meetingId, source, tsMs, file });
-      await appendLine(join(folder, 'index.jsonl'), `${line}\n`);
+      await inOrder(async () => {
+        await mkdir(folder, { recursive: true, mode: 0o700 });
+        await writeFile(join(folder, file), base64, { encoding: 'base64', mode: 0o600 });
+        const line = JSON.stringify({ meetingId, source, tsMs, file });
+        await appendLine(join(folder, 'index.jsonl'), `${line}\n`);
+      });
     },
   };
 }
