@@ -106,7 +106,7 @@ test('a ticket includes its relatives, and only its description may be cut', asy
   const family = Array.from({ length: 20 }, (_, index) => ({ key: `ORD-${index + 100}` }));
   const ticket = (description: string) =>
     json({ key: 'ORD-1', fields: { description, parent: { key: 'ORD-9' } } });
-  server.script(ticket('Short.'), json({ issues: family }), ticket('d'.repeat(13_000)), HANG);
+  server.script(ticket('Short.'), json({ issues: family }), ticket('d'.repeat(13_000)));
 
   const found = await getJiraTicketImpl({ key: 'ORD-1/x' }, deps);
   expect(Object.keys(read(found))).toEqual([
@@ -129,9 +129,10 @@ test('a ticket includes its relatives, and only its description may be cut', asy
     maxResults: 50,
   });
 
-  // Looking up the siblings hangs, so the ticket is returned without them.
+  // Looking up the siblings takes too long, so the ticket is returned without them.
+  const timeout = new DOMException('The operation timed out', 'TimeoutError');
   const noSiblings = sampleConnectors(server.url, SAMPLE_KEYS, (url, request) =>
-    fetchFrom(server.url, request?.method === 'POST' ? 50 : undefined)(url, request),
+    request?.method === 'POST' ? Promise.reject(timeout) : fetchFrom(server.url)(url, request),
   );
   const long = await getJiraTicketImpl({ key: 'ORD-1' }, noSiblings);
   expect(long.text).not.toContain('siblings');
