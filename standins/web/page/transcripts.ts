@@ -116,10 +116,14 @@ export async function openTranscripts(userId: UserId): Promise<Transcripts> {
   const earlier = byId(stored.earlier);
   const latest = (): Meeting[] => newestFirst([...held.values()]);
 
+  /** Loaded by the first search. */
+  let vocabularies: Promise<Map<string, string>> | undefined;
   const write = async (meeting: Meeting, outlines: readonly Outline[]): Promise<void> => {
+    const words = wordsOf(meeting);
+    vocabularies?.then((all) => all.set(meeting.id, words)).catch(note);
     const transaction = (await database()).transaction([MEETINGS, EARLIER, WORDS], 'readwrite');
     transaction.objectStore(MEETINGS).put(meeting, meeting.id);
-    transaction.objectStore(WORDS).put(wordsOf(meeting), meeting.id);
+    transaction.objectStore(WORDS).put(words, meeting.id);
     for (const outline of outlines) transaction.objectStore(EARLIER).put(outline, outline.id);
     // Also works for a page that is closed right afterwards.
     transaction.commit();
@@ -152,8 +156,6 @@ export async function openTranscripts(userId: UserId): Promise<Transcripts> {
       .catch(note);
   }
 
-  /** Loaded by the first search. */
-  let vocabularies: Promise<Map<string, string>> | undefined;
   const loadVocabularies = async (): Promise<Map<string, string>> => {
     const transaction = (await database()).transaction([MEETINGS, WORDS]);
     const stored = transaction.objectStore(WORDS);
@@ -199,7 +201,6 @@ export async function openTranscripts(userId: UserId): Promise<Transcripts> {
     save(meeting) {
       if (isWordless(meeting)) return;
       held.set(meeting.id, meeting);
-      vocabularies?.then((all) => all.set(meeting.id, wordsOf(meeting))).catch(note);
       const outlines = latest().slice(MAX_LATEST).map(outlineOf);
       for (const outline of outlines) {
         held.delete(outline.id);
