@@ -1,6 +1,8 @@
-import { chmod, copyFile, mkdir, rm, writeFile } from 'node:fs/promises';
+import { chmod, copyFile, mkdir, readFile, rm, symlink, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
+
+import type { Plugin } from 'esbuild';
 
 import { CODING_PAGE_PATH } from '../src/bridge/names.ts';
 import { bundle } from './bundle.ts';
@@ -18,6 +20,17 @@ const BUNDLED_PACKAGES = Object.fromEntries(
   ['zod', 'semver'].map((name) => [name, fileURLToPath(import.meta.resolve(name))]),
 );
 
+const FOR_NODE = {
+  bundle: true,
+  platform: 'node',
+  format: 'esm',
+  target: 'node20',
+  splitting: true,
+  packages: 'external',
+  alias: BUNDLED_PACKAGES,
+  logLevel: 'warning',
+} as const;
+
 /** Builds into a folder inside the project, where the program finds its packages. */
 export async function buildProgram(folder: string = PROGRAM_FOLDER): Promise<void> {
   await rm(folder, { recursive: true, force: true });
@@ -25,23 +38,43 @@ export async function buildProgram(folder: string = PROGRAM_FOLDER): Promise<voi
     buildPageScript(folder),
     buildCodingPage(folder),
     bundle({
+      ...FOR_NODE,
       entryPoints: [join(root, 'src/main.ts')],
       outdir: folder,
-      bundle: true,
-      platform: 'node',
-      format: 'esm',
-      target: 'node20',
-      splitting: true,
-      packages: 'external',
-      alias: BUNDLED_PACKAGES,
       sourcemap: true,
       define: {
         BUILT_FIREBASE_WEB_API_KEY: JSON.stringify(process.env['KELVO_FIREBASE_WEB_API_KEY'] ?? ''),
       },
-      logLevel: 'warning',
     }),
   ]);
 }
+
+/**
+ * Builds scripts that start several times faster than their sources. They go into any folder, under the
+ * given names, and find the project's packages and files from there.
+ */
+export async function buildScripts(
+  folder: string,
+  sources: Readonly<Record<string, string>>,
+): Promise<void> {
+  await Promise.all([
+    symlink(join(root, 'node_modules'), join(folder, 'node_modules')),
+    bundle({ ...FOR_NODE, entryPoints: { ...sources }, outdir: folder, plugins: [keepPaths] }),
+  ]);
+}
+
+/** Has each file find what lies next to its source. */
+const keepPaths: Plugin = {
+  name: 'keepPaths',
+  setup({ onLoad }) {
+    onLoad({ filter: /\.ts$/ }, async ({ path }) => ({
+      loader: 'ts',
+      contents: (await readFile(path, 'utf8'))
+        .replaceAll('import.meta.dirname', JSON.stringify(dirname(path)))
+        .replaceAll('import.meta.filename', JSON.stringify(path)),
+    }));
+  },
+};
 
 /**
  * Builds the module that `npm start` preloads into the program, so that sample keys lead to the

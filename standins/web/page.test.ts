@@ -35,6 +35,7 @@ async function openPage(
   const sent: SentWindow[] = [];
   const active: string[] = [];
   const model = { isAway, isDeaf: false, answersLeft: Infinity };
+  let recorder: ReturnType<typeof registerCorpusRecorderIpc> = null;
   const window = await openTestWindow(
     standin,
     (router) => {
@@ -47,7 +48,7 @@ async function openPage(
       });
       router.handle('set-auth-token', () => true);
       router.handle('meetings:list', () => ({ ok: true, meetings: summaries }));
-      registerCorpusRecorderIpc(router, { root: join(folder, 'corpus') }, {});
+      recorder = registerCorpusRecorderIpc(router, { root: join(folder, 'corpus') }, {});
       router.handle('keys:status', () => ({ services: ['google'], secure: true }));
       router.handle('keys:validate', () => ({ ok: false, error: 'Invalid API key' }));
       router.handle('live-asr:window', (_event, asked: SentWindow) => {
@@ -69,6 +70,10 @@ async function openPage(
     sent,
     active,
     model,
+    async close() {
+      await window.close();
+      await recorder?.stop();
+    },
     /** Signs in and plays the sample. */
     async startMeeting() {
       await signIn();

@@ -160,9 +160,12 @@ export function createCorpusRecorder(options: RecorderOptions = {}): CorpusRecor
   const finish = async (ending: Session): Promise<void> => {
     const { writing, video, audio } = ending;
     await Promise.allSettled(writing);
-    await video.close();
     await audio.close();
-    await save(ending);
+    try {
+      await save(ending);
+    } finally {
+      await video.close();
+    }
   };
 
   /** Detaches the current session immediately. */

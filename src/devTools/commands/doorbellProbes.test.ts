@@ -1,15 +1,12 @@
-import { spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { join } from 'node:path';
 
-import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest';
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 
 import type { ScriptedServer } from '../../../standins/models/scriptedServer.ts';
 import { SAMPLE_TOKENS, SERVICES_VARIABLE } from '../../../standins/services/sampleKeys.ts';
 import { startServiceStandins } from '../../../standins/services/serviceStandins.ts';
 import { mira, openTestPhone } from '../../agent/mobile/testPhone.ts';
-import { childEnvironment } from '../../shared/childEnvironment.ts';
-import { REDIRECT_TO_STANDINS, runTool } from '../toolkit/testTool.ts';
+import { runTool, startTool } from '../toolkit/testTool.ts';
 
 let services: ScriptedServer;
 beforeAll(async () => {
@@ -23,15 +20,11 @@ const environment = () => ({
   PROD_DESKTOP_TOKEN: mira.token,
   FIREBASE_WEB_API_KEY: SAMPLE_TOKENS.database,
   [SERVICES_VARIABLE]: services.url,
-  NODE_OPTIONS: REDIRECT_TO_STANDINS,
 });
 
 /** Starts a tool that listens until it is interrupted. */
-function listen(tool: string, args: readonly string[], env: Record<string, string> = {}) {
-  const child = spawn(process.execPath, [join(import.meta.dirname, `${tool}.ts`), ...args], {
-    env: childEnvironment(process.env, { ...environment(), ...env }),
-  });
-  onTestFinished(() => void child.kill('SIGKILL'));
+async function listen(tool: string, args: readonly string[], env: Record<string, string> = {}) {
+  const child = await startTool(tool, args, { ...environment(), ...env });
   let output = '';
   child.stdout.on('data', (bytes: Buffer) => (output += bytes.toString()));
   child.stderr.on('data', (bytes: Buffer) => (output += bytes.toString()));
@@ -53,7 +46,7 @@ test.each([
   'with the %s alone, a question is still found, and the relay records how',
   async (arm, args, isReady) => {
     const phone = await openTestPhone();
-    const probe = listen('pickupLatencyConsumer', [...args, `--relay=${phone.web.url}`]);
+    const probe = await listen('pickupLatencyConsumer', [...args, `--relay=${phone.web.url}`]);
     await probe.waitForOutput(isReady);
     const row = phone.ask(mira, 'first');
     await vi.waitFor(() => expect(row.state).toBe('settled'));
@@ -84,7 +77,7 @@ test('a question that a real person is waiting on never gets a bench’s answer'
 
 test('the listener on the deployed relay counts rings and takes no question', async () => {
   const phone = await openTestPhone();
-  const smoke = listen('prodDoorbellSmoke', [], { PROD_RELAY: phone.web.url });
+  const smoke = await listen('prodDoorbellSmoke', [], { PROD_RELAY: phone.web.url });
   await smoke.waitForOutput('SOCKET HELD');
   const row = phone.ask(mira, 'first');
   await smoke.waitForOutput('RING #2');

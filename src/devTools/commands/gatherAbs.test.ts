@@ -20,7 +20,7 @@ import { newTestFolder } from '../../shared/testFolder.ts';
 import type { CacheAbReport } from '../gather/cacheAb.ts';
 import type { GatherAbReport } from '../gather/gatherAb.ts';
 import type { RepoMapAbReport } from '../gather/repoMapAb.ts';
-import { REDIRECT_TO_STANDINS, runTool } from '../toolkit/testTool.ts';
+import { runTool } from '../toolkit/testTool.ts';
 
 const STANDINS = join(import.meta.dirname, '../../../standins');
 const CASES = join(STANDINS, 'testWorld', 'gatherCases.json');
@@ -76,7 +76,6 @@ const run = (tool: string, args: readonly string[], cwd: string) =>
       GOOGLE_GENERATIVE_AI_API_KEY: 'key-of-the-test',
       GOOGLE_GEMINI_BASE_URL: models.google.url,
       [SERVICES_VARIABLE]: services.url,
-      NODE_OPTIONS: REDIRECT_TO_STANDINS,
     },
     cwd,
   );

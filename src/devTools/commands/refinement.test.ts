@@ -1,9 +1,8 @@
-import { spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 
-import { afterAll, beforeAll, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
+import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 
 import { geminiFailures } from '../../../standins/models/gemini.ts';
 import { type ModelStandins, startModelStandins } from '../../../standins/models/modelStandins.ts';
@@ -12,9 +11,8 @@ import { SERVICES_VARIABLE } from '../../../standins/services/sampleKeys.ts';
 import { startServiceStandins } from '../../../standins/services/serviceStandins.ts';
 import { makeTestWorld } from '../../../standins/testWorld/makeTestWorld.ts';
 import { refinementAnswers } from '../../../standins/testWorld/refinementAnswers.ts';
-import { childEnvironment } from '../../shared/childEnvironment.ts';
 import { newTestFolder } from '../../shared/testFolder.ts';
-import { REDIRECT_TO_STANDINS, runTool } from '../toolkit/testTool.ts';
+import { runTool, startTool } from '../toolkit/testTool.ts';
 
 const STANDINS = join(import.meta.dirname, '../../../standins');
 
@@ -44,7 +42,6 @@ async function prepare(creds = 'sandboxTools.json') {
     GOOGLE_GEMINI_BASE_URL: models.google.url,
     KELVO_AB_CREDS_FILE: join(STANDINS, 'testWorld', creds),
     [SERVICES_VARIABLE]: services.url,
-    NODE_OPTIONS: REDIRECT_TO_STANDINS,
   };
   const lines = () =>
     readFileSync(join(out, 'results.jsonl'), 'utf8')
@@ -52,14 +49,6 @@ async function prepare(creds = 'sandboxTools.json') {
       .split('\n')
       .map((line) => JSON.parse(line) as Record<string, unknown>);
   return { env, lines };
-}
-
-function startReplay(env: Record<string, string>) {
-  const child = spawn(process.execPath, [join(import.meta.dirname, 'refinementReplay.ts')], {
-    env: childEnvironment(process.env, env),
-  });
-  onTestFinished(() => void child.kill('SIGKILL'));
-  return child;
 }
 
 const edits = () =>
@@ -103,7 +92,7 @@ test('the ticket is restored if the replay fails or is interrupted, and no other
   services.reset();
   models.google.reset();
   models.google.script(HANG);
-  const child = startReplay(env);
+  const child = await startTool('refinementReplay', [], env);
   await vi.waitFor(() => expect(models.google.requests).toHaveLength(1));
   child.kill('SIGINT');
   expect(await once(child, 'exit')).toEqual([130, null]);
@@ -111,7 +100,7 @@ test('the ticket is restored if the replay fails or is interrupted, and no other
 
   services.reset();
   models.google.reset();
-  const unread = startReplay(env);
+  const unread = await startTool('refinementReplay', [], env);
   // Like `| head`, this makes the next line that the tool prints fail.
   unread.stdout.once('data', () => unread.stdout.destroy());
   expect(await once(unread, 'exit')).toEqual([130, null]);

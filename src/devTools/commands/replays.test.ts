@@ -237,10 +237,7 @@ test('each window of a reference run becomes a pair with its own verdict', async
 test('a live session hears the meeting at its own pace, and is scored by the moments that matter', async () => {
   const args = `--corpus ${BUNDLE}`;
   const { oracleJson, transcriptJson } = corpusPaths(BUNDLE, root);
-  const inStep = {
-    [LISTENER_VARIABLE]: models.local.url,
-    NODE_OPTIONS: `--import ${import.meta.resolve('tsx')} --import ${import.meta.resolve('../../../standins/sampleMeeting/playInStep.ts')}`,
-  };
+  const inStep = { [LISTENER_VARIABLE]: models.local.url };
   const play = () => run('runReplay', `${args} --approach fused --speed 20`, inStep);
   expect(await play()).toMatchObject({ code: 1, stderr: expect.stringContaining('runOracle') });
   expect(await run('runOracle', args)).toMatchObject({

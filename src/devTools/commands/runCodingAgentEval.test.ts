@@ -13,7 +13,7 @@ import { storefrontAnswers } from '../../../standins/testWorld/storefrontAnswers
 import { gitOutput } from '../../shared/git.ts';
 import { newTestFolder } from '../../shared/testFolder.ts';
 import type { TicketResult } from '../codingEval/codingAgentEval.ts';
-import { REDIRECT_TO_STANDINS, runTool } from '../toolkit/testTool.ts';
+import { runTool } from '../toolkit/testTool.ts';
 
 const STANDINS = join(import.meta.dirname, '../../../standins');
 
@@ -36,7 +36,6 @@ async function prepare() {
     GOOGLE_API_KEY: 'key-of-the-test',
     GOOGLE_GEMINI_BASE_URL: models.google.url,
     [SERVICES_VARIABLE]: services.url,
-    NODE_OPTIONS: REDIRECT_TO_STANDINS,
   };
   const out = join(folder, 'out');
   const run = (args: string, to = out) =>

@@ -4,7 +4,7 @@ import { expect, test } from 'vitest';
 
 import { SERVICES_VARIABLE } from '../../../standins/services/sampleKeys.ts';
 import { startServiceStandins } from '../../../standins/services/serviceStandins.ts';
-import { REDIRECT_TO_STANDINS, runTool } from '../toolkit/testTool.ts';
+import { runTool } from '../toolkit/testTool.ts';
 
 const STANDINS = join(import.meta.dirname, '../../../standins');
 const CREDS = join(STANDINS, 'testWorld', 'workTools.json');
@@ -14,7 +14,6 @@ test('credentials are tried on the tracker and the wiki before anybody pays', as
   const run = (tool: string, args: readonly string[]) =>
     runTool(tool, args, {
       [SERVICES_VARIABLE]: services.url,
-      NODE_OPTIONS: REDIRECT_TO_STANDINS,
     });
   const smoke = await run('smokeConnectors', [CREDS, 'idempotency', 'nothing-has-this']);
   expect(smoke).toMatchObject({ code: 0, stderr: '' });

@@ -51,13 +51,15 @@ const PROFILE_IN_USE = 21;
 /** A browser that takes longer to close is stuck. Killing it loses the last data that pages stored. */
 const CLOSE_MS = 10_000;
 
+/** The suggestions of an address bar take longer to load than the pages, and nobody sees them. */
+export const WITHOUT_SUGGESTIONS = '--disable-features=WebUIOmniboxPopup,WebUIOmniboxAimPopup';
+
 const HEADLESS_SWITCHES = [
   '--headless',
   // Without a display, nobody could choose what a page captures, so it may capture itself.
   '--auto-accept-this-tab-capture',
-  // Additional windows have an address bar here, and its suggestions take longer to load than their
-  // pages.
-  '--disable-features=WebUIOmniboxPopup,WebUIOmniboxAimPopup',
+  // Additional windows have an address bar here.
+  WITHOUT_SUGGESTIONS,
 ];
 
 const SWITCHES = [

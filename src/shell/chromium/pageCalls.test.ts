@@ -1,4 +1,3 @@
-import { execFileSync, spawnSync } from 'node:child_process';
 import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 
@@ -6,6 +5,7 @@ import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 
 import { encodeWav } from '../../shared/encodeWav.ts';
 import type { ShellWindow } from '../types.ts';
+import type { Page } from './page.ts';
 import { openTestShell, scriptsIn, eventually, type TestShell } from './testShell.ts';
 
 let desk: TestShell;
@@ -65,27 +65,22 @@ test('keeps messages in order, however long each is', async () => {
   expect(lengths).toEqual([900_000, 1, 300_000, 2]);
 });
 
-const HAS_PS = spawnSync('ps').status === 0;
-test.skipIf(!HAS_PS)(
-  'the browser doesn’t keep what a page has sent, however long a meeting is',
-  async () => {
-    desk.shell.ipcMain.handle('window', () => undefined);
-    const megabytes = () => {
-      const processes = execFileSync('ps', ['-A', '-o', 'ppid=,rss='], { encoding: 'utf8' });
-      const own = processes.split('\n').map((line) => line.trim().split(/\s+/).map(Number));
-      return (
-        Math.max(...own.flatMap(([parent, size = 0]) => (parent === process.pid ? size : []))) /
-        1024
-      );
-    };
-    const before = megabytes();
-    await inPage(`(async () => {
+test('the browser doesn’t keep what a page has sent', async () => {
+  desk.shell.ipcMain.handle('window', () => undefined);
+  await inPage(`(async () => {
+    window.kept = new Blob(['12345']);
     const sound = 'x'.repeat(2_500_000);
-    for (let sent = 0; sent < 60; sent += 1) await bridge.invoke('window', sound);
+    for (let sent = 0; sent < 3; sent += 1) await bridge.invoke('window', sound);
   })()`);
-    expect(megabytes() - before).toBeLessThan(100);
-  },
-);
+  const page = await (window.webContents as Page).ready;
+  const list = desk.shell.createWindow({});
+  await eventually(async () => {
+    await page.send('HeapProfiler.collectGarbage');
+    await list.loadURL('chrome://blob-internals');
+    const blobs = String(await inPage('document.body.innerText', list));
+    expect(blobs.match(/Length: .*/g)).toEqual(['Length: 5']);
+  });
+});
 
 test('pushes to the page until it has unsubscribed', async () => {
   await inPage(`window.got = [];
