@@ -50,6 +50,7 @@ const testsIn = (folder: string) => readdirSync(folder).filter((name) => name.en
 export default defineConfig({
   test: {
     sequence: { sequencer: SpreadJourneys },
+    globalSetup: 'scripts/testBuilds.ts',
     // Tests bundle the window's page themselves, so no import shows that they depend on it.
     watchTriggerPatterns: [
       {

@@ -1,9 +1,8 @@
 import { type ChildProcessWithoutNullStreams, spawn } from 'node:child_process';
-import { mkdtemp, rm } from 'node:fs/promises';
-import { tmpdir } from 'node:os';
-import { join } from 'node:path';
+import { mkdtemp, readdir } from 'node:fs/promises';
+import { join, parse } from 'node:path';
 
-import { onTestFinished } from 'vitest';
+import { inject, onTestFinished } from 'vitest';
 
 import { buildScripts } from '../../../scripts/build.ts';
 import { LISTENER_VARIABLE } from '../../../standins/sampleMeeting/playInStep.ts';
@@ -11,22 +10,26 @@ import { SERVICES_VARIABLE } from '../../../standins/services/sampleKeys.ts';
 import { childEnvironment } from '../../shared/childEnvironment.ts';
 import { runProgram } from '../../shared/runProgram.ts';
 
-const PROJECT = join(import.meta.dirname, '../../..');
+const COMMANDS = join(import.meta.dirname, '../commands');
+const STANDINS = join(import.meta.dirname, '../../../standins');
 
 /** Scripts that are preloaded into a tool if its environment contains the variable. */
 const PRELOADS = {
-  [SERVICES_VARIABLE]: 'standins/services/leadSampleRequests.ts',
-  [LISTENER_VARIABLE]: 'standins/sampleMeeting/playInStep.ts',
+  [SERVICES_VARIABLE]: join(STANDINS, 'services/leadSampleRequests.ts'),
+  [LISTENER_VARIABLE]: join(STANDINS, 'sampleMeeting/playInStep.ts'),
 };
 
 /** Only a tool that hangs gets this far. The limit is shorter than that of its test. */
 const TIME_LIMIT_MS = 500_000;
 
+/** The folder with all tools. Built, they start several times faster. */
+let built: Promise<string> | undefined;
+
 type Variables = Readonly<Record<string, string>>;
 
 /**
- * For tests: runs a developers' tool to its end. `tool` is its path from `commands/`, without the
- * extension. Arguments may be a single string, separated by spaces.
+ * For tests: runs a developers' tool to its end. `tool` is the name of its file in `commands/`.
+ * Arguments may be a single string, separated by spaces.
  */
 export async function runTool(
   tool: string,
@@ -34,14 +37,12 @@ export async function runTool(
   env: Variables,
   cwd?: string,
 ) {
-  const { script, remove } = await buildTool(tool, env);
   const words = typeof args === 'string' ? args.split(' ').filter((arg) => arg !== '') : args;
-  const { code, stdout, stderr } = await runProgram(process.execPath, [...script, ...words], {
-    cwd,
-    timeoutMs: TIME_LIMIT_MS,
-    env: childEnvironment(process.env, env),
-  });
-  await remove();
+  const { code, stdout, stderr } = await runProgram(
+    process.execPath,
+    [...(await scriptOf(tool, env)), ...words],
+    { cwd, timeoutMs: TIME_LIMIT_MS, env: childEnvironment(process.env, env) },
+  );
   return { code, stdout, stderr };
 }
 
@@ -51,28 +52,29 @@ export async function startTool(
   args: readonly string[],
   env: Variables,
 ): Promise<ChildProcessWithoutNullStreams> {
-  const { script, remove } = await buildTool(tool, env);
-  const child = spawn(process.execPath, [...script, ...args], {
+  const child = spawn(process.execPath, [...(await scriptOf(tool, env)), ...args], {
     env: childEnvironment(process.env, env),
   });
-  onTestFinished(async () => {
-    child.kill('SIGKILL');
-    await remove();
-  });
+  onTestFinished(() => void child.kill('SIGKILL'));
   return child;
 }
 
-/** Returns the arguments with which Node starts the tool, and a function that deletes what was built. */
-async function buildTool(tool: string, env: Variables) {
-  const folder = await mkdtemp(join(tmpdir(), 'kelvo-tool-'));
-  const preloads = Object.entries(PRELOADS).filter(([variable]) => Object.hasOwn(env, variable));
-  await buildScripts(folder, {
-    tool: join(PROJECT, 'src/devTools/commands', `${tool}.ts`),
-    ...Object.fromEntries(preloads.map(([name, source]) => [name, join(PROJECT, source)])),
-  });
-  const script = [
-    ...preloads.flatMap(([name]) => ['--import', join(folder, `${name}.js`)]),
-    join(folder, 'tool.js'),
+/** Returns the arguments with which Node starts the tool. */
+async function scriptOf(tool: string, env: Variables): Promise<string[]> {
+  const folder = await (built ??= buildTools());
+  const preloads = Object.keys(PRELOADS).filter((variable) => Object.hasOwn(env, variable));
+  return [
+    ...preloads.flatMap((variable) => ['--import', join(folder, `${variable}.js`)]),
+    join(folder, `${tool}.js`),
   ];
-  return { script, remove: () => rm(folder, { recursive: true, force: true }) };
+}
+
+async function buildTools(): Promise<string> {
+  const names = (await readdir(COMMANDS)).filter((name) => /(?<!\.test)\.ts$/.test(name));
+  const folder = await mkdtemp(join(inject('buildFolder'), 'tools-'));
+  await buildScripts(folder, {
+    ...Object.fromEntries(names.map((name) => [parse(name).name, join(COMMANDS, name)])),
+    ...PRELOADS,
+  });
+  return folder;
 }
