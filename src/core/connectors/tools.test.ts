@@ -298,7 +298,7 @@ test('each failure has its code, and the model reads what to do about it', async
     headers: { 'content-type': 'text/html' },
     body: '<!DOCTYPE html><title>Sign in</title>',
   };
-  server.script(json({}, 422), json({}, 400), json({}, 404), page, HANG, json('rate', 429));
+  server.script(json({}, 422), json({}, 400), json({}, 404), page, json('rate', 429));
   expect(await searchJiraImpl({ query: 'a = = b' }, deps)).toEqual({
     ok: false,
     errorCode: 'BAD_QUERY',
@@ -308,17 +308,18 @@ test('each failure has its code, and the model reads what to do about it', async
     await getFigmaCommentsImpl({}, deps),
     await getConfluencePageImpl({ id: '1' }, deps),
     await getJiraTicketImpl({ key: 'ORD-1' }, deps),
-    await webSearchImpl({ query: 'x' }, impatient),
     await slackSearchImpl({ query: 'x' }, deps),
     await slackReadThreadImpl({ channel: 'C0', ts: '1' }, deps),
   ];
+  server.script(HANG);
+  failures.push(await webSearchImpl({ query: 'x' }, impatient));
   expect(failures.map(({ errorCode, text }) => `${errorCode} ${text}`)).toEqual([
     'BAD_QUERY Figma API error: 400',
     'NOT_FOUND Confluence API error: 404',
     expect.stringMatching(/^CONNECTOR_ERROR Unexpected token.*a web page came/),
-    'CONNECTOR_ERROR no answer within 1 seconds',
     'RATE_LIMITED Slack search.messages HTTP 429: rate',
     'NOT_FOUND Slack conversations.replies: channel_not_found',
+    'CONNECTOR_ERROR no answer within 1 seconds',
   ]);
 });
 

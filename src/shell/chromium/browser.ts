@@ -51,15 +51,18 @@ const PROFILE_IN_USE = 21;
 /** A browser that takes longer to close is stuck. Killing it loses the last data that pages stored. */
 const CLOSE_MS = 10_000;
 
-/** The suggestions of an address bar take longer to load than the pages, and nobody sees them. */
-export const WITHOUT_SUGGESTIONS = '--disable-features=WebUIOmniboxPopup,WebUIOmniboxAimPopup';
+/**
+ * Without these, a browser would use more time for what its user may need next, such as the suggestions
+ * of its address bar, than for the pages that it shows.
+ */
+export const NOTHING_IN_ADVANCE =
+  '--disable-features=WebUIOmniboxPopup,WebUIOmniboxAimPopup,SpareRendererForSitePerProcess';
 
 const HEADLESS_SWITCHES = [
   '--headless',
   // Without a display, nobody could choose what a page captures, so it may capture itself.
   '--auto-accept-this-tab-capture',
-  // Additional windows have an address bar here.
-  WITHOUT_SUGGESTIONS,
+  NOTHING_IN_ADVANCE,
 ];
 
 const SWITCHES = [

@@ -4,6 +4,7 @@ import { basename, join, relative } from 'node:path';
 
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 
+import { newTestFolder } from '../../../shared/testFolder.ts';
 import type { CodingStepEvent } from '../codingStep.ts';
 import { MACHINE } from '../engineerName.ts';
 import { setUpSessions } from './testSetUp.ts';
@@ -269,7 +270,7 @@ test('no money is spent on a worktree whose repository was moved', async () => {
   const { start, sessions, until, repository, runs, store } = await setUpSessions();
   (await start()).end();
   await until(() => !sessions.isActive());
-  await rename(repository.folder, `${repository.folder}-moved`);
+  await rename(repository.folder, join(newTestFolder(), 'moved'));
   await sessions.resume('s1');
   sessions.input('s1', 'And the header', 'desk');
   await until(() => !sessions.isActive());
