@@ -50,8 +50,8 @@ export async function buildProgram(folder: string = PROGRAM_FOLDER): Promise<voi
 }
 
 /**
- * Builds scripts that start several times faster than their sources. They go into any folder, under the
- * given names, and find the project's packages and files from there.
+ * Builds scripts, which then start several times faster. Each goes into the folder under the given name,
+ * and still finds the project's packages and what is next to its source.
  */
 export async function buildScripts(
   folder: string,
@@ -63,7 +63,7 @@ export async function buildScripts(
   ]);
 }
 
-/** Has each file find what lies next to its source. */
+/** Gives each file the path of its source. */
 const keepPaths: Plugin = {
   name: 'keepPaths',
   setup({ onLoad }) {

@@ -52,8 +52,8 @@ const PROFILE_IN_USE = 21;
 const CLOSE_MS = 10_000;
 
 /**
- * Without these, a browser would use more time for what its user may need next, such as the suggestions
- * of its address bar, than for the pages that it shows.
+ * Otherwise a browser spends more time on what its user may do next, such as typing an address, than on
+ * its pages.
  */
 export const NOTHING_IN_ADVANCE =
   '--disable-features=WebUIOmniboxPopup,WebUIOmniboxAimPopup,SpareRendererForSitePerProcess';
