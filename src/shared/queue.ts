@@ -2,11 +2,12 @@
  * Returns a function that runs one task at a time, in the order of the calls. A failed task doesn't hold
  * up the others.
  */
-export function createQueue(): (task: () => Promise<void>) => Promise<void> {
-  let latest = Promise.resolve();
+export function createQueue(): <Result>(task: () => Promise<Result>) => Promise<Result> {
+  let latest: Promise<unknown> = Promise.resolve();
   return (task) => {
     const done = latest.then(task);
-    latest = done.catch(() => undefined);
+    const forget = (): void => undefined;
+    latest = done.then(forget, forget);
     return done;
   };
 }

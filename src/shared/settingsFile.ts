@@ -3,6 +3,7 @@ import { mkdir, open, readFile, rename, rm } from 'node:fs/promises';
 import { basename, dirname } from 'node:path';
 
 import { parseJson } from './input.ts';
+import { createQueue } from './queue.ts';
 
 /** A small JSON file that only its owner can read, and that is always complete on disk. */
 export interface SettingsFile {
@@ -25,7 +26,7 @@ export interface SettingsFileOptions {
 
 export function createSettingsFile(path: string, options: SettingsFileOptions = {}): SettingsFile {
   const { isValid = (value) => value !== undefined } = options;
-  let last: Promise<unknown> = Promise.resolve();
+  const inOrder = createQueue();
   // A file that couldn't be read may still contain what somebody needs, so no save may destroy it.
   let unread = false;
   return {
@@ -43,12 +44,10 @@ export function createSettingsFile(path: string, options: SettingsFileOptions = 
     },
     save(value) {
       const text = JSON.stringify(value, null, options.indent);
-      const write = last.then(async () => {
+      return inOrder(async () => {
         await replaceFile(path, text, options.mode, unread ? `${path}.damaged` : undefined);
         unread = false;
       });
-      last = write.catch(() => undefined);
-      return write;
     },
   };
 }

@@ -4,12 +4,7 @@ import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 
 import { buildPageScript } from '../../scripts/build.ts';
 import type { Page } from '../shell/chromium/page.ts';
-import {
-  openTestShell,
-  scriptsIn,
-  eventually,
-  type TestShell,
-} from '../shell/chromium/testShell.ts';
+import { openTestShell, scriptsIn, type TestShell } from '../shell/chromium/testShell.ts';
 import type { ShellWindow } from '../shell/types.ts';
 import { resolveAppRuntime } from '../trust/appRuntime.ts';
 import { createMainWindow } from '../window/mainWindow.ts';
@@ -57,7 +52,7 @@ const text = (window: ShellWindow) => inPage('document.body.innerText', window);
 test('an entry page that redirects by script is followed', async () => {
   desk.pages.set('/sign-in', '<h1>Sign in</h1>');
   const { window } = openOn(`<h1>Wait</h1><script>location.href = '/sign-in'</script>`);
-  await eventually(async () => expect(await text(window)).toBe('Sign in'));
+  await vi.waitFor(async () => expect(await text(window)).toBe('Sign in'));
   expect(failures).toEqual([]);
   window.close();
 });
@@ -67,8 +62,8 @@ test('an entry page that requests an outside address stays, and the address open
   const { window, outside } = openOn(
     `<h1>First</h1><script>location.href = '${address}'</script><h1>Last</h1>`,
   );
-  await eventually(() => expect(outside).toEqual([address]));
-  await eventually(async () => expect(await text(window)).toMatch(/First\s+Last/));
+  await vi.waitFor(() => expect(outside).toEqual([address]));
+  await vi.waitFor(async () => expect(await text(window)).toMatch(/First\s+Last/));
   expect(failures).toEqual([]);
   window.close();
 });
@@ -76,11 +71,11 @@ test('an entry page that requests an outside address stays, and the address open
 test('an entry page that the server redirects outside opens there, and can be tried again', async () => {
   const address = `${desk.otherSite}/outside`;
   const { window, outside } = openOn(address);
-  await eventually(async () => expect(await text(window)).toContain('Retry'));
+  await vi.waitFor(async () => expect(await text(window)).toContain('Retry'));
   expect(outside).toEqual([address]);
   desk.pages.set('/dashboard', '<h1>Signed in</h1>');
   await inPage(`document.querySelector('[role=button]').click()`, window);
-  await eventually(async () => expect(await text(window)).toBe('Signed in'));
+  await vi.waitFor(async () => expect(await text(window)).toBe('Signed in'));
   window.close();
 });
 
@@ -88,7 +83,7 @@ test.each(['localhost:4002', 'http://[localhost'])(
   'reports an address that no browser accepts: %s',
   async (address) => {
     const { window } = openOn('', address);
-    await eventually(async () => expect(await text(window)).toContain(`running at ${address}`));
+    await vi.waitFor(async () => expect(await text(window)).toContain(`running at ${address}`));
     expect(failures).toHaveLength(1);
     window.close();
   },
@@ -107,25 +102,25 @@ test('the window is up even if an image never arrives', async () => {
 test('an entry page that is reloaded before it has arrived still arrives', async () => {
   let answer = (_page: string): void => undefined;
   const { window } = openOn(new Promise((resolve) => (answer = resolve)));
-  const isAskedFor = () => eventually(() => expect(desk.takeRequests()).toContain('/dashboard'));
+  const isAskedFor = () => vi.waitFor(() => expect(desk.takeRequests()).toContain('/dashboard'));
   await isAskedFor();
   const browser = await (window.webContents as Page).ready;
   await browser.send('Page.reload');
   await isAskedFor();
   answer('<h1>Here</h1>');
-  await eventually(async () => expect(await text(window)).toBe('Here'));
+  await vi.waitFor(async () => expect(await text(window)).toBe('Here'));
   expect(failures).toEqual([]);
   window.close();
 });
 
 test('a page that crashes is restored, and one that keeps crashing can be tried again', async () => {
   const { window } = openOn('<h1>Here</h1>');
-  await eventually(async () => expect(await text(window)).toBe('Here'));
+  await vi.waitFor(async () => expect(await text(window)).toBe('Here'));
   await inPage(`document.body.innerText = 'Old'`, window);
   const browser = await (window.webContents as Page).ready;
   browser.post('Page.crash');
-  await eventually(async () => expect(await text(window)).toBe('Here'));
+  await vi.waitFor(async () => expect(await text(window)).toBe('Here'));
   browser.post('Page.crash');
-  await eventually(async () => expect(await text(window)).toContain('Retry'));
+  await vi.waitFor(async () => expect(await text(window)).toContain('Retry'));
   window.close();
 });

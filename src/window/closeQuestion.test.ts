@@ -1,12 +1,7 @@
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 
 import type { Page } from '../shell/chromium/page.ts';
-import {
-  openTestShell,
-  scriptsIn,
-  eventually,
-  type TestShell,
-} from '../shell/chromium/testShell.ts';
+import { openTestShell, scriptsIn, type TestShell } from '../shell/chromium/testShell.ts';
 import type { ShellWindow } from '../shell/types.ts';
 import { createCloseQuestion } from './closeQuestion.ts';
 
@@ -40,12 +35,12 @@ test('closing the window during a meeting asks first, and closes it after the an
   await record();
   ask.mockResolvedValue({ response: 1 });
   await closeByHand();
-  await eventually(() => expect(ask).toHaveBeenCalledTimes(1));
+  await vi.waitFor(() => expect(ask).toHaveBeenCalledTimes(1));
   expect(await inPage('location.pathname')).toBe('/meeting');
 
   ask.mockResolvedValue({ response: 0 });
   await closeByHand();
-  await eventually(() => expect(window.isDestroyed()).toBe(true));
+  await vi.waitFor(() => expect(window.isDestroyed()).toBe(true));
   expect(ask).toHaveBeenCalledTimes(2);
 });
 
@@ -53,11 +48,11 @@ test('nothing is asked after the meeting, if the page navigates, or when the pro
   ask.mockClear();
   await record();
   await inPage(`location.href = '/next'`);
-  await eventually(async () => expect(await inPage('location.pathname')).toBe('/next'));
+  await vi.waitFor(async () => expect(await inPage('location.pathname')).toBe('/next'));
 
   setRecording(false);
   await closeByHand();
-  await eventually(() => expect(window.isDestroyed()).toBe(true));
+  await vi.waitFor(() => expect(window.isDestroyed()).toBe(true));
 
   // The end of all tests quits while this one is recording.
   await record();

@@ -9,7 +9,7 @@ export const enrichmentAnswers: PreparedAnswer = ({ schema, userTexts }) => {
   const fields = Object.keys(schema?.['properties'] ?? {});
   const prompt = userTexts.join('\n');
   if (fields.includes('decisions')) {
-    const heard = WRITE_UPS.find(({ quote: said }) => prompt.includes(said));
+    const heard = WRITE_UPS.find(({ quote }) => prompt.includes(quote));
     if (!heard) return undefined;
     const [, engineer = MIRA.name] =
       /The signed-in user attending this meeting is: (.+)/.exec(prompt) ?? [];

@@ -186,7 +186,7 @@ export const WRITE_UPS: readonly WriteUp[] = [
 /** The summaries of the earlier meetings, by their ids. */
 export const EARLIER_SUMMARIES: ReadonlyMap<string, string | undefined> = new Map(
   EARLIER_MEETINGS.map(({ id, lines }) => {
-    const writeUp = WRITE_UPS.find(({ quote: said }) => said === lines.at(-1)?.[1]);
+    const writeUp = WRITE_UPS.find(({ quote }) => quote === lines.at(-1)?.[1]);
     return [id, writeUp?.analysis.shortSummary];
   }),
 );

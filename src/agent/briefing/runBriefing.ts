@@ -14,6 +14,7 @@ import {
 } from '../../data/prompts/briefingPrompt.ts';
 import { estimateCostUsd } from '../../models/pricing.ts';
 import { errorText } from '../../shared/errors.ts';
+import { createQueue } from '../../shared/queue.ts';
 import type { TelemetryEvent, TelemetrySink } from '../../shared/telemetry.ts';
 import { logText } from '../../shared/text.ts';
 import type { BriefingEvent } from './briefingEvents.ts';
@@ -127,15 +128,12 @@ export async function runBriefing(
   return draft();
 }
 
-let localRuns: Promise<unknown> = Promise.resolve();
+const localRuns = createQueue();
 
 /**
  * A model on the engineer's own machine gets one run at a time. If they all ran in parallel, none would
  * finish in time.
  */
 function runInTurn(run: ToolRun): Promise<ToolRunResult> {
-  if (run.engine.provider !== 'local') return runTools(run);
-  const result = localRuns.then(() => runTools(run));
-  localRuns = result.catch(() => undefined);
-  return result;
+  return run.engine.provider === 'local' ? localRuns(() => runTools(run)) : runTools(run);
 }

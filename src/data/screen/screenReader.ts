@@ -1,5 +1,6 @@
 import { setTimeout as wait } from 'node:timers/promises';
 
+import { createQueue } from '../../shared/queue.ts';
 import type { ShellCaptureSource, ShellImage, ShellScreen } from '../../shell/types.ts';
 import { encodeFrameForSend, physicalCaptureSize, type ScreenFrame } from './screenFrame.ts';
 
@@ -32,17 +33,14 @@ const MIN_USABLE_FRAME_PX = 64;
 const READ_TIMEOUT_MS = 10_000;
 
 export function createScreenReader(screen: ShellScreen): ScreenReader {
-  let lastRead: Promise<unknown> = Promise.resolve();
+  const inOrder = createQueue();
 
   /**
    * To return one source, the system draws all sources of the requested kinds, about 24 MB each. So
    * callers request only the kind that they need, and reads run one after the other.
    */
-  const inTurn = <Result>(read: () => Promise<Result>): Promise<Result> => {
-    const result = lastRead.then(() => Promise.race([read(), readTimeout()]));
-    lastRead = result.catch(() => undefined);
-    return result;
-  };
+  const inTurn = <Result>(read: () => Promise<Result>): Promise<Result> =>
+    inOrder(() => Promise.race([read(), readTimeout()]));
   const drawSources = (kind: SourceKind): Promise<ShellCaptureSource[]> =>
     screen.getSources({
       types: [kind],

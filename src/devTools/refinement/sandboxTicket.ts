@@ -3,6 +3,7 @@ import {
   atlassianHeaders,
 } from '../../core/connectors/clients/atlassianSite.ts';
 import { httpRequest } from '../../shared/http.ts';
+import { createQueue } from '../../shared/queue.ts';
 import { AC_BEFORE, TICKET, ticketDescription, toDocument } from './refinementTicket.ts';
 
 /** The only tracker that is ever written to. */
@@ -19,14 +20,10 @@ export interface SandboxTicket {
 /** Throws for any tracker but the sandbox. */
 export function openSandboxTicket(creds: AtlassianCreds | null): SandboxTicket {
   if (creds?.serviceUrl !== SANDBOX_TRACKER) throw new Error('refusing: not the sandbox Jira');
-  let last: Promise<unknown> = Promise.resolve();
+  /** Otherwise an edit in progress could overwrite the restored text. */
+  const inOrder = createQueue();
   let isClosed = false;
-  // Writes one at a time. Otherwise an edit in progress could overwrite the restored text.
-  const write = (tapLine: string): Promise<void> => {
-    const edit = last.then(() => put(creds, tapLine));
-    last = edit.catch(() => undefined);
-    return edit;
-  };
+  const write = (tapLine: string): Promise<void> => inOrder(() => put(creds, tapLine));
   return {
     edit: (tapLine) =>
       isClosed ? Promise.reject(new Error('the ticket has already been restored')) : write(tapLine),

@@ -5,7 +5,7 @@ import sharp from 'sharp';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 
 import type { ShellWindow } from '../types.ts';
-import { openTestShell, scriptsIn, eventually, type TestShell } from './testShell.ts';
+import { openTestShell, scriptsIn, type TestShell } from './testShell.ts';
 
 let desk: TestShell;
 let window: ShellWindow;
@@ -49,9 +49,9 @@ test('stops a navigation and a redirect before anything is sent', async () => {
     shown,
   );
   await inPage(`location.href = '${desk.otherSite}/elsewhere'; 0`, shown);
-  await eventually(() => expect(seen).toHaveLength(1));
+  await vi.waitFor(() => expect(seen).toHaveLength(1));
   await inPage(`location.href = '/leaving'; 0`, shown);
-  await eventually(() => expect(seen).toHaveLength(3));
+  await vi.waitFor(() => expect(seen).toHaveLength(3));
   const made = String(await inPage(`URL.createObjectURL(new Blob(['<h1>x']))`, shown));
   const links = ['mailto:a@b.example', 'file:///etc/hosts', 'data:text/html,x', 'odd:thing'];
   for (const link of [...links, 'about:blank', made]) {
@@ -60,7 +60,7 @@ test('stops a navigation and a redirect before anything is sent', async () => {
       shown,
     );
   }
-  await eventually(() => expect(seen).toHaveLength(9));
+  await vi.waitFor(() => expect(seen).toHaveLength(9));
   expect(seen).toEqual([
     `will-navigate ${desk.otherSite}/elsewhere`,
     'will-navigate /leaving',
@@ -73,16 +73,16 @@ test('stops a navigation and a redirect before anything is sent', async () => {
     `will-navigate ${made.replace(desk.site, '')}`,
   ]);
   await inPage(`location.href = '${desk.otherSite}/elsewhere/ahead'; 0`, shown);
-  await eventually(() =>
+  await vi.waitFor(() =>
     expect(seen.at(-1)).toBe(`will-navigate ${desk.otherSite}/elsewhere/ahead`),
   );
   expect(desk.takeRequests()).toEqual(['/leaving']);
   expect(shown.webContents.getURL()).toBe(`${desk.site}/`);
 
   await inPage(`location.href = '/next'; 0`, shown);
-  await eventually(() => expect(shown.webContents.getURL()).toBe(`${desk.site}/next`));
+  await vi.waitFor(() => expect(shown.webContents.getURL()).toBe(`${desk.site}/next`));
   shown.close();
-  await eventually(() => expect(shown.isDestroyed()).toBe(true));
+  await vi.waitFor(() => expect(shown.isDestroyed()).toBe(true));
 });
 
 test('a page without a bridge or scripts reports its links and goes nowhere', async () => {
@@ -93,7 +93,7 @@ test('a page without a bridge or scripts reports its links and goes nowhere', as
   await shown.loadURL(`data:text/html,${encodeURIComponent(link)}`);
   expect(await inPage('document.title', shown)).toBe('');
   await inPage('link.click(); 0', shown);
-  await eventually(() => expect(seen).toEqual(['will-navigate kelvo-update://restart']));
+  await vi.waitFor(() => expect(seen).toEqual(['will-navigate kelvo-update://restart']));
   shown.close();
 });
 
@@ -110,7 +110,7 @@ test('what a window in a partition stores is separate, and disappears when it sh
   );
   expect(partitions()).toHaveLength(2);
   brief!.close();
-  await eventually(() => expect(partitions()).toEqual(['persist%3Asign-in']));
+  await vi.waitFor(() => expect(partitions()).toEqual(['persist%3Asign-in']));
   await desk.shell.sessionOf('persist:sign-in').clearStorageData();
   expect(signIn!.isDestroyed()).toBe(true);
   expect(partitions()).toEqual([]);
@@ -148,7 +148,7 @@ test('everything that a page logs or leaves uncaught is reported, with its posit
     logged.push(`${level} ${message.split('\n')[0]} (${file}:${lineNumber})`);
   });
   await shown.loadURL(`${desk.site}/faulty`);
-  await eventually(() => expect(logged).toHaveLength(3));
+  await vi.waitFor(() => expect(logged).toHaveLength(3));
   expect(logged.toSorted()).toEqual([
     'error Uncaught (in promise) Error: unheard (/faulty:4)',
     'error Uncaught Error: lost (/faulty:3)',
@@ -162,7 +162,7 @@ test('a page that crashes says so, and can be loaded again', async () => {
   const gone = vi.fn();
   shown.webContents.on('render-process-gone', gone);
   shown.loadURL('chrome://crash').catch(() => undefined);
-  await eventually(() => expect(gone).toHaveBeenCalledOnce());
+  await vi.waitFor(() => expect(gone).toHaveBeenCalledOnce());
   await shown.loadURL(`${desk.site}/`);
   expect(await outcome('bridge.invoke("echo")', shown)).toBe('done');
   shown.close();
@@ -194,7 +194,7 @@ test('a page can open only permitted windows, and they get the bridge', async ()
   desk.takeRequests();
 
   await inPage(`open('/child'); 0`);
-  await eventually(() => expect(children[0]?.webContents.getURL()).toBe(`${desk.site}/child`));
+  await vi.waitFor(() => expect(children[0]?.webContents.getURL()).toBe(`${desk.site}/child`));
   expect(await inPage('bridgeAtStart', children[0])).toBe('object');
   expect(await inPage('bridge.argv.includes("--test-argument")', children[0])).toBe(true);
 
@@ -203,7 +203,7 @@ test('a page can open only permitted windows, and they get the bridge', async ()
   await inPage(`open('${desk.otherSite}/outside'); 0`);
   await inPage(`{ const a = document.createElement('a'); a.target = '_blank';
     a.href = 'mailto:a@b.example'; document.body.append(a); a.click(); }`);
-  await eventually(() => expect(asked).toHaveLength(4));
+  await vi.waitFor(() => expect(asked).toHaveLength(4));
   expect(await inPage('1 + 1')).toBe(2);
   // Each window is judged separately, and one may overtake another.
   expect(new Set(asked.slice(1))).toEqual(
@@ -215,9 +215,9 @@ test('a page can open only permitted windows, and they get the bridge', async ()
   await inPage(`open('/child').location = '${desk.otherSite}/elsewhere'; 0`);
   // The window may or may not have started on its first address. Either way, somebody is asked.
   const judged = () => [...asked, ...seenByChildren.flat()].join();
-  await eventually(() => expect(judged()).toContain(`${desk.otherSite}/elsewhere`));
+  await vi.waitFor(() => expect(judged()).toContain(`${desk.otherSite}/elsewhere`));
   await inPage(`location = '${desk.otherSite}/elsewhere'; 0`, children[0]);
-  await eventually(() =>
+  await vi.waitFor(() =>
     expect(seenByChildren[0]).toContain(`will-navigate ${desk.otherSite}/elsewhere`),
   );
   expect(desk.takeRequests()).not.toContain('/elsewhere');

@@ -7,7 +7,7 @@ import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { newTestFolder } from '../../shared/testFolder.ts';
 import type { ShellWindow } from '../types.ts';
 import { createDialogs } from './dialogs.ts';
-import { openTestShell, eventually, type TestShell } from './testShell.ts';
+import { openTestShell, type TestShell } from './testShell.ts';
 
 let desk: TestShell;
 beforeAll(async () => {
@@ -132,6 +132,6 @@ test('a dialog comes to the front together with the window that it belongs to', 
   const focus = vi.spyOn(dialog, 'focus');
   // Without a display, each page believes that it has the focus.
   await parent.webContents.executeJavaScript(`void dispatchEvent(new Event('focus'))`);
-  await eventually(() => expect(focus).toHaveBeenCalledTimes(1));
+  await vi.waitFor(() => expect(focus).toHaveBeenCalledTimes(1));
   parent.close();
 });

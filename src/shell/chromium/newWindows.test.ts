@@ -1,7 +1,7 @@
-import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
+import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 
 import type { ShellWindow } from '../types.ts';
-import { openTestShell, scriptsIn, eventually, type TestShell } from './testShell.ts';
+import { openTestShell, scriptsIn, type TestShell } from './testShell.ts';
 
 let desk: TestShell;
 let window: ShellWindow;
@@ -40,7 +40,7 @@ test.each([
   'for a link elsewhere with a %s in %s, the program decides before anything opens',
   async (_how, _where, y, button) => {
     await desk.press(window, { x: 20, y }, button);
-    await eventually(() => expect(asked).toEqual([`${desk.otherSite}/outside`]));
+    await vi.waitFor(() => expect(asked).toEqual([`${desk.otherSite}/outside`]));
     expect(await inPage('1 + 1')).toBe(2);
     expect(children).toEqual([]);
     expect(desk.takeRequests()).toEqual([]);
@@ -54,14 +54,14 @@ test('a page can’t open a window with content that it has made up', async () =
     'null',
     'null',
   ]);
-  await eventually(() => expect(asked).toHaveLength(3));
+  await vi.waitFor(() => expect(asked).toHaveLength(3));
   expect(asked[2]).toMatch(/^blob:/);
   expect(children).toEqual([]);
 });
 
 test('a middle click on a link to the app opens it like any other, with the bridge', async () => {
   await desk.press(window, { x: 20, y: 250 }, 'middle');
-  await eventually(async () => expect(await inPage('bridgeAtStart', children[0])).toBe('object'));
+  await vi.waitFor(async () => expect(await inPage('bridgeAtStart', children[0])).toBe('object'));
   expect(children[0]?.webContents.getURL()).toBe(`${desk.site}/child`);
   children[0]?.close();
 });

@@ -6,7 +6,7 @@ import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { encodeWav } from '../../shared/encodeWav.ts';
 import type { ShellWindow } from '../types.ts';
 import type { Page } from './page.ts';
-import { openTestShell, scriptsIn, eventually, type TestShell } from './testShell.ts';
+import { openTestShell, scriptsIn, type TestShell } from './testShell.ts';
 
 let desk: TestShell;
 let window: ShellWindow;
@@ -74,7 +74,7 @@ test('the browser doesn’t keep what a page has sent', async () => {
   })()`);
   const page = await (window.webContents as Page).ready;
   const list = desk.shell.createWindow({});
-  await eventually(async () => {
+  await vi.waitFor(async () => {
     await page.send('HeapProfiler.collectGarbage');
     await list.loadURL('chrome://blob-internals');
     const blobs = String(await inPage('document.body.innerText', list));
@@ -115,7 +115,7 @@ test('a page that reloads loses its unsent messages, and gets no reply to the ol
     location.reload(); 0`,
     shown,
   );
-  await eventually(async () => expect(await inPage('document.title', shown)).toBe('Test'));
+  await vi.waitFor(async () => expect(await inPage('document.title', shown)).toBe('Test'));
   answer('for the old page');
   expect(await outcome('bridge.invoke("echo", "x".repeat(300_000))', shown)).toBe('done');
   expect(await inPage('document.title', shown)).toBe('Test');

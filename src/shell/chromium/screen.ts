@@ -1,3 +1,4 @@
+import { createQueue } from '../../shared/queue.ts';
 import type { ShellCaptureSource, ShellDisplay, ShellImage, ShellScreen } from '../types.ts';
 import type { Page } from './page.ts';
 import type { ProtocolSession } from './protocol.ts';
@@ -26,15 +27,8 @@ export interface Screen extends ShellScreen {
  */
 export function createScreen(pages: () => readonly Page[]): Screen {
   let displays: readonly [ShellDisplay, ...ShellDisplay[]] = [UNKNOWN_DISPLAY];
-  let latest: Promise<unknown> = Promise.resolve();
-  /**
-   * One at a time: with two captures at once, the window itself could be left at the size of a capture.
-   */
-  const draw = (page: Page, box: Box): Promise<ShellCaptureSource> => {
-    const image = latest.then(() => drawWindow(page, box));
-    latest = image.catch(() => undefined);
-    return image;
-  };
+  /** With two captures at once, the window itself could be left at the size of a capture. */
+  const inOrder = createQueue();
 
   return {
     getAllDisplays: () => [...displays],
@@ -58,7 +52,9 @@ export function createScreen(pages: () => readonly Page[]): Screen {
     async getSources({ types, thumbnailSize }) {
       const shown = pages();
       const selected = types.includes('window') ? shown : shown.slice(0, 1);
-      const windows = await Promise.all(selected.map((page) => draw(page, thumbnailSize)));
+      const windows = await Promise.all(
+        selected.map((page) => inOrder(() => drawWindow(page, thumbnailSize))),
+      );
       const screens = windows.slice(0, 1).map((window) => ({
         ...window,
         id: 'screen:0:0',

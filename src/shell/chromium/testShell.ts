@@ -5,8 +5,6 @@ import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 
-import { vi } from 'vitest';
-
 import { installPermissionPolicy } from '../../trust/permissionPolicy.ts';
 import { guardMessageRouter } from '../../trust/senderGuard.ts';
 import type { DesktopShell, ShellWindow } from '../types.ts';
@@ -129,6 +127,3 @@ export function scriptsIn(window: () => ShellWindow) {
     inPage(`(${code}).then(() => 'done', (error) => error.message)`, shown);
   return { inPage, outcome };
 }
-
-/** Waits until the check passes. */
-export const eventually = (check: () => unknown): Promise<unknown> => vi.waitFor(check);

@@ -67,7 +67,7 @@ export async function problemOfRefusal(session: Session, error: unknown): Promis
   return problemWith(provider, { errorClass }, reasonOf(error));
 }
 
-/** `said` is used if nothing is known about the reason. */
+/** `fallback` is used if nothing is known about the reason. */
 export function problemWith(
   provider: ProviderId,
   { errorClass, errorCode }: Failure,

@@ -1,5 +1,6 @@
 import { pointsOf } from '../../../src/data/memory/cardContents.ts';
 import type { MeetingAnalysis } from '../../../src/data/memory/meetingAnalysis.ts';
+import { createQueue } from '../../../src/shared/queue.ts';
 import { call } from './bridge.ts';
 import { kindOf } from './cards/cardParts.ts';
 import type { LiveCards } from './cards/liveCards.ts';
@@ -14,10 +15,10 @@ import { printInTerminal } from './webApp.ts';
 
 // Without a display, nobody sees the page, so what appears on it is printed in the terminal.
 
-let latest = Promise.resolve();
+const inOrder = createQueue();
 /** Each text is a separate paragraph. */
 function print(text: string): void {
-  latest = latest.then(() => printInTerminal(`${text}\n`)).catch(() => undefined);
+  inOrder(() => printInTerminal(`${text}\n`)).catch(() => undefined);
 }
 
 /** Prints each card once it is finished. */

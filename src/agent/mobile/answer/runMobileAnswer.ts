@@ -50,7 +50,7 @@ export async function runMobileAnswer(
   }
 
   const input = await prepareRun(question, deps);
-  const tools = createAnswerTools(input.toolsOffered, runId, budgets, report, deps);
+  const answerTools = createAnswerTools(input.toolsOffered, runId, budgets, report, deps);
   let run: ToolRunResult | undefined;
   let errorCode: string | undefined;
   let timedOut = false;
@@ -61,7 +61,7 @@ export async function runMobileAnswer(
       runId,
       systemPrompt: input.systemPrompt,
       userPrompt: input.userPrompt,
-      tools: tools.tools,
+      tools: answerTools.tools,
       terminalTool: EMIT_MOBILE_ANSWER_TOOL,
       maxTurns: MAX_TURNS,
       timeLimitMs: deps.timeLimitMs ?? MOBILE_ANSWER_WALL_CLOCK_CAP_MS,
@@ -69,10 +69,12 @@ export async function runMobileAnswer(
         behavior: 'deny',
         message: `Tool ${tool} is not permitted in mobile answer.`,
       }),
-      onTurn: tools.onTurn,
+      onTurn: answerTools.onTurn,
       telemetry,
     });
-    const patience = tools.isAnswered.then(() => wait(AFTER_ANSWER_MS, undefined, { ref: false }));
+    const patience = answerTools.isAnswered.then(() =>
+      wait(AFTER_ANSWER_MS, undefined, { ref: false }),
+    );
     run = (await Promise.race([finished, patience])) ?? undefined;
     if (run?.timedOut) errorCode = 'WALL_CLOCK_CAP';
   } catch (error) {
@@ -81,7 +83,7 @@ export async function runMobileAnswer(
     timedOut = code === 'TIMEOUT';
     errorCode = error instanceof RunTimedOut ? 'WALL_CLOCK_CAP' : timedOut ? 'QUERY_THREW' : code;
   }
-  const { answer: emitted, notes } = tools.end();
+  const { answer: emitted, notes } = answerTools.end();
   const prose = emitted ? undefined : answerInProse(run?.text ?? '');
   const finalAnswer = emitted ?? prose;
   if (!finalAnswer) {

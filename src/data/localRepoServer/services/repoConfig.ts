@@ -5,6 +5,7 @@ import { basename } from 'node:path';
 import { errorText } from '../../../shared/errors.ts';
 import { failureText } from '../../../shared/failureText.ts';
 import { asRecord } from '../../../shared/input.ts';
+import { createQueue } from '../../../shared/queue.ts';
 import { createSettingsFile } from '../../../shared/settingsFile.ts';
 import { redactRemoteUrl } from './remoteUrl.ts';
 import { isInWorkTree, readCheckout } from './repoGit.ts';
@@ -73,7 +74,7 @@ export function createRepoConfigService(path: string): RepoConfigService {
   const file = createSettingsFile(path, { indent: 2 });
   let content: Content = { repos: [], settings: DEFAULT_SETTINGS };
   let loading: Promise<void> | undefined;
-  let lastChange: Promise<unknown> = Promise.resolve();
+  const inOrder = createQueue();
 
   async function load(): Promise<void> {
     const stored = await file.load();
@@ -100,9 +101,10 @@ export function createRepoConfigService(path: string): RepoConfigService {
 
   /** Changes run one at a time, so that two of them can't both find a folder missing from the list. */
   function inTurn<Result>(change: () => Promise<Result>): Promise<Result> {
-    const result = lastChange.then(current).then(change);
-    lastChange = result.catch(() => undefined);
-    return result;
+    return inOrder(async () => {
+      await current();
+      return await change();
+    });
   }
 
   async function store(changes: Partial<Content>): Promise<void> {

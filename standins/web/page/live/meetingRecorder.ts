@@ -1,4 +1,5 @@
 import { asMeetingId } from '../../../../src/shared/ids.ts';
+import { createQueue } from '../../../../src/shared/queue.ts';
 import { call } from '../bridge.ts';
 import type { Capture, CaptureOptions } from '../capture/capture.ts';
 import { type CorpusRecording, recordCorpus } from '../capture/recordCorpus.ts';
@@ -149,12 +150,7 @@ export function createMeetingRecorder(options: {
   };
 
   /** An end that arrives while the meeting is still starting waits for it. */
-  let settled: Promise<void> = Promise.resolve();
-  const next = (step: () => Promise<void>): Promise<void> => {
-    const done = settled.then(step);
-    settled = done.catch(() => undefined);
-    return done;
-  };
+  const next = createQueue();
 
   const setMeeting = (value: Meeting | undefined): void => {
     meeting = value;

@@ -144,11 +144,11 @@ export const meetingsPlace: Place = {
     };
     /** Scrolls to the words found in the meeting's transcript, to the line with most of them. */
     const showWords = (turns: HTMLElement): void => {
-      const { searchWords: wanted } = find;
-      if (wanted.isNothing) return;
+      const { searchWords } = find;
+      if (searchWords.isNothing) return;
       const texts = [...turns.children].map((turn) => turn.lastElementChild ?? turn);
-      const found = wanted.fullest(texts.map(({ textContent }) => textContent));
-      for (const text of texts) wanted.mark(text);
+      const found = searchWords.fullest(texts.map(({ textContent }) => textContent));
+      for (const text of texts) searchWords.mark(text);
       if (texts[found]?.querySelector('mark')) texts[found].scrollIntoView({ block: 'center' });
     };
 
