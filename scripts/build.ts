@@ -96,9 +96,9 @@ export async function buildPreload(): Promise<string> {
 }
 
 /**
- * Builds such a module for a developers' tool, and includes the variables that it needs. They override
- * those of the shell, unlike the ones in an `.env` file: with the developer's own key and address, the
- * tool would cost money.
+ * Writes a module to preload into a developers' tool. It sets the variables that the tool needs, and then
+ * loads `preload`. They override those of the shell, unlike the ones in an `.env` file: with the
+ * developer's own key and address, the tool would cost money.
  */
 export async function writeToolPreload(
   preload: string,

@@ -7,7 +7,7 @@ export interface QuestionSet {
   readonly startUrl: string;
   readonly allowedHosts: readonly string[];
   readonly questions: Readonly<Record<string, string>>;
-  /** Signs a new browser in. Works only once. The address is secret. */
+  /** Returns a secret address that signs a new browser in. Each address works only once. */
   readonly signInUrl?: () => Promise<string>;
 }
 

@@ -12,7 +12,7 @@ export async function readJsonFile<Content = unknown>(path: string): Promise<Con
   try {
     return JSON.parse(text) as Content;
   } catch (error) {
-    throw new Error(`${path} holds no JSON`, { cause: error });
+    throw new Error(`${path} isn't JSON`, { cause: error });
   }
 }
 

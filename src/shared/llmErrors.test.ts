@@ -20,7 +20,7 @@ test.each([
   ['ERROR', 'Network timeout'],
   ['ERROR', '403 <!DOCTYPE html><p>Unauthorized by Example Firewall</p> Billing: 555'],
   ['ERROR', ''],
-])('classifies %s: %s', (code, message) => {
+])('classifies as %s: %s', (code, message) => {
   expect(classifyLlmError(new Error(message))).toBe(code);
   expect(classifyLlmError(message)).toBe(code);
 });

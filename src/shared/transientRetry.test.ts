@@ -11,7 +11,7 @@ test.each([
   [false, new Error('This operation was aborted')],
   [true, new Error('failed', { cause: new Error('UND_ERR_SOCKET: other side closed') })],
   [false, new Error('404 model: x (type: not_found_error)')],
-])('recognises whether %s is transient: %s', (expected, failure) => {
+])('returns %s for the failure: %s', (expected, failure) => {
   expect(isTransientNetworkError(failure)).toBe(expected);
 });
 

@@ -46,6 +46,6 @@ test.each([
   ['http://127.0.0.1:4002', undefined],
   ['http://[::1]:4002', undefined],
   ['http://10.0.0.5:4002/dashboard', 'http://10.0.0.5:4002'],
-])('for the web app at %s, treats the origin %s as secure', (url, origin) => {
+])('for the web app at %s, the origin to treat as secure is %s', (url, origin) => {
   expect(resolveRemoteSecureOrigin(url)).toBe(origin);
 });

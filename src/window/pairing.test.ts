@@ -236,7 +236,7 @@ describe('a shown code', () => {
       ({ router }) => router.request('mobile-pairing:close-qr'),
     ],
     ['a click on its close button', 'closed', ({ opened }) => opened[0]?.close()],
-  ])('after %s, is %s', async (_name, state, act) => {
+  ])('after %s is %s', async (_name, state, act) => {
     const program = await startPairing();
     const { reply, window } = await program.beginQr();
     window.finishLoad();

@@ -27,7 +27,10 @@ const TOPICS: readonly {
         },
         ...recordsOf(asRecord(found)['documents'])
           .slice(0, 1)
-          .map((page) => ({ heading: 'To read on', items: [`“${textField(page, 'title')}”`] })),
+          .map((page) => ({
+            heading: 'Further reading',
+            items: [`“${textField(page, 'title')}”`],
+          })),
       ],
     }),
   },

@@ -21,7 +21,7 @@ interface Turn {
   readonly calls: readonly ToolCall[];
 }
 
-/** What a model would do, turn by turn. `said` contains the answers of its tools. */
+/** What a model would do, turn by turn. `results` contains the answers of its tools. */
 const WORK: readonly ((results: readonly string[]) => Turn)[] = [
   () => ({
     calls: [

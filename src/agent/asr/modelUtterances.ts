@@ -9,7 +9,7 @@ import { LONGEST_WINDOW_MS } from './windowLength.ts';
  */
 const MAX_SPEAKER_CHARS = 200;
 
-/** Returns the utterances of a model's answer unchanged. Anything that isn't a list counts as empty. */
+/** Reads the utterances of a model's answer. Anything that isn't a list counts as empty. */
 export function readUtterances(value: unknown, windowStartMs: number): AsrUtterance[] {
   if (!Array.isArray(value)) return [];
   const utterances = value.map((item) => {

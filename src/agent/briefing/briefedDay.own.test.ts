@@ -26,7 +26,7 @@ test.each([
   ['Friday at 18', 18, 5, 3],
   ['Saturday at 0', 0, 6, 2],
   ['Sunday at 23', 23, 0, 1],
-])('%s, the briefed day is the right number of days ahead', (_name, hour, weekday, offset) => {
+])('on %s, the briefed day is the right number of days ahead', (_name, hour, weekday, offset) => {
   expect(briefingDayOffset(hour, weekday)).toBe(offset);
 });
 
@@ -46,7 +46,7 @@ const event = (id: string, start: Date, end: Date, more = {}) =>
 test.each([
   ['Australia/Sydney', '2026-10-02T19:00:00', '2026-10-05T09:30:00+11:00'],
   ['America/New_York', '2026-10-30T19:00:00', '2026-11-02T09:30:00-05:00'],
-])('in %s, the end of the week briefs Monday’s meetings', async (zone, now, monday) => {
+])('in %s, Monday’s meetings are briefed on Friday evening', async (zone, now, monday) => {
   process.env['TZ'] = zone;
   const evening = new Date(now);
   const [event] = await listBriefingEvents(

@@ -1,6 +1,6 @@
 import { bindTools } from '../../core/run/bindTools.ts';
 import { lacksKey } from '../../core/run/engine.ts';
-import { failureCode } from '../../core/run/failureCode.ts';
+import { failureCode, REPORTED_CLASSES } from '../../core/run/failureCode.ts';
 import { runTools } from '../../core/run/runTools.ts';
 import type { Engine, ToolRun, ToolRunResult } from '../../core/run/toolRun.ts';
 import { newRunId } from '../../core/telemetry/runId.ts';
@@ -34,9 +34,6 @@ const MAX_TURNS = 6;
 /** A run that hangs would hold up those waiting for its slot, and the whole day with them. */
 const TIME_LIMIT_MS = 120_000;
 const LOCAL_TIME_LIMIT_MS = 600_000;
-
-/** Only Anthropic's models distinguish these failures. */
-const REPORTED_CLASSES = ['CREDITS', 'AUTH', 'RATE_LIMIT', 'MODEL', 'TIMEOUT'] as const;
 
 export interface BriefingRunDeps {
   readonly engine: Engine;
@@ -109,6 +106,7 @@ export async function runBriefing(
   } catch (error) {
     console.error(`[briefing] ${provider} query threw: ${logText(errorText(error), 300)}`);
     await report({
+      // The other providers' failures are reported with a general code.
       errorCode: failureCode(error, provider === 'anthropic' ? REPORTED_CLASSES : []),
     });
     // What was delivered before the failure is kept.

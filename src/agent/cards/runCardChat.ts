@@ -2,7 +2,7 @@ import type { KeyedProvider } from '../../core/providers/keyValidation.ts';
 import { bindTools } from '../../core/run/bindTools.ts';
 import { CHAT_TIME_LIMIT_MS } from '../../core/run/chatTimeLimit.ts';
 import { lacksKey } from '../../core/run/engine.ts';
-import { failureCode } from '../../core/run/failureCode.ts';
+import { failureCode, REPORTED_CLASSES } from '../../core/run/failureCode.ts';
 import { runTools } from '../../core/run/runTools.ts';
 import type { ToolRunResult } from '../../core/run/toolRun.ts';
 import { KELVO_TOOLS, offeredToolNames, type ToolGroup } from '../../core/tools/registry.ts';
@@ -33,9 +33,6 @@ export const CARD_CHAT_TOOL_GROUPS = [
   'connector',
   'cardChat',
 ] as const satisfies readonly ToolGroup[];
-
-/** Only Anthropic's models distinguish these failures. */
-const REPORTED_CLASSES = ['CREDITS', 'AUTH', 'RATE_LIMIT', 'MODEL', 'TIMEOUT'] as const;
 
 const RUN_FAILED = 'The local agent run failed. Try again.';
 const FAILURE_TEXTS: Partial<Record<CardChatErrorCode, string>> = {
@@ -107,6 +104,7 @@ export async function runCardChat(
     });
   } catch (error) {
     console.error(`[cardChat] ${engine.provider} query threw: ${logText(errorText(error), 300)}`);
+    // The other providers' failures are reported with a general code.
     const code = failureCode(error, engine.provider === 'anthropic' ? REPORTED_CLASSES : []);
     return fail(code, { errorClass: failureClassOf(error) });
   }

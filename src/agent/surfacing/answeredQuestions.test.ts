@@ -10,7 +10,7 @@ const answered = (title: string): SurfacedRef => ({ title, isQuestion: true });
 /** What remains of a verdict that contains both the question and a topic. */
 test.each<[string, string, string, SurfacedRef, 'all' | 'nothing']>([
   [
-    'a card with the question’s title answers a different question',
+    'a card about a topic doesn’t answer the question, even with the same title',
     SHARD,
     `Priya: ${SHARD}`,
     { cardId: 'srf_1', title: SHARD },

@@ -1,5 +1,5 @@
 import { lacksKey } from '../../core/run/engine.ts';
-import { failureCode } from '../../core/run/failureCode.ts';
+import { failureCode, REPORTED_CLASSES } from '../../core/run/failureCode.ts';
 import type { SurfacingCardPayload } from '../../data/memory/card.ts';
 import { isAnswerDue } from '../../data/prompts/gatherPrompt.ts';
 import { envNumber } from '../../shared/env.ts';
@@ -32,7 +32,7 @@ export async function runLiveSurface(
     lostCard?: SurfacingCardPayload,
   ): Promise<LiveSurfaceResult> => {
     statusStore?.record(provider, classifyLlmError(failure));
-    const code = failureCode(failure, REPORTED_CLASSES);
+    const code = failureCode(failure, [...REPORTED_CLASSES, 'NETWORK']);
     const errorCode = code === 'QUERY_THREW' ? stageCode : code;
     return run.fail({ errorCode, errorClass: failureClassOf(failure) }, lostCard);
   };
@@ -102,8 +102,6 @@ export async function runLiveSurface(
     report,
   );
 }
-
-const REPORTED_CLASSES = ['CREDITS', 'AUTH', 'RATE_LIMIT', 'MODEL', 'TIMEOUT', 'NETWORK'] as const;
 
 /** Somebody is waiting for the engineer's answer. */
 const ANSWER_MODE_MAX_TURNS = 3;

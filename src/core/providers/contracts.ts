@@ -1,9 +1,9 @@
-import type { ToolLoopUsage } from '../../models/pricing.ts';
-import type { ModelRole } from '../../models/roleModels.ts';
 /**
  * The two ways in which the program calls a model, the same for every provider: a single completion,
  * and a limited run with tools.
  */
+import type { ToolLoopUsage } from '../../models/pricing.ts';
+import type { ModelRole } from '../../models/roleModels.ts';
 import type { UnknownRecord } from '../../shared/input.ts';
 import type { TelemetrySink } from '../../shared/telemetry.ts';
 import type { KelvoTool } from '../tools/toolTypes.ts';

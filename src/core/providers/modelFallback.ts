@@ -1,10 +1,10 @@
-import type { ProviderId } from '../../models/providerIds.ts';
-import type { TelemetrySink } from '../../shared/telemetry.ts';
-import { isModelNotFoundError } from './providerErrors.ts';
 /**
  * A model id from the signed configuration or the environment may be unknown to the provider. The run
  * then switches, once, to the built-in model for its role.
  */
+import type { ProviderId } from '../../models/providerIds.ts';
+import type { TelemetrySink } from '../../shared/telemetry.ts';
+import { isModelNotFoundError } from './providerErrors.ts';
 import { runTracesOn } from './runTraces.ts';
 
 /** The model that a run is using. Calls without a fallback and prices depend on it too. */

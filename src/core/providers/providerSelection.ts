@@ -1,5 +1,5 @@
-import { isProviderId, type ProviderId } from '../../models/providerIds.ts';
 /** Decides which provider to use. Ask again every time. */
+import { isProviderId, type ProviderId } from '../../models/providerIds.ts';
 import { type Env, envText } from '../../shared/env.ts';
 
 const DEFAULT_PROVIDER: ProviderId = 'google';

@@ -3,6 +3,9 @@ import { type FailureClass, failureClassOf } from '../../shared/llmErrors.ts';
 /** Anthropic's agent SDK or its program is missing, or doesn't start. */
 export class AgentSdkMissing extends Error {}
 
+/** The failures that surfaces report with a code of their own. */
+export const REPORTED_CLASSES = ['CREDITS', 'AUTH', 'RATE_LIMIT', 'MODEL', 'TIMEOUT'] as const;
+
 /** Returns the code for a failure: its class, if the surface distinguishes it, or a general one. */
 export function failureCode<Kept extends FailureClass>(
   failure: unknown,

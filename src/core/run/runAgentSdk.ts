@@ -19,7 +19,7 @@ import { type SdkBits, toMcpServer } from '../tools/toMcpServer.ts';
 import { shortToolName, TOOL_NAME_PREFIX } from '../tools/toolTypes.ts';
 import { type AgentProcess, prepareAgentProcess } from './agentProcess.ts';
 import { takeChildSlot } from './childSlots.ts';
-import { AgentSdkMissing, failureCode } from './failureCode.ts';
+import { AgentSdkMissing, failureCode, REPORTED_CLASSES } from './failureCode.ts';
 
 /** The agent SDK's program. Without a path, the SDK uses the one that it was installed with. */
 export interface AgentSdkHost {
@@ -51,8 +51,7 @@ export function runAgentSdk(request: ToolLoopRequest, host: AgentSdkHost): Promi
       releaseSlot();
     }
   };
-  const errorCodeOf = (failure: Error): string =>
-    failureCode(failure, ['CREDITS', 'AUTH', 'RATE_LIMIT', 'MODEL', 'TIMEOUT']);
+  const errorCodeOf = (failure: Error): string => failureCode(failure, REPORTED_CLASSES);
   return reportRun(request, { provider: 'anthropic', deadline, errorCodeOf }, drive);
 }
 

@@ -1,7 +1,7 @@
+/** What every run of a model with tools has in common, on any surface and any provider. */
 import type { ToolLoopUsage } from '../../models/pricing.ts';
 import type { ProviderId } from '../../models/providerIds.ts';
 import type { ModelRole } from '../../models/roleModels.ts';
-/** What every run of a model with tools has in common, on any surface and any provider. */
 import type { TelemetrySink } from '../../shared/telemetry.ts';
 import type { AgentChunk, GateFn, ReasoningEffort } from '../providers/contracts.ts';
 import type { GoogleModelsClient } from '../providers/google/client.ts';

@@ -34,7 +34,7 @@ export function createTelemetry(
       await mkdir(folder, { recursive: true, mode: 0o700 });
       await endTornLine(filePath);
     }
-    // It stays so if this fails.
+    // A failed write may leave half a line, or the folder may be gone.
     isReady = false;
     isReady = await appendAtOnce(filePath, line);
   };

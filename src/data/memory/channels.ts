@@ -10,7 +10,7 @@ import {
   userIdOf,
 } from '../../shared/input.ts';
 import { getMeetingAnalysis, listMeetings } from './analysisStore.ts';
-import { logFailure } from './failureLog.ts';
+import { logUnreadableMemory } from './failureLog.ts';
 import type { MemoryManager, UserMemory } from './memoryManager.ts';
 import { getProjectMemory } from './projectMemory.ts';
 import type { SeriesFields } from './seriesStore.ts';
@@ -72,7 +72,7 @@ export function registerMemoryIpc(router: MessageRouter, options: MemoryIpcOptio
     try {
       return { ok: true, ...answer(await manager.forUser(userId)) };
     } catch (error) {
-      logFailure(error);
+      logUnreadableMemory(error);
       return refusal('read failed');
     }
   }

@@ -14,7 +14,7 @@ import { basename } from 'node:path';
 
 import Database from 'better-sqlite3';
 
-import { damageMarker, isDamage, repairIndexes } from './damagedIndex.ts';
+import { damageMarker, isDamage, repairIndexesIfDamaged } from './damagedIndex.ts';
 import { type MemoryDb, openDatabase } from './database.ts';
 
 /**
@@ -23,7 +23,7 @@ import { type MemoryDb, openDatabase } from './database.ts';
  */
 export function openOrRepairDatabase(path: string): MemoryDb {
   const db = openOrCopy(path);
-  repairIndexes(db);
+  repairIndexesIfDamaged(db);
   return db;
 }
 

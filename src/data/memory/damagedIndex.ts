@@ -18,7 +18,7 @@ export const damageMarker = (path: string) => `${path}.damaged`;
  * indexes, so they are usually what breaks. If that isn't enough, the next opening copies everything
  * that can be read.
  */
-export function repairIndexes(db: MemoryDb): void {
+export function repairIndexesIfDamaged(db: MemoryDb): void {
   let isRenewed = false;
   repairWith(db, (error) => {
     if (!isDamage(error)) return false;

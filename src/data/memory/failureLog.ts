@@ -7,7 +7,7 @@ let lastLogged: string | undefined;
 /**
  * Logs why a memory can't be read. The same cause is logged only once, because the page keeps asking.
  */
-export function logFailure(error: unknown): void {
+export function logUnreadableMemory(error: unknown): void {
   const cause = causeOf(error);
   if (cause !== lastLogged) console.error(`[memory] The memory can't be read: ${cause}`);
   lastLogged = cause;

@@ -8,7 +8,7 @@ import type { SignedInAccount } from '../account/signedInAccount.ts';
 import { assertValidUserId } from '../account/userId.ts';
 import { openOrRepairDatabase } from './damagedFile.ts';
 import type { MemoryDb } from './database.ts';
-import { logFailure } from './failureLog.ts';
+import { logUnreadableMemory } from './failureLog.ts';
 import { createLocalStore, type LocalStore } from './localStore.ts';
 import { findPartition, partitionFolder } from './partitionFolder.ts';
 import { createSyncClient, type SyncClient } from './syncClient.ts';
@@ -88,7 +88,7 @@ export function createMemoryManager(options: MemoryManagerOptions): MemoryManage
         partition = open(userId);
       } catch (error) {
         // The failed partition isn't kept, so the next call tries again.
-        logFailure(error);
+        logUnreadableMemory(error);
         throw error;
       }
       partitions.set(userId, partition);
@@ -114,7 +114,7 @@ export function createMemoryManager(options: MemoryManagerOptions): MemoryManage
         try {
           db.close();
         } catch (error) {
-          logFailure(error);
+          logUnreadableMemory(error);
         }
       }
     },

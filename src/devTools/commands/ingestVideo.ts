@@ -13,11 +13,12 @@ import { RECORD_CHANNELS, RECORD_SAMPLE_RATE } from '../../data/recording/record
 import { MAX_SEND_LONG_EDGE } from '../../data/screen/screenFrame.ts';
 import { asUserId } from '../../shared/ids.ts';
 import { writeJsonFile } from '../../shared/jsonFile.ts';
+import { shellWord } from '../../shared/shellWord.ts';
 import { wavDurationMs } from '../recordings/corpusWav.ts';
 import { extractFramesFromVideo } from '../recordings/extractFrames.ts';
 import { readOracle, writeOracle } from '../recordings/loadCorpus.ts';
 import { runVideoProgram } from '../recordings/videoProgram.ts';
-import { positiveOr, runCommand } from '../toolkit/commandLine.ts';
+import { commandFor, positiveOr, runCommand } from '../toolkit/commandLine.ts';
 
 await runCommand({
   path: import.meta.filename,
@@ -81,11 +82,11 @@ await runCommand({
 
     const minutes = (durationMs / 60_000).toFixed(1);
     const every = (1 / fps).toFixed(0);
-    const next = join(import.meta.dirname, 'transcribeCorpus.ts');
+    const next = commandFor(join(import.meta.dirname, 'transcribeCorpus.ts'));
     console.log(`[ingest] ${id} → ${paths.dir}`);
     console.log(`  audio: ${minutes} min · frames: ${frames.length} (every ${every}s)`);
     console.log(
-      `  next: GOOGLE_API_KEY=… npx tsx ${next} --corpus ${id}${root ? ` --root ${root}` : ''}`,
+      `  next: GOOGLE_API_KEY=… ${next} --corpus ${shellWord(id)}${root ? ` --root ${shellWord(root)}` : ''}`,
     );
   },
 });

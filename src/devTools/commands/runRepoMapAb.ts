@@ -58,8 +58,8 @@ without a map. Needs a Google key in GOOGLE_API_KEY.`,
       repoServices,
       apiKey,
     );
-    // Without one, both conditions would be the same.
-    if (!head) throw new Error('the map is empty: there is nothing to compare');
+    // Without an orientation, both prompts would be the same.
+    if (!head) throw new Error('the map has no orientation: there is nothing to compare');
     console.log(`[repo-map-ab] head ready (${head.length} chars). archDigest:\n${archDigest}\n`);
 
     const report = await runRepoMapAb(cases, {

@@ -29,7 +29,7 @@ export async function extractFramesFromVideo(
   run: FfmpegRunner = runFfmpeg,
 ): Promise<CorpusFrame[]> {
   const backup = `${framesDir}.earlier`;
-  // They were left there by a run that was killed.
+  // A run that was killed may have left the earlier frames there.
   await restoreFrames(backup, framesDir);
   await mkdir(framesDir, { recursive: true });
   await rename(framesDir, backup);

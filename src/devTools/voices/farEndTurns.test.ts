@@ -59,7 +59,7 @@ test.each([
     ],
   ],
   [
-    'hardly any audio',
+    'a sound that is too quiet',
     [
       [30, 120],
       [60, 0],

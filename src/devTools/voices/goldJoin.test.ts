@@ -10,7 +10,7 @@ test.each([
   ['too little of the span', 2000, [said('Dora', 0, 1.1)], undefined],
   ['in two parts, under two spellings', 2000, [said('D', 0, 0.6), said('Dora', 1, 1.6)], 'Dora'],
   [
-    'the first of two people who speak equally long',
+    'the first of two people who speak for the same length of time',
     2000,
     [said('Mika', 0, 2), said('Dora', 0, 2)],
     'Mika',

@@ -22,8 +22,8 @@ export interface BrowserOptions {
   /** Called for a window that the program hasn't requested, which a page or the user has opened. */
   readonly onUnasked: (page: BrowserPage) => void;
   /**
-   * Called for every document that any frame requests, even from a page that the browser has just
-   * opened without a request. The request waits until the browser gets a decision.
+   * Called for every document that any frame requests, even in a page that the program didn't ask for.
+   * The request waits until the browser gets a decision.
    */
   readonly onRequest: (request: PausedRequest, browser: Protocol) => void;
 }

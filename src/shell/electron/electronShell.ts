@@ -38,7 +38,7 @@ export function createElectronShell(): DesktopShell {
     sessionOf: (partition) => session.fromPartition(partition),
     createWindow(options) {
       const window = new BrowserWindow(options);
-      inheritSettings(window, options.webPreferences);
+      passOnSettings(window, options.webPreferences);
       return window;
     },
     dialog: {
@@ -82,10 +82,7 @@ export function createElectronShell(): DesktopShell {
  * Gives windows that a page opens the settings of that page, including its bridge script and arguments.
  * By itself, Electron passes on only what restricts a page.
  */
-function inheritSettings(
-  { webContents }: BrowserWindow,
-  webPreferences: WebPreferences = {},
-): void {
+function passOnSettings({ webContents }: BrowserWindow, webPreferences: WebPreferences = {}): void {
   const setHandler = webContents.setWindowOpenHandler.bind(webContents);
   webContents.setWindowOpenHandler = (handler) =>
     setHandler((details) => {
@@ -94,7 +91,7 @@ function inheritSettings(
         ? { action, overrideBrowserWindowOptions: { webPreferences } }
         : { action };
     });
-  webContents.on('did-create-window', (child) => inheritSettings(child, webPreferences));
+  webContents.on('did-create-window', (child) => passOnSettings(child, webPreferences));
 }
 
 async function openUpdater(): Promise<ShellUpdater> {

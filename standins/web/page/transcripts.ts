@@ -80,7 +80,7 @@ const MAX_LATEST = 30;
 /** Lets everything else on the page run in between. */
 const READ_AT_ONCE = 20;
 
-/** How soon what a full disk had no room for is stored again. */
+/** How long to wait before storing a transcript again after a failure, such as a full disk. */
 const RETRY_MS = 10_000;
 
 const MEETINGS = 'meetings';

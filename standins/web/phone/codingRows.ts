@@ -47,14 +47,14 @@ export function createCodingRows(
   function respond(userId: string, body: unknown): ApiReply {
     const { id, response } = asRecord(body);
     const list = rowsOf(userId);
-    const place = list.findIndex((row) => row.id === id && row.from === 'desktop');
-    const row = list[place];
+    const index = list.findIndex((row) => row.id === id && row.from === 'desktop');
+    const row = list[index];
     if (!row || !isRecord(response)) return badRequest('Nothing to respond to');
     if (!(RESPONDABLE_TYPES as readonly string[]).includes(row.type)) {
       return badRequest('This takes no response');
     }
     if (!row.response) {
-      list[place] = { ...row, response };
+      list[index] = { ...row, response };
       ring(userId);
     }
     return { status: 200, json: {} };

@@ -32,7 +32,7 @@ test.each([
     env: { ...ON, KELVO_ASR_FRAME_FRONTLOAD: '-2', KELVO_ASR_FRAME_REFRESH: '0' },
     reasons: 'cadence refresh cadence refresh',
   },
-])('sends the frames $frames with $env', ({ frames, env, reasons }) => {
+])('decides which of the frames $frames to send with $env', ({ frames, env, reasons }) => {
   expect(reasonsFor(frames, env)).toBe(reasons);
 });
 

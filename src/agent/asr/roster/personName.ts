@@ -9,7 +9,7 @@ const NO_NAME = /[0-9,;:()[\]{}"/\\]|[.!?]$/;
 
 /**
  * Returns whether a string looks like a person's name. Every name must pass this check before a model
- * sees it: if a sentence slipped into the list, the model would return it as a speaker.
+ * sees it: if a sentence slipped into the list, the model might return it as speech.
  */
 export function isPersonName(text: string | undefined): boolean {
   const name = text?.trim() ?? '';

@@ -150,7 +150,7 @@ test.each([
   ['1x', [false, true]],
   ['2', [false, false]],
   ['x', [false, true]],
-])('KELVO_ASR_SELF_CHANNEL=%s moves the engineer to another channel', async (value, isZarn) => {
+])('reads the engineer’s channel from KELVO_ASR_SELF_CHANNEL=%s', async (value, isZarn) => {
   server.script(answer({ utterances }));
   const service = fused({ env: { KELVO_ASR_SELF_CHANNEL: value } });
   const result = await service.transcribeWindow(window);

@@ -30,7 +30,7 @@ export function createFusedPath(
       const recorder = deps.getCorpusRecorder?.();
       if (recorder) use(recorder);
     } catch {
-      // Then the recording lacks a count.
+      // Then the recording lacks this entry.
     }
   };
 

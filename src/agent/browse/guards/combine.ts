@@ -7,9 +7,9 @@ type InPage = (argument: never) => unknown;
 export function combine<const Functions extends readonly InPage[]>(...functions: Functions) {
   type Arguments = { [Index in keyof Functions]: Parameters<Functions[Index]>[0] };
   type Results = { [Index in keyof Functions]: ReturnType<Functions[Index]> };
-  const all = (argumentLists: Arguments) =>
-    functions.map((each, index) => each(argumentLists[index] as never)) as Results;
-  const calls = functions.map((each, index) => `(${String(each)})(given[${index}])`);
-  all.toString = () => `(given) => [${calls.join()}]`;
+  const all = (args: Arguments) =>
+    functions.map((each, index) => each(args[index] as never)) as Results;
+  const calls = functions.map((each, index) => `(${String(each)})(args[${index}])`);
+  all.toString = () => `(args) => [${calls.join()}]`;
   return all;
 }

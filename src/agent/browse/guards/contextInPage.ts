@@ -39,9 +39,9 @@ export function contextInPage(way: 'press' | 'enter'): ControlFacts {
     );
     const verb = ['delete', 'put', 'patch'].find((each) => asking?.hasAttribute(`hx-${each}`));
     const hidden = form?.querySelector<HTMLInputElement>('input[name=_method]')?.value;
-    const label =
+    const declared =
       asking && (attribute(asking, 'data-method') || attribute(asking, 'data-turbo-method'));
-    return verb ?? (label || (hidden ?? ''));
+    return verb ?? (declared || (hidden ?? ''));
   };
   const method = methodOf();
 

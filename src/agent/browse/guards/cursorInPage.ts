@@ -11,19 +11,19 @@ export interface CursorStep {
 export function cursorInPage({ step, x = 0, y = 0 }: CursorStep): void {
   const ID = '__kelvo_cursor';
   const RADIUS = 11;
-  let mark = document.getElementById(ID);
-  if (!mark) {
+  let marker = document.getElementById(ID);
+  if (!marker) {
     if (step !== 'move') return;
-    mark = document.createElement('div');
-    mark.id = ID;
-    mark.style.cssText = `
+    marker = document.createElement('div');
+    marker.id = ID;
+    marker.style.cssText = `
       all: initial; position: fixed; left: 0; top: 0; width: ${2 * RADIUS}px; height: ${2 * RADIUS}px;
       box-sizing: border-box; border: 2px solid #7c3aed; border-radius: 50%; background: #7c3aed59;
       z-index: 2147483647; pointer-events: none;
       transition: left 0.35s, top 0.35s, transform 0.15s`;
-    document.documentElement.append(mark);
+    document.documentElement.append(marker);
   }
-  const { style } = mark;
+  const { style } = marker;
   if (step === 'move') {
     style.left = `${x - RADIUS}px`;
     style.top = `${y - RADIUS}px`;

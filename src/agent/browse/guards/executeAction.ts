@@ -52,7 +52,7 @@ export interface ActionOptions {
   readonly acknowledgeSafetyForGuardTest?: boolean | undefined;
 }
 
-/** The model's coordinates go from 0 to this number in each direction. */
+/** The model's coordinates divide the page into this many steps in each direction. */
 const GRID = 1000;
 const DWELL_MS = 400;
 const SCROLL_PIXELS = 400;

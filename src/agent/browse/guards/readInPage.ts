@@ -28,7 +28,7 @@ export function readInPage(): void {
     ((element as HTMLElement | null)?.innerText ?? element?.textContent ?? '')
       .replace(/\s+/g, ' ')
       .trim();
-  /** In capitals, as in HTML documents, even if the document is XML. */
+  /** In capitals even if the document is XML, but unchanged for elements of a drawing. */
   const tagOf = ({ namespaceURI, localName }: Element) =>
     namespaceURI?.endsWith('/xhtml') === false ? localName : localName.toUpperCase();
   const typeOf = (element: Element) => (element as HTMLInputElement).type;

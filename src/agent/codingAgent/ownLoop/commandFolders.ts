@@ -1,5 +1,5 @@
 /**
- * Caches and temporary files that belong to the commands. They can only read the engineer's own,
+ * Caches and temporary files that belong to the commands. Commands can only read the engineer's own,
  * because programs outside the sandbox run and trust what is in those.
  */
 import { chmod, mkdir, realpath } from 'node:fs/promises';

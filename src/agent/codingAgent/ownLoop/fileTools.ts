@@ -70,7 +70,7 @@ export function fileTools(bench: Workbench): KelvoTool[] {
       name: 'mcp__kelvo__write_file',
       description: 'Creates or overwrites a file of the worktree with the content.',
       input: { path, content: z.string().describe('The whole content.') },
-      run: withOwnFile(root, async (file, _given, args) => {
+      run: withOwnFile(root, async (file, _requested, args) => {
         const content = textField(args, 'content') ?? '';
         const name = relative(root, file);
         if (await isFile(file)) {
@@ -143,14 +143,10 @@ async function overwrite(file: string, content: string | Buffer): Promise<void> 
   await writeFile(file, content, { mode });
 }
 
-function placesOf(searched: Buffer, content: Buffer): number[] {
+function placesOf(text: Buffer, content: Buffer): number[] {
   const places: number[] = [];
-  if (searched.length === 0) return places;
-  for (
-    let at = content.indexOf(searched);
-    at >= 0;
-    at = content.indexOf(searched, at + searched.length)
-  ) {
+  if (text.length === 0) return places;
+  for (let at = content.indexOf(text); at >= 0; at = content.indexOf(text, at + text.length)) {
     places.push(at);
   }
   return places;

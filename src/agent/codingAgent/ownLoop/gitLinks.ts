@@ -9,8 +9,9 @@ const LEFT_ALONE = new Set(['hooks', 'info', 'lfs', 'modules', 'objects']);
 
 /**
  * Git writes through links. A link in place of its index, its log or its last message would lead what
- * Kelvo commits, outside the sandbox, into any of the engineer's files. Returns a function that removes
- * all links created since then, and returns their paths.
+ * Kelvo commits, outside the sandbox, into any of the engineer's files. Removes links that
+ * a killed program left, and returns a function that removes those created after this call and returns
+ * their paths.
  */
 export async function guardGitFiles(
   root: string,

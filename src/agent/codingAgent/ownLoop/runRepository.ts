@@ -51,7 +51,7 @@ export async function createRunRepository(root: string): Promise<GitFolders> {
   ]);
   if (gitDir === undefined || common === undefined) return { gitCommonDir: undefined };
   if (gitDir.endsWith(`/${RUN_REPOSITORY}`)) {
-    return { gitCommonDir: gitDir, borrowed: await commonFolder(worktreeFolder(gitDir)) };
+    return { gitCommonDir: gitDir, borrowed: await commonFolder(worktreeGitDir(gitDir)) };
   }
   if (gitDir === common) return { gitCommonDir: common };
 
@@ -115,7 +115,7 @@ const EXTENSIONS = '^extensions\\.(objectformat|partialclone)$';
 
 const quoted = (path: string) => `"${path.replace(/["\\]/g, String.raw`\$&`)}"`;
 
-const worktreeFolder = (gitDir: string) => resolve(gitDir, '..', '..');
+const worktreeGitDir = (runRepository: string) => resolve(runRepository, '..', '..');
 
 async function copyState(from: string, to: string, names: readonly string[]): Promise<void> {
   for (const name of names) {
@@ -161,7 +161,7 @@ export async function closeRunRepository(root: string, isLast = false): Promise<
   // A command may have removed permissions.
   await runProgram('chmod', ['-R', 'u+rwX', folder], { timeoutMs: GIT_MS });
   const { head, name } = await fetchCommits(root, folder);
-  const gitDir = worktreeFolder(folder);
+  const gitDir = worktreeGitDir(folder);
   // Without a head, nothing was ever committed, or a command has broken the repository.
   if (head) {
     const isMidway = (await readdir(folder)).some((state) => MIDWAY.includes(state));
@@ -218,7 +218,7 @@ async function fetchCommits(
   root: string,
   folder: string,
 ): Promise<{ head: string; name: string | undefined }> {
-  const gitDir = worktreeFolder(folder);
+  const gitDir = worktreeGitDir(folder);
   const ask = async (...args: string[]) =>
     (await gitOf(root, folder)(...args).catch(() => '')).trim();
   const [refs, branch, head] = await Promise.all([
@@ -269,7 +269,7 @@ async function keepOverwritten(
   folder: string,
   branches: readonly { readonly commit: string; readonly name: string }[],
 ): Promise<void> {
-  const engineersGit = gitOf(root, worktreeFolder(folder));
+  const engineersGit = gitOf(root, worktreeGitDir(folder));
   const fetched = join(folder, '..', 'fetched');
   const ofThisRun = await readFile(fetched, 'utf8').catch(() => '');
   const list = ['for-each-ref', '--format=%(objectname) %(refname)', 'refs/heads/kelvo'];

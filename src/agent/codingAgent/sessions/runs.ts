@@ -39,7 +39,7 @@ export interface Runs {
   live(ref: string): Live | undefined;
   /** Ends the session's run permanently. */
   end(ref: string): Promise<void>;
-  /** Removes an approval from the phone that nobody is waiting for any more. */
+  /** Removes from the phone an approval that nobody is waiting for any more. */
   clearOnPhone(session: CodingSessionRecord, asked: PendingQuestion<unknown>): void;
   isActive(): boolean;
   shutdown(): Promise<void>;

@@ -67,7 +67,7 @@ export async function createWorkFolder(
     await git(repoPath, 'worktree', 'add', '-q', '-b', branch, worktreePath, 'HEAD');
   } catch (error) {
     await removeWorktree(workspace, repoPath, worktreePath);
-    // Not forced, because a branch that already has commits doesn't come from this start.
+    // Not forced, because a branch with commits of its own doesn't come from this start.
     await git(repoPath, 'branch', '-d', branch).catch(() => undefined);
     const newest = await git(repoPath, 'rev-list', '-n', '1', '--all').catch(() => undefined);
     if (newest === '') throw new Error(`${basename(repoPath)} has no commit yet to start from.`);

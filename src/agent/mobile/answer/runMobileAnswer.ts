@@ -2,7 +2,7 @@ import { setTimeout as wait } from 'node:timers/promises';
 
 import { RunTimedOut } from '../../../core/providers/toolLoop/runDeadline.ts';
 import { lacksKey } from '../../../core/run/engine.ts';
-import { failureCode } from '../../../core/run/failureCode.ts';
+import { failureCode, REPORTED_CLASSES } from '../../../core/run/failureCode.ts';
 import { runTools } from '../../../core/run/runTools.ts';
 import type { ToolRunResult } from '../../../core/run/toolRun.ts';
 import { newRunId } from '../../../core/telemetry/runId.ts';
@@ -79,7 +79,7 @@ export async function runMobileAnswer(
     if (run?.timedOut) errorCode = 'WALL_CLOCK_CAP';
   } catch (error) {
     console.error(`[mobileAnswer] ${provider} query threw: ${logText(errorText(error), 300)}`);
-    const code = failureCode(error, ['CREDITS', 'AUTH', 'RATE_LIMIT', 'MODEL', 'TIMEOUT']);
+    const code = failureCode(error, REPORTED_CLASSES);
     timedOut = code === 'TIMEOUT';
     errorCode = error instanceof RunTimedOut ? 'WALL_CLOCK_CAP' : timedOut ? 'QUERY_THREW' : code;
   }

@@ -100,7 +100,7 @@ test.each<[string, readonly (readonly [day: number, minute: number, question: st
     [1, 2].flatMap((day) => [[day, 0, WHO] as const, [day, 1, WHO] as const]),
     '',
   ],
-])('predicts the next question: %s', async (_name, consults, expected) => {
+])('predicts the next question only from a habit: %s', async (_name, consults, expected) => {
   for (const [day, minute, question] of consults) await asked(at(day, minute), question);
   const { likelyNext } = await consult('who is on call this week');
   expect(likelyNext).toBe(

@@ -36,7 +36,7 @@ export interface DispatchDrainOutcome {
 
 export interface DispatchDrain {
   /**
-   * Adds the exchanges that the phone settled without the program to the history. Those that aren't
+   * Adds to the history the exchanges that the phone settled without the program. Those that aren't
    * stored stay at the relay. Never rejects. Does nothing while another drain is running.
    */
   drainOnce(): Promise<DispatchDrainOutcome>;

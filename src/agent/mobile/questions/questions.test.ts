@@ -162,7 +162,7 @@ test('after three failed runs the phone gets an apology, and other questions the
   expect((await phone.history(mira)).groups[0]?.cards).toHaveLength(1);
 });
 
-test('a phone that has stopped waiting gets no new run, and a current run is cancelled', async () => {
+test('a phone that has stopped waiting gets no new run, and a current run can notice it', async () => {
   phone.ask(mira, 'given up').isCancelled = true;
   expect(await consumer.drainOnce()).toMatchObject({ fetched: 1, claimed: 0, failed: 0 });
   expect(runAnswer).not.toHaveBeenCalled();

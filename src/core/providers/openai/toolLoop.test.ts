@@ -241,7 +241,7 @@ test.each<[string, Reply]>([
   ['a server that hangs', HANG],
   ['a server that stalls midway', STALL],
   ['a tool that never returns', openaiAnswer({ calls: [call('look', 'x')] })],
-])('the deadline of the run ends %s', async (_name, reply) => {
+])('a run doesn’t wait for %s beyond its deadline', async (_name, reply) => {
   const hanging = await startScriptedServer();
   hanging.script(reply);
   const own = await createOpenAIClient({ apiKey: 'k', baseURL: `${hanging.url}/v1` });

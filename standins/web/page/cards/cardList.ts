@@ -17,7 +17,7 @@ interface CardListOptions {
   isOpened(id: string): boolean;
   /** Removes an empty card. */
   close(id: string): void;
-  /** Scrolls the list into view. */
+  /** Closes the open card, so that the list is visible again. */
   goToList(): void;
 }
 

@@ -78,7 +78,7 @@ test('if topics are detected separately, the user learns when that fails, until 
   expect(cards.problem).toBeUndefined();
 });
 
-test('runs know what was already answered or came to nothing while they were reading it', () => {
+test('runs know which topics in the text they read were already answered or came to nothing', () => {
   const { cards, meeting, report, titles } = setUp();
   const hear = (atMs: number): void => {
     const line = { speaker: 'Priya', text: 'The ledger grows.', mine: false, atMs };

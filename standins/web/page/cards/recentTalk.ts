@@ -23,7 +23,7 @@ function isRecentIn({ parts }: Meeting): (line: { readonly atMs: number }) => bo
   return ({ atMs }) => atMs > latest - RECENT_MS;
 }
 
-/** The prompts recognise the engineer by this mark. What others are asked doesn't matter. */
+/** The prompts recognise the engineer by this mark. Unmarked lines count as another participant's. */
 function lineOf({ speaker, mine, text }: Line): string {
   return `${speaker || 'Someone'}${mine ? ' (engineer)' : ''}: ${text}`;
 }

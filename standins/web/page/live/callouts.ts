@@ -31,7 +31,7 @@ export function askForCallouts(
       if (mayListen === false) clearInterval(timer);
       if (calledOut && !signal.aborted) capture.cut();
     } catch {
-      // Otherwise the question arrives with the normal end of the window, only later.
+      // The question still arrives with the normal end of the window, only later.
     } finally {
       asking = false;
     }

@@ -11,7 +11,7 @@ type Kind = `writing ${string}` | 'farEnd' | 'microphone' | 'memory' | 'cards';
 
 /** After the last words of a meeting, this page isn't notified that they have been stored. */
 const MAKE_ROOM =
-  'Is the disk full? Free up some space before you close Kelvo. Half a minute later, everything is saved.';
+  'Is the disk full? Free up some space, then wait half a minute before you close Kelvo, so that everything is saved.';
 
 export interface Troubles {
   readonly element: HTMLElement;

@@ -1,8 +1,9 @@
 import { readAnalysis } from '../../../../src/core/meetings/archivedAnalysis.ts';
-import { meetingDoc } from '../../../../src/core/meetings/meetingDoc.ts';
+import { DOC_FORMAT, meetingDoc } from '../../../../src/core/meetings/meetingDoc.ts';
 import type { MeetingListRow } from '../../../../src/data/memory/analysisStore.ts';
 import type { MeetingId } from '../../../../src/shared/ids.ts';
 import { asRecord } from '../../../../src/shared/input.ts';
+import { createQueue } from '../../../../src/shared/queue.ts';
 import { call } from '../bridge.ts';
 import { openDatabase, resultOf } from '../database.ts';
 import type { Session } from '../session.ts';
@@ -12,12 +13,13 @@ import { vocabulary } from '../words.ts';
 /** What the program's own search reads in a meeting's write-up: its summary, decisions and so on. */
 export interface WriteUp {
   readonly meetingId: MeetingId;
-  readonly createdAt: string;
+  /** If this changes, the write-up is read again. */
+  readonly madeFrom: string;
   readonly lines: readonly string[];
   readonly words: string;
 }
 
-/** The maximum number in one request, so that a live meeting never waits long. */
+/** How many are requested at the same time, so that a live meeting never waits long. */
 const READ_AT_ONCE = 100;
 
 const WRITE_UPS = 'writeUps';
@@ -27,6 +29,8 @@ export interface WriteUps {
   read(rows: readonly MeetingListRow[]): Promise<void>;
   of(meetingId: MeetingId): WriteUp | undefined;
 }
+
+const madeFromOf = ({ createdAt }: MeetingListRow): string => `${DOC_FORMAT} ${createdAt}`;
 
 export function createWriteUps({ bridge, account }: Session): WriteUps {
   const database = openDatabase(`kelvo.writeUps.${account.id}`, WRITE_UPS);
@@ -40,27 +44,31 @@ export function createWriteUps({ bridge, account }: Session): WriteUps {
     const store = (await database()).transaction(WRITE_UPS, 'readwrite').objectStore(WRITE_UPS);
     for (const writeUp of writeUps) store.put(writeUp, writeUp.meetingId);
   };
-  const readOne = async ({ meetingId, createdAt }: MeetingListRow): Promise<WriteUp> => {
+  const readOne = async (row: MeetingListRow): Promise<WriteUp> => {
+    const { meetingId } = row;
     const { analysis: stored } = await call(bridge.meetings.getAnalysis(account.id, meetingId));
     const analysis = readAnalysis(asRecord(stored?.analysis));
     const doc = meetingDoc({ meetingId, title: '', date: '', analysis, analysisSeq: 0 }, []);
-    const writeUp = { meetingId, createdAt, lines: doc.split('\n'), words: vocabulary([doc]) };
+    const writeUp = {
+      meetingId,
+      madeFrom: madeFromOf(row),
+      lines: doc.split('\n'),
+      words: vocabulary([doc]),
+    };
     known.set(meetingId, writeUp);
     return writeUp;
   };
-  let reading: Promise<void> | undefined;
+  const inOrder = createQueue();
+  let loading: Promise<void> | undefined;
   return {
-    read(rows) {
-      const readNew = async (): Promise<void> => {
-        const wanted = rows.filter(
-          ({ meetingId, createdAt }) => known.get(meetingId)?.createdAt !== createdAt,
-        );
+    read: (rows) =>
+      inOrder(async () => {
+        await (loading ??= readKept().catch(note));
+        const wanted = rows.filter((row) => known.get(row.meetingId)?.madeFrom !== madeFromOf(row));
         while (wanted.length > 0) {
           keep(await Promise.all(wanted.splice(0, READ_AT_ONCE).map(readOne))).catch(note);
         }
-      };
-      return (reading = (reading ?? readKept()).catch(note).then(readNew));
-    },
+      }),
     of: (meetingId) => known.get(meetingId),
   };
 }

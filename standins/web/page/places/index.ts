@@ -7,7 +7,7 @@ import { settingsPlace } from './settings.ts';
 import { todayPlace } from './today.ts';
 import { voicesPlace } from './voices.ts';
 
-/** In the order of the bar. */
+/** In the order in which the window lists them. */
 export const PLACES: readonly Place[] = [
   livePlace,
   todayPlace,

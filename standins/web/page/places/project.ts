@@ -77,7 +77,7 @@ export const projectPlace: Place = {
         toast(
           skipped
             ? 'They’re already here.'
-            : `${imported === 1 ? 'One fact' : `${imported} facts`} brought in.`,
+            : `${imported === 1 ? 'One fact' : `${imported} facts`} imported.`,
         );
         await refresh();
       },
@@ -88,7 +88,7 @@ export const projectPlace: Place = {
   },
 };
 
-/** A note from the phone contains the question during which it was made. */
+/** A note from the phone has the id of the question during which it was made. */
 function isCardCorrection({ kind, sourceQuestionId }: ProjectMemoryEntry): boolean {
   return kind === 'correction' && sourceQuestionId === undefined;
 }

@@ -123,8 +123,8 @@ function timesOf({ scheduledAt, priorInstance }: DayMeeting): string {
   const start = Date.parse(scheduledAt);
   const left = start - Date.now();
   const from = left > 0 ? `in ${roughly(left)}` : `started ${roughly(-left)} ago`;
-  const isToday = left <= 0 || dayOf(start) === dayOf(Date.now());
-  const time = isToday ? `${clockTime(start)}, ${from}` : clockTime(start);
+  const isRunningOrToday = left <= 0 || dayOf(start) === dayOf(Date.now());
+  const time = isRunningOrToday ? `${clockTime(start)}, ${from}` : clockTime(start);
   return priorInstance
     ? `${time}. Last time: ${dayOf(Date.parse(priorInstance.startedAt))}.`
     : time;

@@ -4,7 +4,7 @@ import type { CalendarMeeting } from '../transcripts.ts';
 
 const MINUTE_MS = 60_000;
 
-/** People join early, but not this early, or the meeting after the next one would count. */
+/** How early people may join. If this were longer, the meeting after the next one would count too. */
 const EARLY_MS = 15 * 60_000;
 
 /** People also join late. */

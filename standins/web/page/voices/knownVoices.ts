@@ -35,7 +35,7 @@ export function knownVoices({ bridge, account }: Session, onChanged: () => Promi
         );
         if (!isSure) return;
         await call(bridge.voiceprints.resolve(account.id, name, 'decline'));
-        toast(`${name} won’t be learnt again.`);
+        toast(`Kelvo won’t learn ${name}’s voice.`);
         await onChanged();
       },
       { className: 'plain', ariaLabel: `Never learn this voice: ${name}` },
