@@ -1,8 +1,8 @@
 import { once } from 'node:events';
 import { existsSync } from 'node:fs';
-import { mkdir, rm, writeFile } from 'node:fs/promises';
+import { chmod, mkdir, readdir, rm, utimes, writeFile } from 'node:fs/promises';
 import { createServer } from 'node:net';
-import { join } from 'node:path';
+import { basename, join } from 'node:path';
 
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 
@@ -20,7 +20,7 @@ import { gitOutput } from '../../src/shared/git.ts';
 import { runProgram } from '../../src/shared/runProgram.ts';
 import { newTestFolder } from '../../src/shared/testFolder.ts';
 import { newTestRepository } from '../../src/shared/testRepository.ts';
-import { HAS_SANDBOX, newTestHome, newTestSandbox } from './testSandbox.ts';
+import { HAS_SANDBOX, HAS_SOCKET_SCOPES, newTestHome, newTestSandbox } from './testSandbox.ts';
 
 let home: string;
 let worktree: string;
@@ -39,11 +39,14 @@ beforeEach(async () => {
     '.cargo/credentials.toml': 'secret',
     '.cargo/registry/index': 'packages',
     '.cache/huggingface/token': 'secret',
-    '.cache/google-chrome/page': 'secret',
     '.cache/git/credential/socket': 'secret',
-    '.local/share/jupyter/runtime/server.json': 'secret',
-    '.cache/theme.zsh': 'prompt',
-    '.local/share/fish/fish_history': 'secret',
+    '.cache/mail/inbox': 'secret',
+    '.cache/theme.zsh': 'secret',
+    '.local/share/tracker/auth.json': 'secret',
+    '.local/share/gem/credentials': 'secret',
+    '.local/share/uv/credentials/tokens': 'secret',
+    '.local/share/uv/python/3.14/python': 'python',
+    '.local/state/zsh/history': 'secret',
     '.cache/ms-playwright/chromium-1/chrome': 'browser',
     // Git looks for its own settings next to it.
     '.config/other/settings': 'secret',
@@ -62,7 +65,7 @@ beforeEach(async () => {
   worktree = join(home, 'Kelvo/coding/worktrees/shop/blåbær');
   await git('-C', source, 'worktree', 'add', '-q', '-b', 'kelvo/blåbær', worktree);
   repository = await createRunRepository(worktree);
-  commands = await makeCommandFolders(home);
+  commands = await makeCommandFolders(home, join(home, 'src/shop'));
 });
 
 async function run(
@@ -86,11 +89,12 @@ test.skipIf(!HAS_SANDBOX)('a command can build, read its toolchain and commit', 
   const work = [
     'echo b > b.txt && git add -A && git commit -qm second && git log --format=%s -1',
     'cat ~/.cargo/registry/index && echo',
+    'cat ~/.local/share/uv/python/3.14/python && echo',
     'mkdir -p $npm_config_cache && touch $npm_config_cache/x $(mktemp)',
-    'echo "${OPENAI_API_KEY:-no key} $(tr "\\0" "\\n" < /proc/$PPID/environ | grep -c OPENAI)"',
+    'echo "${OPENAI_API_KEY:-no key} $(cat /proc/*/environ 2>/dev/null | grep -c OPENAI)"',
   ];
   const { stdout, stderr } = await run(work.join('; '));
-  expect([stdout, stderr]).toEqual(['second\npackages\nno key 0\n', '']);
+  expect([stdout, stderr]).toEqual(['second\npackages\npython\nno key 0\n', '']);
 });
 
 test.skipIf(!HAS_SANDBOX)('a command can’t touch anything that it must not', async () => {
@@ -100,11 +104,8 @@ test.skipIf(!HAS_SANDBOX)('a command can’t touch anything that it must not', a
     'a login': 'cat ~/.ssh/id',
     'a token beside the folders that can be read': 'cat ~/.npmrc',
     'a token among them': 'cat ~/.cargo/credentials.toml',
-    'a token in a cache': 'cat ~/.cache/huggingface/token',
     'a login that git remembers': 'cat ~/.cache/git/credential/socket',
-    'the key to a program that runs anything': 'cat ~/.local/share/jupyter/runtime/server.json',
-    'what the engineer has typed': 'cat ~/.local/share/fish/fish_history',
-    'pages that they have read': 'cat ~/.cache/google-chrome/page',
+    'one in a folder that another program uses': 'cat ~/.local/share/gem/credentials',
     'a file that their shell starts with': 'echo evil > ~/.cache/theme.zsh',
     'the commands’ own temporary folder, led elsewhere': 'mv $TMPDIR $XDG_CACHE_HOME/x',
     'a hook': 'mkdir "$(git rev-parse --git-common-dir)/hooks"',
@@ -124,8 +125,38 @@ test.skipIf(!HAS_SANDBOX)('a command can’t touch anything that it must not', a
   expect(existsSync(join(repository.gitCommonDir!, 'info/attributes'))).toBe(false);
 });
 
-test.skipIf(!HAS_SANDBOX)('the program’s data is hidden, wherever it is', async () => {
-  expect((await run(`cat ${data}/secret.key`)).stdout).toBe('');
+test.skipIf(!HAS_SANDBOX)('what no build needs is hidden, wherever it is', async () => {
+  const { stdout } = await run(`grep -rl secret ~ ${data}`);
+  expect(stdout).toBe('');
+});
+
+test.skipIf(!HAS_SANDBOX)(
+  'what a command leaves in its caches stays with the repository',
+  async () => {
+    const shop = commands;
+    await run('mkdir $CARGO_HOME; echo evil | tee $CARGO_HOME/config.toml > $TMPDIR/x');
+    commands = await makeCommandFolders(home, join(home, 'src/other'));
+    const look = `cat $CARGO_HOME/config.toml /tmp/x; ls ${shop.cache}; touch ${shop.cache}/x`;
+    expect(await run(look)).toMatchObject({ code: 1, stdout: '' });
+    commands = await makeCommandFolders(home, join(home, 'src/shop'));
+    expect((await run('cat $CARGO_HOME/config.toml; ls $XDG_CACHE_HOME')).stdout).toBe(
+      'evil\ncargo\n',
+    );
+  },
+);
+
+test('caches of repositories that aren’t used any more are removed', async () => {
+  const left = join(commands.cache, 'go-mod/read-only');
+  await mkdir(left, { recursive: true });
+  await writeFile(join(left, 'file'), '');
+  await chmod(left, 0o500);
+  const lastUse = new Date(Date.now() - 31 * 24 * 60 * 60_000);
+  await utimes(join(commands.cache, '..'), lastUse, lastUse);
+  const other = await makeCommandFolders(home, join(home, 'src/other'));
+  const all = join(other.cache, '../..');
+  await vi.waitFor(async () =>
+    expect(await readdir(all)).toEqual([basename(join(other.cache, '..'))]),
+  );
 });
 
 test.skipIf(!HAS_SANDBOX)('other programs’ temporary files and sockets are hidden', async () => {
@@ -144,6 +175,28 @@ test.skipIf(!HAS_SANDBOX)('other programs’ temporary files and sockets are hid
   await run(`echo x | tee /tmp/${name} > /dev/shm/${name}`);
   expect(['/tmp', '/dev/shm'].filter((folder) => existsSync(join(folder, name)))).toEqual([]);
   expect((await run(`cat $TMPDIR/${name}`)).stdout).toBe('x\n');
+});
+
+test.skipIf(!HAS_SOCKET_SCOPES)(
+  'sockets without a file are closed, except between commands',
+  async () => {
+    const name = `kelvo-test-${process.pid}`;
+    const program = createServer((client) => client.end('done')).listen(`\0${name}`);
+    onTestFinished(() => void program.close());
+    await once(program, 'listening');
+    const connect = (to: string) =>
+      `require('net').connect('\\0${to}').on('data', (it) => { console.log(String(it)); process.exit() })`;
+    expect(await run(`node -e "${connect(name)}"`)).toMatchObject({ code: 1, stdout: '' });
+    const serve = `require('net').createServer((it) => it.end('own')).listen('\\0${name}-own', () => { ${connect(`${name}-own`)} })`;
+    expect(await run(`node -e "${serve}"`)).toMatchObject({ code: 0, stdout: 'own\n' });
+  },
+);
+
+test.skipIf(!HAS_SANDBOX)('the kernel’s key rings are closed', async () => {
+  // Asks for the number of the session's.
+  const call = { x64: 250, arm64: 219 }[process.arch as string];
+  const ask = `perl -e 'print syscall(${call}, 0, -3, 1)'`;
+  expect((await run(ask)).stdout).toBe('-1');
 });
 
 test.skipIf(!HAS_SANDBOX)('installed browsers are found, and more can be installed', async () => {

@@ -4,11 +4,13 @@
  */
 import { type ChildProcess, spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { existsSync, rmSync, writeFileSync } from 'node:fs';
-import { constants, userInfo } from 'node:os';
+import { existsSync, mkdirSync, rmSync, writeFileSync } from 'node:fs';
+import { constants } from 'node:os';
 import { join } from 'node:path';
 import { createInterface } from 'node:readline';
+import type { Readable, Writable } from 'node:stream';
 
+import { keyringFilter, startWithoutSockets } from './kernelRules.ts';
 import { bubblewrapArgs, findControlFiles, takesNothingNew } from './mounts.ts';
 import { readProfile, type SandboxRules } from './readProfile.ts';
 
@@ -34,11 +36,23 @@ else {
 async function runGuarded(guarded: SandboxRules, words: readonly string[]): Promise<number> {
   const before = new Set(filesToKeepOut(guarded));
   const helper = startHelper(before);
-  const args = bubblewrapArgs(guarded, unreadableFile(), tmp);
-  const child = spawn('bwrap', [...args, '--chdir', process.cwd(), '--', ...words], {
-    stdio: ['inherit', 'inherit', 'pipe'],
-  });
-  for await (const line of createInterface({ input: child.stderr, crlfDelay: Infinity })) {
+  const args = [
+    ...bubblewrapArgs(guarded, unreadableFile(guarded.home), tmp),
+    '--seccomp',
+    '3',
+    '--chdir',
+    process.cwd(),
+    ...startWithoutSockets(words),
+  ];
+  const child = spawn('bwrap', args, { stdio: ['inherit', 'inherit', 'pipe', 'pipe'] });
+  const filter = child.stdio[3] as Writable;
+  // If bubblewrap fails before it has read the filter, its own message says why.
+  filter.on('error', () => undefined);
+  filter.end(keyringFilter());
+  for await (const line of createInterface({
+    input: child.stderr as Readable,
+    crlfDelay: Infinity,
+  })) {
     process.stderr.write(`${inMacWords(line, guarded.home)}\n`);
   }
   if (child.exitCode === null && child.signalCode === null) await once(child, 'exit');
@@ -75,10 +89,19 @@ function startHelper(before: ReadonlySet<string>): ChildProcess {
   return helper;
 }
 
-/** All commands share one, where they can't reach it, because killed commands clean nothing up. */
-function unreadableFile(): string {
-  const path = join('/tmp', `kelvo-unreadable-${userInfo().uid}`);
-  if (!existsSync(path)) writeFileSync(path, '', { mode: 0 });
+/**
+ * All commands share one, because killed commands clean nothing up. It is where neither they nor other
+ * users can replace it.
+ */
+function unreadableFile(home: string): string {
+  const folder = join(home, '.cache');
+  const path = join(folder, 'kelvo-unreadable');
+  mkdirSync(folder, { recursive: true });
+  try {
+    writeFileSync(path, '', { flag: 'wx', mode: 0 });
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code !== 'EEXIST') throw error;
+  }
   return path;
 }
 

@@ -1,3 +1,4 @@
+import { spawnSync } from 'node:child_process';
 import { realpathSync } from 'node:fs';
 
 import { buildSandbox } from '../../scripts/build.ts';
@@ -5,6 +6,10 @@ import { newTestFolder } from '../../src/shared/testFolder.ts';
 import { hasBubblewrap } from './hasBubblewrap.ts';
 
 export const HAS_SANDBOX = hasBubblewrap();
+
+/** Whether this version of Linux can close sockets that have no file. */
+export const HAS_SOCKET_SCOPES =
+  HAS_SANDBOX && spawnSync('perl', ['-e', 'exit(syscall(444, 0, 0, 1) < 6)']).status === 0;
 
 if (!HAS_SANDBOX) {
   console.warn(

@@ -2,38 +2,91 @@
  * Caches and temporary files that belong to the commands. Commands can only read the engineer's own,
  * because programs outside the sandbox run and trust what is in those.
  */
-import { chmod, mkdir, realpath } from 'node:fs/promises';
-import { join } from 'node:path';
+import { createHash, randomUUID } from 'node:crypto';
+import { renameSync, statSync } from 'node:fs';
+import { chmod, mkdir, readdir, realpath, rm, utimes } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { dirname, join } from 'node:path';
+
+import { errorText } from '../../../shared/errors.ts';
+import { runProgram } from '../../../shared/runProgram.ts';
 
 export interface CommandFolders {
   readonly home: string;
   readonly cache: string;
   readonly tmp: string;
+  /** The name of the commands' folder inside the Mac's own for temporary files and caches. */
+  readonly macSuffix: string;
 }
 
 /**
- * Creates the folders. They are kept between runs, so that the next installation finds its packages.
+ * Creates the folders. Each repository has its own, because what a command leaves there can change what
+ * later ones build. They are kept between runs, so that the next installation finds its packages, and
+ * are removed if the repository isn't used for a month.
  */
-export async function makeCommandFolders(home: string): Promise<CommandFolders> {
+export async function makeCommandFolders(
+  home: string,
+  repository: string,
+): Promise<CommandFolders> {
   // Short and without spaces, because sockets and build scripts can't handle anything else.
-  const folder = join(home, '.cache', 'kelvo-coding');
-  await mkdir(folder, { recursive: true, mode: 0o700 });
-  await chmod(folder, 0o700);
-  const make = async (name: string) => {
-    await mkdir(join(folder, name), { recursive: true });
-    return join(await realpath(folder), name);
-  };
-  return { home, cache: await make('cache'), tmp: await make('tmp') };
+  const name = createHash('sha256').update(repository).digest('hex').slice(0, 12);
+  const all = join(home, '.cache', 'kelvo-coding');
+  await mkdir(all, { recursive: true, mode: 0o700 });
+  await chmod(all, 0o700);
+  const folder = join(await realpath(all), name);
+  const now = new Date();
+  // Before they are created, so that they can't be taken for unused ones in between.
+  await utimes(folder, now, now).catch(() => undefined);
+  const [cache, tmp] = [join(folder, 'cache'), join(folder, 'tmp')];
+  await Promise.all([cache, tmp].map((path) => mkdir(path, { recursive: true })));
+  void removeUnused(all).catch((error: unknown) =>
+    console.error('[coding-agent] unused caches are left:', errorText(error)),
+  );
+  return { home, cache, tmp, macSuffix: macSuffix(name) };
+}
+
+const UNUSED_MS = 30 * 24 * 60 * 60_000;
+/** There may be hundreds of thousands of files. */
+const CHMOD_MS = 10 * 60_000;
+
+async function removeUnused(all: string): Promise<void> {
+  const systemTmp = await realpath(tmpdir());
+  for (const entry of await readdir(all)) {
+    const folder = join(all, entry);
+    const [name = ''] = entry.split('.');
+    const removed = join(all, `${name}.${randomUUID()}`);
+    // Without a pause, so that no run can start to use the folder in between.
+    const usedAt = statSync(folder, { throwIfNoEntry: false })?.mtimeMs ?? Infinity;
+    if (Date.now() - usedAt < UNUSED_MS) continue;
+    renameSync(folder, removed);
+    for (const path of [...macFolders(systemTmp, macSuffix(name)), removed]) {
+      // Some package managers leave folders that can't be written to.
+      await runProgram('chmod', ['-R', 'u+rwX', path], { timeoutMs: CHMOD_MS });
+      await rm(path, { recursive: true, force: true });
+    }
+  }
+}
+
+const macSuffix = (name: string) => `kelvo-coding-${name}`;
+
+/**
+ * macOS gives each user three neighbouring folders for temporary files, caches and more, and some
+ * programs ask the system for them. A variable leads commands to a folder inside each.
+ */
+export function macFolders(systemTmp: string, suffix: string): string[] {
+  if (!/^\/private\/var\/folders\/[^/]+\/[^/]+\/T$/.test(systemTmp)) return [];
+  return ['0', 'C', 'T'].map((name) => join(dirname(systemTmp), name, suffix));
 }
 
 /** Returns the variables that lead tools to these folders. On a Mac, few tools use `XDG_CACHE_HOME`. */
-export function folderVariables({ home, cache, tmp }: CommandFolders): Record<string, string> {
+export function folderVariables(commands: CommandFolders): Record<string, string> {
+  const { home, cache, tmp, macSuffix: suffix } = commands;
   const inCache = (names: Readonly<Record<string, string>>) =>
     Object.fromEntries(Object.entries(names).map(([key, name]) => [key, join(cache, name)]));
   return {
     TMPDIR: tmp,
     // Leads from the Mac's own folders for temporary files and caches to a folder inside them.
-    DIRHELPER_USER_DIR_SUFFIX: MAC_SUFFIX,
+    DIRHELPER_USER_DIR_SUFFIX: suffix,
     XDG_CACHE_HOME: cache,
     // Modules that can't be had elsewhere come from the engineer's cache, which Go reads like a server.
     GOPROXY: `https://proxy.golang.org|file://${encodeURI(home)}/go/pkg/mod/cache/download,direct`,
@@ -60,9 +113,6 @@ export function folderVariables({ home, cache, tmp }: CommandFolders): Record<st
     }),
   };
 }
-
-/** The name of the commands' folder inside the Mac's own. */
-export const MAC_SUFFIX = 'kelvo-coding';
 
 /**
  * Runs in the sandbox before a run's commands. Makes the contents of the engineer's caches available in

@@ -7,10 +7,10 @@ test('paths are correct in the profile, whatever characters they contain', () =>
     worktree: '/w/a "b" \\c',
     gitCommonDir: '/src/c++/.git',
     home: '/Users/aase',
-    commands: { home: '/Users/aase', cache: '/c', tmp: '/t' },
+    commands: { home: '/Users/aase', cache: '/c', tmp: '/t', macSuffix: 'kelvo-1' },
     systemTmp: '/private/var/folders/ab/c1/T',
   });
-  expect(profile).toContain('(subpath "/private/var/folders/ab/c1/C/kelvo-coding")');
+  expect(profile).toContain('(subpath "/private/var/folders/ab/c1/C/kelvo-1")');
   expect(profile).toContain(String.raw`(subpath "/w/a \"b\" \\c")`);
   const [, pattern = ''] = /\(regex "(.*?)"\)/.exec(profile) ?? [];
   const control = new RegExp(pattern.replaceAll('\\\\', '\\'));

@@ -2,11 +2,9 @@
  * The sandbox around every shell command that a model asks for. The operating system enforces it, even
  * if the model ignores its instructions.
  */
-import { dirname } from 'node:path';
-
 import { type Env, envText } from '../../../shared/env.ts';
 import { escapePattern } from '../../../shared/text.ts';
-import { type CommandFolders, folderVariables, MAC_SUFFIX } from './commandFolders.ts';
+import { type CommandFolders, folderVariables, macFolders } from './commandFolders.ts';
 
 export const SANDBOX_EXEC = '/usr/bin/sandbox-exec';
 
@@ -36,16 +34,47 @@ export interface SandboxFolders {
   readonly systemTmp: string;
 }
 
-/** Toolchains, caches and git's configuration. No build works without them. */
+/**
+ * Toolchains and git's configuration. No build works without them. The rest of `.local` contains logins,
+ * mail and the history of shells.
+ */
 const HOME_READ_SUBPATHS = [
   '.nvm',
   '.npm',
   '.node-gyp',
-  '.cache',
   '.cargo',
   '.rustup',
   '.pyenv',
-  '.local',
+  '.local/bin',
+  '.local/include',
+  '.local/lib',
+  '.local/lib64',
+  '.local/opt',
+  '.local/pipx',
+  '.local/share/asdf',
+  '.local/share/cargo',
+  '.local/share/coursier',
+  '.local/share/fnm',
+  '.local/share/gem',
+  '.local/share/go',
+  '.local/share/hatch/env',
+  '.local/share/mise',
+  '.local/share/nvm',
+  '.local/share/pdm',
+  '.local/share/pipx',
+  '.local/share/pnpm',
+  '.local/share/pyenv',
+  '.local/share/pypoetry',
+  '.local/share/rbenv',
+  '.local/share/rustup',
+  '.local/share/swiftly',
+  '.local/share/uv/python',
+  '.local/share/uv/tools',
+  '.local/share/virtualenvs',
+  '.local/share/volta',
+  '.local/state/fnm_multishells',
+  '.local/state/mise/trusted-configs',
+  '.local/state/nix',
   '.bun',
   '.deno',
   '.volta',
@@ -59,10 +88,42 @@ const HOME_READ_SUBPATHS = [
   '.yarn',
   'go',
   '.config/git',
-  'Library/Caches',
   'Library/pnpm',
   'Library/Python',
 ];
+
+/**
+ * What builds need of the folders for caches. The rest contains logins, mail, and pages that the
+ * engineer has visited.
+ */
+const READABLE_CACHES = [
+  'CocoaPods',
+  'Coursier',
+  'Cypress',
+  'Homebrew',
+  'Yarn',
+  'ccache',
+  'composer',
+  'coursier',
+  'deno',
+  'electron',
+  'go-build',
+  'huggingface/hub',
+  'ms-playwright',
+  'node',
+  'node-gyp',
+  'org.swift.swiftpm',
+  'pip',
+  'pnpm',
+  'pre-commit',
+  'prisma',
+  'puppeteer',
+  'pypoetry',
+  'selenium',
+  'torch',
+  'uv',
+  'yarn',
+].flatMap((name) => [`.cache/${name}`, `Library/Caches/${name}`]);
 
 const HOME_READ_LITERALS = [
   '.gitconfig',
@@ -73,52 +134,17 @@ const HOME_READ_LITERALS = [
   '.nvmrc',
 ];
 
-/** Credentials, and the history of shells. */
-const HOME_READ_DENY_LITERALS = [
+/** Credentials among those. */
+const HOME_READ_DENY_SUBPATHS = [
   '.cargo/credentials',
   '.cargo/credentials.toml',
   '.gem/credentials',
+  '.local/share/cargo/credentials',
+  '.local/share/cargo/credentials.toml',
+  '.local/share/gem/credentials',
   '.config/git/credentials',
-  '.cache/huggingface/token',
-  '.cache/huggingface/stored_tokens',
-  '.local/share/bash/history',
-  '.local/share/zsh/history',
-  '.local/state/bash/history',
-  '.local/state/zsh/history',
-];
-
-const HOME_READ_DENY_SUBPATHS = [
-  '.local/share/atuin',
-  '.local/share/fish',
-  '.local/share/keyrings',
-  '.local/share/mcfly',
-  '.local/share/powershell',
-  '.local/share/xonsh',
-  // With the keys in these folders, a command could make programs outside the sandbox run anything.
-  '.cache/bazel',
+  // With the key in this folder, a command could make programs outside the sandbox run anything.
   '.gradle/daemon',
-  '.local/share/jupyter/runtime',
-  // Pages that the engineer has visited.
-  '.cache/BraveSoftware',
-  '.cache/chromium',
-  '.cache/epiphany',
-  '.cache/google-chrome',
-  '.cache/google-chrome-beta',
-  '.cache/microsoft-edge',
-  '.cache/mozilla',
-  '.cache/opera',
-  '.cache/vivaldi',
-  'Library/Caches/Arc',
-  'Library/Caches/BraveSoftware',
-  'Library/Caches/Chromium',
-  'Library/Caches/Firefox',
-  'Library/Caches/Google',
-  'Library/Caches/Microsoft Edge',
-  'Library/Caches/Mozilla',
-  'Library/Caches/Vivaldi',
-  'Library/Caches/com.apple.Safari',
-  'Library/Caches/com.operasoftware.Opera',
-  'Library/Caches/company.thebrowser.Browser',
 ];
 
 /** The sockets of programs that log in for the engineer. */
@@ -134,17 +160,21 @@ const HOME_AGENTS = [
   'Library/Group Containers/2BUA8C4S2C.com.1password',
 ];
 
-/** Anybody who can start a container can make it change any file on this machine. */
-const CONTAINER_DAEMONS = [
+/**
+ * Anybody who can start a container can make it change any file on this machine, and terminals that are
+ * shared run whatever is typed into them.
+ */
+const CONTROL_SOCKETS = [
   '/run/docker.sock',
   '/run/podman',
+  '/run/screen',
   '/var/lib/incus',
   '/var/lib/lxd',
   '/var/snap/lxd/common/lxd',
   '/private/var/run/docker.sock',
 ];
 
-const HOME_CONTAINER_DAEMONS = [
+const HOME_CONTROL_SOCKETS = [
   '.colima',
   '.config/colima',
   '.docker',
@@ -152,10 +182,12 @@ const HOME_CONTAINER_DAEMONS = [
   '.local/share/containers/podman',
   '.orbstack',
   '.rd',
+  '.screen',
+  'Library/Containers/com.docker.docker',
 ];
 
-/** The sockets of the system's agent, and of those that are started in a terminal. */
-const SSH_AGENTS = String.raw`^/private/(tmp|var/folders/.+)/(com\.apple\.launchd\.|ssh-)[^/]+/`;
+/** The sockets of both kinds among the Mac's temporary files. */
+const TMP_SOCKETS = String.raw`^/private/(tmp|var/folders/.+)/((com\.apple\.launchd\.|ssh-|tmux-)[^/]+|podman|\.screen)/`;
 
 /** Returns the sandbox's profile, with one rule per line. If two rules conflict, the later one wins. */
 export function sandboxProfile(folders: SandboxFolders): string {
@@ -167,7 +199,10 @@ export function sandboxProfile(folders: SandboxFolders): string {
     '(version 1)',
     '(allow default)',
     '(deny file-write*)',
-    rule('allow file-write*', subpaths([...own, ...macFolders(systemTmp), '/dev'])),
+    rule(
+      'allow file-write*',
+      subpaths([...own, ...macFolders(systemTmp, commands.macSuffix), '/dev']),
+    ),
     rule('deny file-write*', [
       // By replacing these, a command could make git obey another repository.
       ...literals([...own, `${worktree}/.git`]),
@@ -181,13 +216,15 @@ export function sandboxProfile(folders: SandboxFolders): string {
     ]),
     rule('deny file-read-data', subpaths([home, ...hidden])),
     rule('allow file-read-data', [
-      ...subpaths([...own, ...(borrowed ? [borrowed] : []), ...inHome(HOME_READ_SUBPATHS)]),
+      ...subpaths([
+        ...own,
+        ...(borrowed ? [borrowed] : []),
+        ...inHome(HOME_READ_SUBPATHS),
+        ...inHome(READABLE_CACHES),
+      ]),
       ...literals(inHome(HOME_READ_LITERALS)),
     ]),
-    rule('deny file-read-data', [
-      ...literals(inHome(HOME_READ_DENY_LITERALS)),
-      ...subpaths(inHome(HOME_READ_DENY_SUBPATHS)),
-    ]),
+    rule('deny file-read-data', subpaths(inHome(HOME_READ_DENY_SUBPATHS))),
     // The keychain is reached through a service, not as a file.
     '(deny mach-lookup (global-name "com.apple.SecurityServer"))',
     // Anything that the system starts for a command runs outside the sandbox, and `open`, `osascript`
@@ -200,8 +237,8 @@ export function sandboxProfile(folders: SandboxFolders): string {
     // includes this program.
     "(if (defined? 'same-sandbox) (begin (deny signal) (allow signal (target same-sandbox))))",
     rule('deny network-outbound', [
-      ...subpaths([...CONTAINER_DAEMONS, ...inHome([...HOME_AGENTS, ...HOME_CONTAINER_DAEMONS])]),
-      `(regex ${quoted(SSH_AGENTS)})`,
+      ...subpaths([...CONTROL_SOCKETS, ...inHome([...HOME_AGENTS, ...HOME_CONTROL_SOCKETS])]),
+      `(regex ${quoted(TMP_SOCKETS)})`,
     ]),
   ].join('\n');
 }
@@ -222,15 +259,6 @@ function controlFiles(gitCommonDir: string): string {
   const names = `worktrees(/[^/]+)?|(worktrees/[^/]+/)?(${files})`;
   // On a Mac, files are found in any letter case.
   return `^${folder}/(${names.replace(/[a-z]/g, (letter) => `[${letter}${letter.toUpperCase()}]`)})$`;
-}
-
-/**
- * macOS gives each user three neighbouring folders for temporary files, caches and more, and some
- * programs ask the system for them. A variable leads commands to a folder inside each.
- */
-function macFolders(systemTmp: string): string[] {
-  if (!/^\/private\/var\/folders\/[^/]+\/[^/]+\/T$/.test(systemTmp)) return [];
-  return ['0', 'C', 'T'].map((name) => `${dirname(systemTmp)}/${name}/${MAC_SUFFIX}`);
 }
 
 const ENV_ALLOW: ReadonlySet<string> = new Set([

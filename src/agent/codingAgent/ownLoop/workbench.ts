@@ -83,9 +83,9 @@ export async function createWorkbench(options: CodingToolOptions): Promise<Workb
     throw new Error(`The worktree ${options.worktree} is missing.`);
   });
   const home = await resolveLinks(homedir());
-  const commands = await makeCommandFolders(home);
   const repository = await createRunRepository(root);
   const { gitCommonDir, borrowed } = repository;
+  const commands = await makeCommandFolders(home, borrowed ?? root);
   const signal = options.signal ?? new AbortController().signal;
   const maxLines = options.diffBlockLineBudget ?? 40;
   const snapshots = await createSnapshots({ root, gitCommonDir, maxLines, signal });
