@@ -216,9 +216,10 @@ export interface Requests extends SettingRequests {
   'coding-agent-page:start'(ref: string): Answer;
   'coding-agent-page:cancel-draft'(ref: string): Answer;
   'coding-agent-page:resume'(ref: string): Answer;
-  'coding-agent-page:send-text'(ref: string, text: string): Answer;
+  /** If the text answers a question, `question` is its id. */
+  'coding-agent-page:send-text'(ref: string, text: string, question?: string): Answer;
   'coding-agent-page:stop'(ref: string): Answer;
-  'coding-agent-page:answer-permission'(ref: string, allow: boolean, command?: string): Answer;
+  'coding-agent-page:answer-permission'(ref: string, allow: boolean, id: string): Answer;
   'coding-agent-page:hand-off'(ref: string): Answer;
   'coding-agent-page:delete'(ref: string): Answer;
   'coding-agent-page:open-in'(ref: string, app: OpenInApp): Answer;

@@ -117,12 +117,12 @@ test('the coding page’s arguments are sent unchanged', () => {
   const pageUrl = 'file:///kelvo/agent/codingAgent/page/index.html';
   const { exposed, sent } = load({ pageUrl, argv: [] });
   const program = exposed['codingAgentPage'] as unknown as PageApi<typeof CODING_PAGE_BRIDGE>;
-  void program.answerPermission('s1', true);
+  void program.answerPermission('s1', true, 'a1');
   // @ts-expect-error the wrong way round
-  void program.answerPermission(true, 's1');
+  void program.answerPermission(true, 's1', 'a1');
   expect(sent).toEqual([
-    ['coding-agent-page:answer-permission', 's1', true],
-    ['coding-agent-page:answer-permission', true, 's1'],
+    ['coding-agent-page:answer-permission', 's1', true, 'a1'],
+    ['coding-agent-page:answer-permission', true, 's1', 'a1'],
   ]);
 });
 

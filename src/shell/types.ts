@@ -46,10 +46,9 @@ export interface ShellApp {
   setPath(name: 'userData', path: string): void;
   whenReady(): Promise<void>;
   quit(): void;
-  on(
-    event: 'before-quit' | 'will-quit' | 'window-all-closed' | 'activate',
-    listener: () => void,
-  ): unknown;
+  on(event: 'before-quit' | 'window-all-closed' | 'activate', listener: () => void): unknown;
+  /** All windows are closed. The program keeps running if the listener prevents its end. */
+  on(event: 'will-quit', listener: (event: ShellCloseEvent) => void): unknown;
   readonly commandLine: { appendSwitch(name: string, value?: string): void };
   /** macOS only. */
   readonly dock?: { hide(): void } | undefined;

@@ -1,4 +1,4 @@
-import { mkdtemp, rm } from 'node:fs/promises';
+import { mkdtemp, readFile, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 
@@ -81,10 +81,14 @@ test('a request from the page is committed on a branch, next to an untouched che
   await run(`void setTimeout(() => kelvoDesktop.codingAgent.open())`);
   await until(isShown('no-sessions'));
 
-  await run(`document.querySelector('#target').value = 'order-service'`);
-  await run(`document.querySelector('#request').value = 'Make the request column unique'`);
-  await click('#prepare');
-  await click('#start');
+  const begin = async () => {
+    await run(`document.querySelector('#target').value = 'order-service'`);
+    await run(`document.querySelector('#request').value = 'Make the request column unique'`);
+    await click('#prepare');
+    await click('#start');
+    await until(isShown('question-options'));
+  };
+  await begin();
   await click('#question-options button');
   await click('#deny');
   await until(`document.querySelector('#session-state').innerText === '✓ ready for review'`);
@@ -102,6 +106,26 @@ test('a request from the page is committed on a branch, next to an untouched che
   await until(`document.querySelector('#steps li')`, 2);
   await click('#back');
   await until('globalThis.kelvoDesktop');
+
+  // The program quits while a run is waiting for an answer.
+  await run(`void setTimeout(() => kelvoDesktop.codingAgent.open())`);
+  await until(isShown('sessions'));
+  await begin();
   shell.app.quit();
   await vi.waitFor(() => expect(exit).toHaveBeenCalled());
+  const stored = async (file: string) => await readFile(join(folder, 'data', file), 'utf8');
+  expect(JSON.parse(await stored('kelvo-coding-agent.json'))).toMatchObject({
+    sessions: [{ state: 'review' }, { state: 'interrupted' }],
+  });
+  expect(await stored('telemetry/events.ndjson')).toMatch(
+    /"kind":"coding_run".*"outcome":"done"[^]*"kind":"coding_run".*"outcome":"question"/,
+  );
+  const worktree = join(
+    folder,
+    'home/Kelvo/coding/worktrees/order-service',
+    `${branch.slice(6)}-2`,
+  );
+  expect(
+    await gitOutput(worktree, ['rev-parse', '--path-format=absolute', '--git-common-dir']),
+  ).toBe(`${join(repository, '.git')}\n`);
 });

@@ -109,6 +109,12 @@ export function composeApp({ shell, flavour, programFolder }: ComposeOptions): M
   const stops = createStops();
   let isComposed = false;
   shell.app.on('before-quit', stops.run);
+  shell.app.on('will-quit', (event) => {
+    const ending = stops.ending();
+    if (!ending) return;
+    event.preventDefault();
+    void ending.then(() => shell.app.quit());
+  });
   shell.app.on('window-all-closed', () => shell.app.quit());
   // Until the ready sequence has opened the window itself, not all of its channels exist.
   shell.app.on('activate', () => {

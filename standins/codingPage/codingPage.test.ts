@@ -98,7 +98,14 @@ test('a session is requested, started, answered and stopped by keyboard', async 
   program.answers['start'] = async () => {
     await isBegun;
     program.views.push(
-      viewOf({ question: { text: 'Which one?', options: ['The first'], recommendation: 'None' } }),
+      viewOf({
+        question: {
+          id: 'q1',
+          text: 'Which one?',
+          options: ['The first'],
+          recommendation: 'None',
+        },
+      }),
     );
     return { ok: true };
   };
@@ -117,6 +124,9 @@ test('a session is requested, started, answered and stopped by keyboard', async 
     return { ok: true };
   };
   await evaluate(`document.querySelector('#question-options button').focus()`);
+  // This was meant for what was there before.
+  await press('Enter');
+  await endWaits();
   await press('Enter');
   // The focused element is gone, and the keyboard continues in the line below.
   await until(`document.activeElement.id === 'words'`);
@@ -141,39 +151,44 @@ test('a session is requested, started, answered and stopped by keyboard', async 
   expect(program.asked.slice(1)).toEqual([
     ['start', 's1'],
     ['start', 's1'],
-    ['sendText', 's1', 'The first'],
-    ['sendText', 's1', 'And the header'],
+    ['sendText', 's1', 'The first', 'q1'],
+    ['sendText', 's1', 'And the header', undefined],
     ['stop', 's1'],
   ]);
 });
 
-test('an approval applies to the command that the engineer has read', async () => {
+test('a decision applies to what the engineer has read, even if the same appears again', async () => {
   page = await openCodingPage(newTestFolder(), '?ref=s1');
   const { program, push, until, evaluate } = page;
-  const wants = (command: string) => {
-    program.views[0] = viewOf({ permission: { command, reason: 'it leaves the worktree' } });
+  const wants = async (id: string) => {
+    program.views[0] = viewOf({
+      question: { id: `question ${id}`, text: `Which one, ${id}?`, options: ['The first'] },
+      permission: { id, command: 'git push', reason: 'it leaves the worktree' },
+    });
     push({ type: 'sessions' });
-    return until(
-      `document.querySelector('#permission').innerText.includes(${JSON.stringify(command)})`,
-    );
+    await until(`document.querySelector('#question').innerText.includes('${id}')`);
+  };
+  const buttons = ['#question-options button', '#approve', '#deny'];
+  const clickAll = async () => {
+    for (const each of buttons) await evaluate(`document.querySelector('${each}').click()`);
   };
   await endWaits();
-  await wants('git push');
+  await wants('a1');
   expect(await textOf('#permission p')).toBe(
     'Kelvo wants to run git push — it leaves the worktree.',
   );
   await endWaits();
-  await wants('rm -rf x');
-  await evaluate(`document.querySelector('#approve').click()`);
+  await wants('a2');
+  await clickAll();
   expect(await looksUnavailable('approve')).toBe(true);
   expect(program.asked).toEqual([]);
-  await evaluate(`document.querySelector('#deny').click()`);
   await endWaits();
   expect(await looksUnavailable('approve')).toBe(false);
-  await evaluate(`document.querySelector('#approve').click()`);
+  await clickAll();
   expect(program.asked).toEqual([
-    ['answerPermission', 's1', false, 'rm -rf x'],
-    ['answerPermission', 's1', true, 'rm -rf x'],
+    ['sendText', 's1', 'The first', 'question a2'],
+    ['answerPermission', 's1', true, 'a2'],
+    ['answerPermission', 's1', false, 'a2'],
   ]);
   expect(await evaluate(`document.querySelector('#sessions').checkVisibility()`)).toBe(false);
 });

@@ -50,8 +50,10 @@ test('only the local page drives sessions, and its mistakes are answered with an
     ['start', ['s1'], 'That confirm card has expired. Ask again.'],
     ['resume', ['s1'], 'Unknown session.'],
     ['send-text', ['s1', 7], 'Invalid payload'],
-    ['answer-permission', ['s1', 'true'], 'Invalid payload'],
-    ['answer-permission', ['s1', true], 'already answered'],
+    ['send-text', ['s1', 'The first', 'an earlier question'], 'already answered'],
+    ['answer-permission', ['s1', 'true', 'a1'], 'Invalid payload'],
+    ['answer-permission', ['s1', true], 'Invalid payload'],
+    ['answer-permission', ['s1', true, 'a1'], 'already answered'],
     ['open-in', ['s1', 'vim'], 'Invalid payload'],
     ['open-in', ['s1', 'finder'], 'Unknown session.'],
   ] as const;
@@ -64,14 +66,34 @@ test('only the local page drives sessions, and its mistakes are answered with an
   expect(confirm).toMatchObject({ request: 'Fix it', ticketKey: null, problem: null });
   expect(await ask('coding-agent-page:start', confirm.ref)).toEqual({ ok: true });
   const work = await run(0);
-  const approved = work.approve({ command: 'git push', reason: 'it leaves the worktree' });
-  const answer = (command: string) =>
-    ask('coding-agent-page:answer-permission', confirm.ref, true, command);
-  expect(await answer('ls')).toEqual({ ok: false, error: 'already answered' });
-  expect(await answer('git push')).toEqual({ ok: true });
-  expect(await approved).toBe(true);
   await ask('coding-agent-page:open-in', confirm.ref, 'finder');
   expect(actions.openIn).toHaveBeenCalledWith(work.worktree, 'finder');
+});
+
+test('a second click doesn’t answer the next question, or approve the same command again', async () => {
+  const { ask, start, sessions } = await setUp();
+  const work = await start();
+  const push = { command: 'git push', reason: 'it leaves the worktree' };
+  const answers = [work.ask({ question: 'Which table?' }), work.ask({ question: 'Which column?' })];
+  const taps = [work.approve(push), work.approve(push)];
+  const { question, permission } = (await sessions.view('s1'))!;
+  const clicks = [
+    ['send-text', 's1', 'The first', question?.id],
+    ['answer-permission', 's1', true, permission?.id],
+  ] as const;
+  for (const [channel, ...args] of clicks) {
+    expect(await ask(`coding-agent-page:${channel}`, ...args)).toEqual({ ok: true });
+    expect(await ask(`coding-agent-page:${channel}`, ...args)).toEqual({
+      ok: false,
+      error: 'already answered',
+    });
+  }
+  expect([await answers[0], await taps[0]]).toEqual(['The first', true]);
+  expect(await sessions.view('s1')).toMatchObject({
+    question: { text: 'Which column?' },
+    permission: push,
+    queued: [],
+  });
 });
 
 test('the next person to sign in can neither see nor touch somebody else’s sessions', async () => {

@@ -143,25 +143,25 @@ function registerPage(
   onSession('coding-agent-page:start', (ref) => sessions.start(ref, currentUser()));
   onSession('coding-agent-page:cancel-draft', sessions.cancelDraft);
   onSession('coding-agent-page:resume', sessions.resume);
-  handle('coding-agent-page:send-text', async (ref, text) => {
+  // Another question or command may have taken the place of the one that the engineer has read.
+  handle('coding-agent-page:send-text', async (ref, text, question) => {
     if (!isText(ref) || !isText(text)) throw new Error('Invalid payload');
-    sessions.input(ref, text, 'desk');
+    if (!isText(question)) sessions.input(ref, text, 'desk');
+    else if (!sessions.answer(ref, question, text)) throw new Error('already answered');
   });
   onSession('coding-agent-page:stop', sessions.stop);
-  handle('coding-agent-page:answer-permission', async (ref, allow, command) => {
-    if (!isText(ref) || typeof allow !== 'boolean') throw new Error('Invalid payload');
-    // Another command may have taken its place while the engineer was reading this one.
-    const seen = isText(command) ? { command } : {};
-    if (!(await sessions.answerPermission(ref, allow, seen))) throw new Error('already answered');
+  handle('coding-agent-page:answer-permission', async (ref, allow, id) => {
+    if (!isText(ref) || typeof allow !== 'boolean' || !isText(id)) {
+      throw new Error('Invalid payload');
+    }
+    if (!(await sessions.answerPermission(ref, allow, { id }))) throw new Error('already answered');
   });
   onSession('coding-agent-page:hand-off', sessions.handOff);
   onSession('coding-agent-page:delete', sessions.remove);
   handle('coding-agent-page:open-in', async (ref, appId) => {
     const app = OPEN_IN_APPS.find((known) => known === appId);
     if (!isText(ref) || !app) throw new Error('Invalid payload');
-    const session = store.session(ref);
-    if (!session) throw new Error('Unknown session.');
-    await actions.openIn(session.worktreePath, app);
+    await actions.openIn(await sessions.folder(ref), app);
   });
   onSession('coding-agent-page:pop-out', actions.popOut);
   handle('coding-agent-page:back', async () => actions.backToApp());

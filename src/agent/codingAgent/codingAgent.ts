@@ -9,17 +9,14 @@ import type { CodingSessionReader } from '../../core/tools/codingSessionReader.t
 import type { SignedInAccount } from '../../data/account/signedInAccount.ts';
 import { kelvoCorpusRoot } from '../../data/recording/corpusRoot.ts';
 import { type Env, envText } from '../../shared/env.ts';
-import { errorText } from '../../shared/errors.ts';
 import type { UserId } from '../../shared/ids.ts';
 import type { TelemetrySink } from '../../shared/telemetry.ts';
 import { type CodingAgentActions, isShownTo, registerCodingAgentIpc } from './channels.ts';
-import type { CodingSessionRecord } from './codingSession.ts';
 import { devTicketSource } from './devTickets.ts';
 import { loginShellPath } from './env.ts';
 import { jiraTickets } from './jiraTickets.ts';
 import { codingModel } from './ownLoop/codingModel.ts';
 import { createPlanner } from './ownLoop/planner.ts';
-import { closeRunRepository } from './ownLoop/runRepository.ts';
 import { sandboxProgram } from './ownLoop/sandbox.ts';
 import { createCodingSessionReader } from './readCodingSessions.ts';
 import { createCodingRelay } from './relay.ts';
@@ -64,33 +61,22 @@ export interface CodingAgent {
   drain(): void;
   /** Returns whether a run is active. */
   isActive(): boolean;
-  /** Doesn't wait for anything: everything worth keeping is already on disk. */
-  stop(): void;
+  /** Gives worktrees back that a program that was killed has left to its runs. */
+  repairWorktrees(): void;
+  /** Resolves once all runs have ended. Undefined if none is active. */
+  stop(): Promise<void> | undefined;
 }
 
 const POLL_MS = 30_000;
 /** Used while no run is active and nothing is waiting for the engineer. */
 const IDLE_POLL_MS = 5 * 60_000;
 
-/** Hands over the commits of runs that ended with the program, and couldn't do so themselves. */
-async function recoverCommits(sessions: readonly CodingSessionRecord[]): Promise<void> {
-  const interrupted = sessions.filter(({ state }) => state === 'interrupted');
-  await Promise.all(
-    interrupted.map(({ worktreePath }) =>
-      closeRunRepository(worktreePath).catch((error: unknown) =>
-        console.error('[coding-agent] commits stay with their session:', errorText(error)),
-      ),
-    ),
-  );
-}
-
 export async function startCodingAgent(parts: CodingAgentParts): Promise<CodingAgent> {
   const { userData, isPackaged, account, keyStore, engineerName, env = process.env } = parts;
   const store = await createCodingAgentStore(fileStorePersistence(codingAgentStorePath(userData)));
-  await recoverCommits(store.sessions());
   const log = createSessionLog(sessionLogDir(userData));
   const relay = createCodingRelay({ relayUrl: parts.relayUrl, account });
-  const phone = createPhoneRows(relay);
+  const phone = createPhoneRows(relay, store);
 
   const client = () => {
     const apiKey = keyStore?.get('google') || envText(env, 'GOOGLE_GENERATIVE_AI_API_KEY');
@@ -150,10 +136,10 @@ export async function startCodingAgent(parts: CodingAgentParts): Promise<CodingA
     const isOpen = sessions.isActive() || isWaiting || store.hasDrafts();
     if (isOpen || performance.now() - drainedAt >= IDLE_POLL_MS) drain();
   }, POLL_MS).unref();
-  account.onCurrent(({ userId }) => {
+  account.onCurrent(() => {
     // Makes open pages show this account's sessions.
     parts.push({ type: 'sessions' });
-    void inbox.reportRestarts(userId);
+    sessions.tellPhone();
     drain();
   });
 
@@ -170,10 +156,14 @@ export async function startCodingAgent(parts: CodingAgentParts): Promise<CodingA
       ),
     drain,
     isActive: sessions.isActive,
+    repairWorktrees: sessions.repairWorktrees,
     stop() {
       clearInterval(poll);
       inbox.stop();
-      void sessions.shutdown();
+      phone.stop();
+      const isActive = sessions.isActive();
+      const ended = sessions.shutdown();
+      return isActive ? ended : undefined;
     },
   };
 }

@@ -30,26 +30,28 @@ const relay = createCodingRelay({
     return answer();
   },
 });
-const hello = { type: 'question', data: { text: 'Which one?' } } as const;
+const hello = {
+  clientId: 'row',
+  sessionRef: 's1',
+  type: 'question',
+  data: { text: 'Which one?' },
+} as const;
 
 test('a session’s rows go to the phone of the account that started it, and to no other', async () => {
   answer = () => Response.json({ event: { id: 'row-1' } });
-  expect(await relay.post('aase', 's1', hello)).toBe('row-1');
-  expect(await relay.post('aase', 's1', hello)).toBe('row-1');
+  expect(await relay.post('aase', hello)).toBe('row-1');
   expect(requests[0]).toEqual({
     line: 'POST https://kelvo.example/api/desktop/coding-agent/events',
     token: 'Bearer token-of-aase',
-    body: { clientId: expect.any(String) as string, sessionRef: 's1', ...hello },
+    body: hello,
   });
-  expect(requests[0]?.body).not.toEqual(requests[1]?.body);
 
   signedIn = { ...ase, userId: 'tomas' };
-  expect(await relay.post('aase', 's1', hello)).toBeNull();
-  expect(await relay.post(null, 's1', hello)).toBeNull();
+  expect(await relay.post('aase', hello)).toBeNull();
   expect(await relay.consume('aase', ['row-1'])).toBe(false);
   signedIn = undefined;
   expect(await relay.pending()).toBeUndefined();
-  expect(requests).toHaveLength(2);
+  expect(requests).toHaveLength(1);
   expect(warnings).toEqual([]);
 });
 
@@ -71,7 +73,7 @@ test('rows are complete, whatever their sender left out', async () => {
 
 test('a relay that refuses or can’t be reached costs one warning and nothing more', async () => {
   answer = () => new Response('', { status: 500 });
-  expect(await relay.post('aase', 's1', hello)).toBeNull();
+  expect(await relay.post('aase', hello)).toBeNull();
   expect(await relay.pending()).toBeUndefined();
   answer = () => {
     throw new Error('connect ECONNREFUSED');

@@ -1,5 +1,3 @@
-import { randomUUID } from 'node:crypto';
-
 import type { SignedInAccount } from '../../data/account/signedInAccount.ts';
 import { backEndUrl } from '../../shared/backEndUrl.ts';
 import { type FetchFn, type HttpReply, httpRequest } from '../../shared/http.ts';
@@ -11,7 +9,7 @@ import {
   textField,
   type UnknownRecord,
 } from '../../shared/input.ts';
-import type { CodingAgentEvent, DesktopEventType } from './relayContract.ts';
+import type { CodingAgentEvent, DesktopRow } from './relayContract.ts';
 
 /**
  * The connection to the engineer's phone. Nothing here ever fails: if the phone can't be reached, a
@@ -22,11 +20,7 @@ export interface CodingRelay {
    * Writes a row for the phone of the account that started the session, and returns the row's id.
    * Returns null if that account isn't signed in, or if the row couldn't be written.
    */
-  post(
-    userId: UserId | null | undefined,
-    sessionRef: string,
-    event: { readonly type: DesktopEventType; readonly data: UnknownRecord },
-  ): Promise<string | null>;
+  post(userId: UserId, row: DesktopRow): Promise<string | null>;
   /**
    * Returns the rows that wait for the signed-in account. Undefined if nobody is signed in or the relay
    * can't be reached.
@@ -74,10 +68,10 @@ export function createCodingRelay(options: CodingRelayOptions): CodingRelay {
   }
 
   return {
-    async post(userId, sessionRef, { type, data }) {
-      const token = userId ? await account.tokenFor(userId) : undefined;
+    async post(userId, { clientId, sessionRef, type, data }) {
+      const token = await account.tokenFor(userId);
       if (!token) return null;
-      const row = { clientId: randomUUID(), sessionRef, type, data };
+      const row = { clientId, sessionRef, type, data };
       const reply = await call(token, '/api/desktop/coding-agent/events', row);
       return textField(asRecord(reply?.json)['event'], 'id') ?? null;
     },

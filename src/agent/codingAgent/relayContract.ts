@@ -16,6 +16,15 @@ export const DESKTOP_EVENT_TYPES = [
 
 export type DesktopEventType = (typeof DESKTOP_EVENT_TYPES)[number];
 
+/** A row as the desktop writes it. */
+export interface DesktopRow {
+  /** Stays the same if the row is sent again, so that the relay can tell that it has it. */
+  readonly clientId: string;
+  readonly sessionRef: string;
+  readonly type: DesktopEventType;
+  readonly data: UnknownRecord;
+}
+
 /**
  * The desktop's rows that the phone answers on the row itself. A question is answered with a `reply`.
  */

@@ -1,8 +1,16 @@
 import { basename, isAbsolute, join } from 'node:path';
 
+import type { UserId } from '../../shared/ids.ts';
 import { asRecord, recordsOf, textsOf, type UnknownRecord } from '../../shared/input.ts';
 import { createSettingsFile } from '../../shared/settingsFile.ts';
 import type { CodingDraft, CodingSessionRecord, CodingSettings } from './codingSession.ts';
+import type { DesktopRow } from './relayContract.ts';
+
+/** A row that the relay hasn't accepted yet. */
+export interface UnsentRow extends DesktopRow {
+  /** The account whose phone it is for. */
+  readonly userId: UserId;
+}
 
 /**
  * What the coding agent keeps between starts of the program. Reads return copies. A write resolves once
@@ -40,6 +48,11 @@ export interface CodingAgentStore {
   putHandledRow(id: string): Promise<void>;
   /** For rows that the relay won't hand out any more. */
   deleteHandledRows(ids: readonly string[]): Promise<void>;
+
+  /** Oldest first. */
+  unsentRows(): UnsentRow[];
+  putUnsentRow(row: UnsentRow): Promise<void>;
+  deleteUnsentRows(clientIds: readonly string[]): Promise<void>;
 }
 
 /** Everything in the file, in the order in which it is written. */
@@ -48,6 +61,7 @@ interface StoredState {
   sessions: CodingSessionRecord[];
   drafts: CodingDraft[];
   handledRows: string[];
+  unsentRows: UnsentRow[];
 }
 
 export interface StorePersistence {
@@ -149,11 +163,23 @@ export async function createCodingAgentStore(
       state.handledRows = state.handledRows.filter((id) => !ids.includes(id));
       await save();
     },
+
+    unsentRows: () => structuredClone(state.unsentRows),
+    async putUnsentRow(row) {
+      state.unsentRows.push(structuredClone(row));
+      await save();
+    },
+    async deleteUnsentRows(clientIds) {
+      const left = state.unsentRows.filter(({ clientId }) => !clientIds.includes(clientId));
+      if (left.length === state.unsentRows.length) return;
+      state.unsentRows = left;
+      await save();
+    },
   };
 }
 
 function readState(stored: unknown): StoredState {
-  const { settings, sessions, drafts, handledRows } = asRecord(stored);
+  const { settings, sessions, drafts, handledRows, unsentRows } = asRecord(stored);
   const { enabled, repoMap } = asRecord(settings);
   return {
     settings: {
@@ -168,6 +194,7 @@ function readState(stored: unknown): StoredState {
     sessions: entriesOf<CodingSessionRecord>(sessions),
     drafts: entriesOf<CodingDraft>(drafts),
     handledRows: textsOf(handledRows),
+    unsentRows: recordsOf(unsentRows) as unknown as UnsentRow[],
   };
 }
 

@@ -75,8 +75,10 @@ export class App extends EventEmitter implements ShellApp {
     this.#isQuitting = true;
     this.emit('before-quit');
     void this.#options.closeWindows().finally(() => {
-      this.emit('will-quit');
-      this.#options.exit();
+      let isPrevented = false;
+      this.emit('will-quit', { preventDefault: () => void (isPrevented = true) });
+      if (isPrevented) this.#isQuitting = false;
+      else this.#options.exit();
     });
   }
 

@@ -20,7 +20,7 @@ let earlySteps: CodingStepEvent[] = [];
 
 const list = createSessionList(select);
 const timeline = createTimeline();
-const view = createSessionView((words) => void say(words));
+const view = createSessionView(say);
 
 /**
  * Returns a function that runs the task, and runs it again if it is called in the meantime. The last
@@ -98,10 +98,10 @@ function select(ref: string): void {
 }
 
 /** Sends the engineer's words. Returns false if that failed, so that they can be put back. */
-async function say(text: string): Promise<boolean> {
+async function say(text: string, question = view.shownQuestion()): Promise<boolean> {
   const words = text.trim();
   if (selected === undefined || words === '') return true;
-  const reply = await done(program.sendText(selected, words), 'Not sent');
+  const reply = await done(program.sendText(selected, words, question), 'Not sent');
   await loadView();
   return reply !== undefined;
 }
@@ -121,7 +121,7 @@ async function prepare(): Promise<void> {
   draft = confirm.problem === null ? confirm.ref : undefined;
   showConfirm(confirm);
   showStage('confirm');
-  holdBriefly('start');
+  holdBriefly(part('start'));
   // If the engineer is already typing the next request, a keypress must not start this one.
   if (draft !== undefined && typed().join() === fields.join()) part('start').focus();
 }
@@ -135,9 +135,9 @@ async function cancel(): Promise<void> {
 }
 
 async function decide(allow: boolean): Promise<void> {
-  const command = view.shownCommand();
-  if (selected === undefined || command === undefined) return;
-  await done(program.answerPermission(selected, allow, command), 'Already answered');
+  const approval = view.shownApproval();
+  if (selected === undefined || approval === undefined) return;
+  await done(program.answerPermission(selected, allow, approval), 'Already answered');
   await loadView();
 }
 
@@ -204,11 +204,11 @@ part('new').addEventListener('submit', (event) => {
 });
 part('say').addEventListener('submit', (event) => {
   event.preventDefault();
-  const words = part<HTMLInputElement>('words');
-  const { value } = words;
-  words.value = '';
-  void say(value).then((isSaid) => {
-    if (!isSaid) words.value ||= value;
+  void busy(part('send'), async () => {
+    const words = part<HTMLInputElement>('words');
+    const { value } = words;
+    words.value = '';
+    if (!(await say(value))) words.value ||= value;
   });
 });
 document.addEventListener('keydown', (event) => {

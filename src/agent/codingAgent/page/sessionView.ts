@@ -1,54 +1,61 @@
 import type { CodingSessionView } from '../sessions/views.ts';
 import { isClosed, labelOf, metaOf, showState } from './labels.ts';
-import { el, holdBriefly, part } from './ui.ts';
+import { busy, el, holdBriefly, part } from './ui.ts';
+
+/** Sends the engineer's words. If they answer a question, `question` is its id. */
+type Say = (words: string, question?: string) => Promise<unknown>;
 
 /** Shows everything about a session except its steps. */
-export function createSessionView(say: (words: string) => unknown) {
-  let command: string | undefined;
+export function createSessionView(say: Say) {
+  let question: string | undefined;
+  let approval: string | undefined;
 
   return {
-    show({ record, running, question, permission, queued }: CodingSessionView): void {
+    show({ record, running, permission, queued, ...view }: CodingSessionView): void {
       const closed = isClosed(record);
       part('session-title').textContent = labelOf(record);
       part('session-title').title = record.request;
       showState(part('session-state'), record.state);
-      part('stop').hidden = !running;
-      part('resume').hidden = running || closed;
+      showButton('stop', running);
+      showButton('resume', !running && !closed);
       part('hand-off').hidden = closed;
       part('say').hidden = closed;
       part('meta').replaceChildren(...metaOf(record, running, queued.length));
       part('meta').title = record.worktreePath;
-      showQuestion(question, say);
+      // If its buttons were drawn again, they would lose the keyboard's focus.
+      if (view.question?.id !== question) showQuestion(view.question, say);
+      question = view.question?.id;
 
       part('permission').hidden = !permission;
-      if (permission && permission.command !== command) holdBriefly('approve');
-      command = permission?.command;
+      if (permission && permission.id !== approval) holdBriefly(part('approve'), part('deny'));
+      approval = permission?.id;
       part('permission-command').textContent = permission?.command ?? '';
       part('permission-reason').textContent = permission?.reason ?? '';
     },
-    /** Returns the command that the engineer has seen and is now deciding on. */
-    shownCommand: (): string | undefined => command,
+    /** These return the ids of what the engineer has seen and is now deciding on. */
+    shownQuestion: (): string | undefined => question,
+    shownApproval: (): string | undefined => approval,
   };
 }
 
-let asked = '';
+function showButton(id: string, isShown: boolean): void {
+  const button = part<HTMLButtonElement>(id);
+  if (button.hidden && isShown) holdBriefly(button);
+  button.hidden = !isShown;
+}
 
-function showQuestion(
-  question: CodingSessionView['question'],
-  say: (words: string) => unknown,
-): void {
+function showQuestion(question: CodingSessionView['question'], say: Say): void {
   part('question').hidden = !question;
-  // If its buttons were drawn again, they would lose the keyboard's focus.
-  if (JSON.stringify(question) === asked) return;
-  asked = JSON.stringify(question);
   part('question-text').textContent = question?.text ?? '';
   const { recommendation, options = [] } = question ?? {};
   part('question-advice').hidden = !recommendation;
   part('question-advice').textContent = `Kelvo suggests: ${recommendation}`;
   const buttons = options.map((option) => {
     const button = el('button', { type: 'button', className: 'button' }, option);
-    button.addEventListener('click', () => say(option));
+    button.addEventListener('click', () => void busy(button, () => say(option, question?.id)));
     return button;
   });
+  // What is being typed may be meant for something else.
+  if (question) holdBriefly(part('send'), ...buttons);
   part('question-options').replaceChildren(...buttons);
 }

@@ -84,6 +84,6 @@ const HOLD_MS = 500;
  * Makes a button unavailable for a moment when it has only just appeared: a click or a held key was
  * meant for what was there before.
  */
-export function holdBriefly(id: string): void {
-  setTimeout(hold(part(id)), HOLD_MS);
+export function holdBriefly(...buttons: HTMLButtonElement[]): void {
+  for (const button of buttons) setTimeout(hold(button), HOLD_MS);
 }

@@ -122,19 +122,72 @@ test('another account’s phone can’t reach a session, and malformed rows are 
   expect(posted).toEqual([]);
 });
 
+test('what the relay has missed is sent once it can be reached, in order and to nobody else', async () => {
+  const { relay, drain, start, posted, postedTypes, store, sessions, until } =
+    await setUpSessions();
+  const run = await start();
+  relay.userId = undefined;
+  const answer = run.ask({ question: 'Which one?' });
+  const tap = run.approve({ command: 'git push', reason: 'it leaves the worktree' });
+  await drain();
+
+  // Nobody has seen the question yet, so this isn't its answer.
+  relay.userId = 'aase';
+  relay.rows = [row('reply', { text: 'How is it going?' })];
+  await drain();
+  await drain();
+  expect(run.takeInput()).toEqual(['How is it going?']);
+  await until(() => posted.length === 2);
+  expect(postedTypes()).toEqual(['question', 'permission']);
+  relay.rows = [
+    row('reply', { text: 'The first' }),
+    row('permission', {}, { id: 'row-2', from: 'desktop', response: { allow: true } }),
+  ];
+  await drain();
+  expect([await answer, await tap]).toEqual(['The first', true]);
+
+  relay.userId = 'tomas';
+  run.end();
+  await until(() => !sessions.isActive());
+  await drain();
+  expect(store.unsentRows()).toMatchObject([{ type: 'done', userId: 'aase' }]);
+  relay.userId = 'aase';
+  await Promise.all([drain(), drain()]);
+  sessions.tellPhone();
+  await until(() => store.unsentRows().length === 0);
+  expect(posted.slice(2)).toMatchObject([{ type: 'done', ref: 's1', userId: 'aase' }]);
+});
+
+test('a reply that was written before a question isn’t its answer', async () => {
+  const { relay, drain, start, sessions, posted, until } = await setUpSessions();
+  const run = await start();
+  const first = run.ask({ question: 'Which table?' });
+  void run.ask({ question: 'Which column?' });
+  await until(() => posted.length === 1);
+  relay.rows = [row('reply', { text: 'orders' }), row('reply', { text: 'orders' })];
+  await drain();
+  expect(await first).toBe('orders');
+  expect(await sessions.view('s1')).toMatchObject({
+    question: { text: 'Which column?' },
+    queued: ['orders'],
+  });
+});
+
 test('a restart is reported once the session’s account is signed in, to nobody else and only once', async () => {
   const before = await setUpSessions();
   await before.start();
   await before.start({ ref: 's2', target: 'qpx' });
-  const { relay, reportRestarts, posted, sessions } = await setUpSessions(before);
-  relay.userId = undefined;
-  await reportRestarts('aase');
-  relay.userId = 'tomas';
-  await reportRestarts('tomas');
+  const { relay, drain, posted, sessions, store, until } = await setUpSessions({
+    ...before,
+    userId: 'tomas',
+  });
+  await drain();
   // One of the two sessions is active again by then.
   await sessions.resume('s2');
   relay.userId = 'aase';
-  await Promise.all([reportRestarts('aase'), reportRestarts('aase')]);
+  await Promise.all([drain(), drain()]);
+  sessions.tellPhone();
+  await until(() => store.unsentRows().length === 0);
   expect(posted).toEqual([
     {
       userId: 'aase',

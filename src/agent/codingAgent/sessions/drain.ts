@@ -21,30 +21,17 @@ export interface CodingDrain {
    * Handles the rows that are waiting at the relay. Overlapping calls share one pass. Never rejects.
    */
   drain(): Promise<void>;
-  /** Tells this account's phone which of its sessions ended with the program. */
-  reportRestarts(userId: UserId): Promise<void>;
   /** For when the program ends. The remaining rows wait for its next start. */
   stop(): void;
 }
 
 export function createCodingDrain({ store, relay, phone, sessions }: DrainParts): CodingDrain {
-  let unreported = store.justInterrupted();
   let pass: Promise<void> | undefined;
   let isStopped = false;
 
-  async function reportRestarts(userId: UserId): Promise<void> {
-    const due = unreported.flatMap((ref) => store.session(ref) ?? []);
-    const own = due.filter((session) => session.userId === userId);
-    unreported = unreported.filter((ref) => !own.some((session) => session.ref === ref));
-    for (const session of own) {
-      // It may be active again.
-      if (session.state !== 'interrupted') continue;
-      const row = await phone.send(session, 'interrupted', { reason: 'kelvo-restarted' });
-      if (row === null) unreported.push(session.ref);
-    }
-  }
-
   async function drainOnce(): Promise<void> {
+    // What the phone has sent can't answer anything that is asked after this.
+    const asked = sessions.openQuestions();
     const pending = await relay.pending();
     if (!pending) return;
     const { userId, events } = pending;
@@ -52,7 +39,7 @@ export function createCodingDrain({ store, relay, phone, sessions }: DrainParts)
       if (isStopped) return;
       // An earlier pass handled this row, but couldn't report that to the relay.
       if (store.handledRows().includes(event.id)) continue;
-      await handle(event, userId).catch((error: unknown) =>
+      await handle(event, userId, asked).catch((error: unknown) =>
         console.warn('[coding-agent] relay event failed:', errorText(error)),
       );
       // A full disk must not hold up the next rows. Until the program ends, the row is also remembered
@@ -65,9 +52,14 @@ export function createCodingDrain({ store, relay, phone, sessions }: DrainParts)
     }
     const ids = events.map(({ id }) => id);
     if (await relay.consume(userId, ids)) await store.deleteHandledRows(ids);
+    sessions.tellPhone();
   }
 
-  async function handle(event: CodingAgentEvent, userId: UserId): Promise<void> {
+  async function handle(
+    event: CodingAgentEvent,
+    userId: UserId,
+    asked: ReturnType<CodingSessions['openQuestions']>,
+  ): Promise<void> {
     const { from, type, sessionRef: ref, data } = event;
     const owner = store.session(ref) ?? store.draft(ref);
     // An account only reaches the sessions that it started itself.
@@ -87,8 +79,11 @@ export function createCodingDrain({ store, relay, phone, sessions }: DrainParts)
         conversation: conversationRefOf(data['conversation']),
       });
     } else if (type === 'reply') {
-      const conversation = conversationRefOf(data['conversation']);
-      sessions.input(ref, textField(data, 'text') ?? '', 'phone', conversation);
+      const text = textField(data, 'text') ?? '';
+      const question = asked.get(ref);
+      const isOnPhone = question && (await question.row) !== null;
+      if (isOnPhone && sessions.answer(ref, question.id, text)) return;
+      sessions.input(ref, text, 'phone', conversationRefOf(data['conversation']));
     } else if (type === 'interrupt') {
       await sessions.stop(ref);
     }
@@ -147,7 +142,6 @@ export function createCodingDrain({ store, relay, phone, sessions }: DrainParts)
   }
 
   return {
-    reportRestarts,
     stop: () => void (isStopped = true),
     async drain() {
       pass ??= drainOnce()

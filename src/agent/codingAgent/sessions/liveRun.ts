@@ -34,6 +34,8 @@ export interface LiveRunParts {
   readonly log: SessionLog;
   readonly phone: PhoneRows;
   readonly shellPath: () => Promise<string | undefined>;
+  /** Resolves once the worktree is back from an earlier run. */
+  readonly repair: (worktree: string) => Promise<void>;
   readonly startRun: (session: CodingSessionRecord, request: CodingRunRequest) => CodingRun;
   readonly onStep: (event: CodingStepEvent) => void;
   readonly onCost: (costUsd: number) => void;
@@ -72,13 +74,15 @@ export function startLiveRun(
   let run: CodingRun | undefined;
 
   const questions = createQuestionQueue<CodingQuestion, string>(
-    ({ question, ...rest }) => phone.send(session, 'question', { text: question, ...rest }),
+    ({ question, ...rest }, id) => phone.send(session, 'question', { text: question, ...rest }, id),
     parts.onChange,
   );
   const approvals = createQuestionQueue<CodingApproval, boolean>(
-    (approval) => phone.send(session, 'permission', approval),
+    (approval, id) => phone.send(session, 'permission', approval, id),
     parts.onChange,
   );
+
+  const repaired = parts.repair(worktree);
 
   async function work(): Promise<CodingRunOutcome> {
     const steps = await log.read(ref);
@@ -96,6 +100,7 @@ export function startLiveRun(
     const ended = { message: '', costUsd: 0, events: [], lastSeq, modelTurns: 0 };
     let outcome: CodingRunOutcome;
     try {
+      await repaired;
       const [head, shellPath, resume] = await Promise.all([
         headSha(nodeExec, worktree),
         parts.shellPath().catch(() => undefined),

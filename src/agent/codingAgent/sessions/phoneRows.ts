@@ -1,44 +1,94 @@
+import { randomUUID } from 'node:crypto';
+
 import type { UserId } from '../../../shared/ids.ts';
 import type { UnknownRecord } from '../../../shared/input.ts';
 import type { CodingSessionRecord } from '../codingSession.ts';
 import type { CodingRelay } from '../relay.ts';
 import type { DesktopEventType } from '../relayContract.ts';
+import type { CodingAgentStore, UnsentRow } from '../store.ts';
+import { saved } from './sessionUpdates.ts';
 import type { CodingConfirmView } from './views.ts';
 
 /**
- * Tells the phone about sessions, in order, and without making anybody at the desk wait. Each method
- * resolves to the id of the row, or to null if it couldn't be sent.
+ * Tells the phone about sessions, in order, and without making anybody at the desk wait. `send` and
+ * `confirm` resolve to the id of the row, or to null if the relay hasn't accepted it.
  */
 export interface PhoneRows {
+  /** `clientId` is the row's own id, for a row that may be sent again. */
   send(
     session: CodingSessionRecord,
     type: Exclude<DesktopEventType, 'confirm'>,
     data?: object,
+    clientId?: string,
   ): Promise<string | null>;
   confirm(userId: UserId | null, card: CodingConfirmView): Promise<string | null>;
+  /** Sends what the relay hasn't accepted yet. */
+  sendAgain(): void;
+  /** The session is active again, so how it ended before is no news any more. */
+  forgetEnd(ref: string): void;
+  /** For when the program ends. What it still has to say waits for its next start. */
+  stop(): void;
 }
 
-export function createPhoneRows(relay: Pick<CodingRelay, 'post'>): PhoneRows {
-  const last = new Map<string, Promise<unknown>>();
+/** What only matters while it happens. A run that still waits for an answer asks again itself. */
+const PASSING: readonly DesktopEventType[] = ['progress', 'question', 'permission'];
 
-  function post(
+export function createPhoneRows(
+  relay: Pick<CodingRelay, 'post'>,
+  store: Pick<CodingAgentStore, 'unsentRows' | 'putUnsentRow' | 'deleteUnsentRows'>,
+): PhoneRows {
+  const last = new Map<string, Promise<unknown>>();
+  let isStopped = false;
+
+  /** Does the task after everything else that the phone is told about the session. */
+  function inOrder<Result>(ref: string, task: () => Promise<Result>): Promise<Result> {
+    const done = (last.get(ref) ?? Promise.resolve()).then(task);
+    last.set(ref, done);
+    void done.then(() => last.get(ref) === done && last.delete(ref));
+    return done;
+  }
+
+  async function post({ userId, ...row }: UnsentRow): Promise<string | null> {
+    if (isStopped) return null;
+    const id = await relay.post(userId, row);
+    if (id !== null) await saved(store.deleteUnsentRows([row.clientId]));
+    return id;
+  }
+
+  async function add(
     userId: UserId | null | undefined,
-    ref: string,
+    sessionRef: string,
     type: DesktopEventType,
     data: UnknownRecord,
+    clientId: string = randomUUID(),
   ): Promise<string | null> {
-    const row = (last.get(ref) ?? Promise.resolve()).then(() =>
-      relay.post(userId, ref, { type, data }),
-    );
-    last.set(ref, row);
-    void row.then(() => last.get(ref) === row && last.delete(ref));
-    return row;
+    if (!userId) return null;
+    const row = { userId, clientId, sessionRef, type, data };
+    if (!PASSING.includes(type)) void saved(store.putUnsentRow(row));
+    return await inOrder(sessionRef, () => post(row));
   }
 
   return {
-    send({ userId, ref, ticketKey, title }, type, data) {
-      return post(userId, ref, type, { ...data, ...(ticketKey && { ticketKey }), title });
+    send({ userId, ref, ticketKey, title }, type, data, clientId) {
+      const labelled = { ...data, ...(ticketKey && { ticketKey }), title };
+      return add(userId, ref, type, labelled, clientId);
     },
-    confirm: (userId, { ref, ...card }) => post(userId, ref, 'confirm', card),
+    confirm: (userId, { ref, ...card }) => add(userId, ref, 'confirm', card),
+    sendAgain() {
+      for (const row of store.unsentRows()) {
+        void inOrder(row.sessionRef, async () => {
+          // It may have been accepted, or forgotten, since.
+          const isDue = store.unsentRows().some(({ clientId }) => clientId === row.clientId);
+          if (isDue) await post(row);
+        });
+      }
+    },
+    forgetEnd(ref) {
+      const old = store
+        .unsentRows()
+        .filter(({ sessionRef, type }) => sessionRef === ref && type !== 'permission-cleared');
+      void saved(store.deleteUnsentRows(old.map(({ clientId }) => clientId)));
+    },
+    stop: () => void (isStopped = true),
   };
 }

@@ -1,19 +1,28 @@
+import { randomUUID } from 'node:crypto';
+
 /** A question or an approval that a run is waiting for. */
 export interface PendingQuestion<Question> {
+  /** Answers name it, because another question may have taken its place in the meantime. */
+  readonly id: string;
   readonly question: Question;
-  /** The id of the relay row that shows this on the phone. Resolves to null if it couldn't be sent. */
-  readonly row: Promise<string | null>;
+  /**
+   * The id of the relay row that shows this on the phone. Resolves to null if the relay hasn't accepted
+   * it.
+   */
+  row: Promise<string | null>;
 }
 
 /**
  * The calls of a turn run in parallel, so several may ask at once. The engineer is asked one thing at a
- * time, and an answer applies to the question that is open.
+ * time.
  */
 export interface QuestionQueue<Question, Answer> {
   add(question: Question): Promise<Answer>;
   open(): PendingQuestion<Question> | undefined;
-  /** Answers the open question and returns it. Returns undefined if there is none. */
-  answer(answer: Answer): PendingQuestion<Question> | undefined;
+  /** Returns false if that isn't the open question. */
+  answer(id: string, answer: Answer): boolean;
+  /** Sends the open question to the phone again, if the relay hasn't accepted it. */
+  sendAgain(): void;
   /** Drops all questions, because nobody is waiting any more. Returns the open one. */
   drop(): PendingQuestion<Question> | undefined;
 }
@@ -23,7 +32,7 @@ export interface QuestionQueue<Question, Answer> {
  * open, or none.
  */
 export function createQuestionQueue<Question, Answer>(
-  notifyPhone: (question: Question) => Promise<string | null>,
+  notifyPhone: (question: Question, id: string) => Promise<string | null>,
   onChange: () => void,
 ): QuestionQueue<Question, Answer> {
   const waiting: { question: Question; resolve: (answer: Answer) => void }[] = [];
@@ -31,7 +40,8 @@ export function createQuestionQueue<Question, Answer>(
 
   function next(): void {
     const [first] = waiting;
-    open = first && { question: first.question, row: notifyPhone(first.question) };
+    const id = randomUUID();
+    open = first && { id, question: first.question, row: notifyPhone(first.question, id) };
     onChange();
   }
 
@@ -42,12 +52,19 @@ export function createQuestionQueue<Question, Answer>(
         if (waiting.length === 1) next();
       }),
     open: () => open,
-    answer(answer) {
-      const answered = open;
+    answer(id, answer) {
+      if (open?.id !== id) return false;
       const asked = waiting.shift();
       next();
       asked?.resolve(answer);
-      return answered;
+      return true;
+    },
+    sendAgain() {
+      const asked = open;
+      if (!asked) return;
+      asked.row = asked.row.then(
+        (row) => row ?? (open === asked ? notifyPhone(asked.question, asked.id) : null),
+      );
     },
     drop() {
       const left = open;

@@ -13,7 +13,10 @@ import type { PendingQuestion } from './questionQueue.ts';
 import type { SessionUpdates } from './sessionUpdates.ts';
 import { moveSessionBranch } from './workFolder.ts';
 
-export interface RunsParts extends Pick<LiveRunParts, 'log' | 'phone' | 'shellPath' | 'startRun'> {
+export interface RunsParts extends Pick<
+  LiveRunParts,
+  'log' | 'phone' | 'shellPath' | 'startRun' | 'repair'
+> {
   readonly store: CodingAgentStore;
   /** Keeps the machine awake until the returned function is called. */
   readonly keepAwake: () => () => void;
@@ -37,6 +40,7 @@ export interface Runs {
   launch(ref: string, cause: RunCause): void;
   /** Returns the session's run until everything that follows from its end is done. */
   live(ref: string): Live | undefined;
+  all(): (Live & { readonly ref: string })[];
   /** Ends the session's run permanently. */
   end(ref: string): Promise<void>;
   /** Removes from the phone an approval that nobody is waiting for any more. */
@@ -62,20 +66,21 @@ export function createRuns(parts: RunsParts, { notify, update, note }: SessionUp
     const run = startLiveRun(session, cause, {
       ...parts,
       onStep: (event) => notify({ type: 'session', ref, event }),
-      // Saved immediately, because a program that quits waits for nothing.
-      onCost: (costUsd) => update(ref, { costUsd: session.costUsd + costUsd }),
+      // Saved immediately, in case the program is killed.
+      onCost: (costUsd) => void update(ref, { costUsd: session.costUsd + costUsd }),
       onChange() {
         if (live.isOver) return;
         const isWaiting = live.questions.open() ?? live.approvals.open();
-        update(ref, { state: isWaiting ? 'waiting' : 'running' });
+        void update(ref, { state: isWaiting ? 'waiting' : 'running' });
         notify({ type: 'sessions' });
       },
     });
     const live: Live = { ...run, isOver: false, isQuiet: false, ended: Promise.resolve() };
     liveRuns.set(ref, live);
     live.ended = carryOut(session, live);
+    phone.forgetEnd(ref);
     note(session, `${cause.isFirst ? 'starting' : 'continuing'} in ${session.worktreePath}`);
-    update(ref, { state: 'running', endNote: null });
+    void update(ref, { state: 'running', endNote: null });
     notify({ type: 'sessions' });
   }
 
@@ -105,8 +110,7 @@ export function createRuns(parts: RunsParts, { notify, update, note }: SessionUp
       .then((event) => parts.telemetry.emit(event))
       .catch(() => undefined);
     const session = store.session(ref);
-    // The record still says that the session is active. The next start notices that, and reports it.
-    if (!session || isShuttingDown) return;
+    if (!session) return;
 
     const { status, detail, message } = outcome;
     const why = detail === undefined ? '' : `: ${logText(detail)}`;
@@ -119,14 +123,17 @@ export function createRuns(parts: RunsParts, { notify, update, note }: SessionUp
     await moveSessionBranch(session);
     if (status === 'finished') {
       const review = await reviewOf(worktreePath, baseSha);
-      update(ref, { ...spent, state: 'review' });
       const { branch } = session;
       const done = { ...review, ...testOutcome(outcome.events), branch, message };
       if (!live.isQuiet) void phone.send(session, 'done', done);
+      await update(ref, { ...spent, state: 'review' });
     } else {
-      update(ref, { ...spent, state: 'interrupted', endNote: END_NOTES[status](outcome) });
-      const ending = { reason: status, ...(detail && { detail }) };
+      // Ended by the program, not by the engineer. A session whose program was killed looks the same.
+      const isOurs = isShuttingDown && status === 'stopped';
+      const endNote = isOurs ? null : END_NOTES[status](outcome);
+      const ending = { reason: isOurs ? 'kelvo-restarted' : status, ...(detail && { detail }) };
       if (!live.isQuiet) void phone.send(session, 'interrupted', ending);
+      await update(ref, { ...spent, state: 'interrupted', endNote });
     }
     notify({ type: 'sessions' });
   }
@@ -140,6 +147,7 @@ export function createRuns(parts: RunsParts, { notify, update, note }: SessionUp
   return {
     launch,
     live: (ref) => liveRuns.get(ref),
+    all: () => Array.from(liveRuns, ([ref, live]) => ({ ref, ...live })),
     async end(ref) {
       for (let live = liveRuns.get(ref); live; live = liveRuns.get(ref)) {
         live.isQuiet = true;

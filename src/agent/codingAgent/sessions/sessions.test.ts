@@ -7,6 +7,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { newTestFolder } from '../../../shared/testFolder.ts';
 import type { CodingStepEvent } from '../codingStep.ts';
 import { MACHINE } from '../engineerName.ts';
+import { createRunRepository } from '../ownLoop/runRepository.ts';
 import { setUpSessions } from './testSetUp.ts';
 
 let errors: ReturnType<typeof vi.spyOn>;
@@ -172,16 +173,19 @@ test('questions that arrive together are answered one after the other', async ()
     question: { text: 'Which column?', options: ['id', 'key'] },
     permission: { command: 'git push' },
   });
-  sessions.input('s1', ' key ', 'desk');
+  const openId = async (kind: 'question' | 'permission') =>
+    (await sessions.view('s1'))?.[kind]?.id ?? '';
+  expect(sessions.answer('s1', await openId('question'), ' key ')).toBe(true);
   expect(await sessions.view('s1')).toMatchObject({ question: { text: 'Which table?' } });
-  sessions.input('s1', 'orders', 'phone');
+  expect(sessions.answer('s1', await openId('question'), 'orders')).toBe(true);
   expect(await Promise.all(answers)).toEqual([' key ', 'orders']);
   expect(await sessions.view('s1')).toMatchObject({ question: null, record: { state: 'waiting' } });
 
-  // If no question is open, words wait for the next turn. They never approve anything.
+  // Other words wait for the next turn. They never approve anything.
   sessions.input('s1', 'yes', 'desk');
   expect(run.takeInput()).toEqual(['yes']);
-  expect(await sessions.answerPermission('s1', true)).toBe(true);
+  const push = { id: await openId('permission') };
+  expect(await sessions.answerPermission('s1', true, push)).toBe(true);
   expect(await taps[0]).toBe(true);
   await until(() => posted.some(({ type }) => type === 'permission-cleared'));
   const rowOf = (command: string) =>
@@ -204,7 +208,7 @@ test('questions that arrive together are answered one after the other', async ()
   await drain();
   expect(await taps[1]).toBe(false);
   expect(store.session('s1')?.state).toBe('running');
-  expect(await sessions.answerPermission('s1', true)).toBe(false);
+  expect(await sessions.answerPermission('s1', true, push)).toBe(false);
 });
 
 test('words that come too late for a run begin the next one, which knows what was done', async () => {
@@ -337,4 +341,51 @@ test('when a session is handed off or deleted, its run ends silently', async () 
   expect(existsSync(project.worktree)).toBe(false);
   expect(store.sessions()).toEqual([]);
   expect(runs).toHaveLength(4);
+});
+
+test('quitting ends a run completely, and the phone learns about it at the next start', async () => {
+  const first = await setUpSessions();
+  const run = await first.start();
+  void run.ask({ question: 'Which one?' });
+  await first.until(() => first.postedTypes().includes('question'));
+  await first.quit();
+  expect(first.telemetry).toMatchObject([
+    { kind: 'coding_run', outcome: 'question', costUsd: 0.5 },
+  ]);
+  expect(first.postedTypes()).toEqual(['question']);
+
+  const next = await setUpSessions(first);
+  expect(next.store.justInterrupted()).toEqual([]);
+  expect(next.store.session('s1')).toMatchObject({
+    state: 'interrupted',
+    endNote: null,
+    costUsd: 0.5,
+  });
+  next.sessions.tellPhone();
+  await next.until(() => next.store.unsentRows().length === 0);
+  expect(next.posted).toMatchObject([{ type: 'interrupted', data: { reason: 'kelvo-restarted' } }]);
+});
+
+test('a worktree that a killed program left to its run is given back before anybody works there', async () => {
+  const first = await setUpSessions();
+  const { worktree } = await first.start();
+  const git = (...args: string[]) =>
+    first.repository.git('-C', worktree, '-c', 'user.name=K', '-c', 'user.email=k@e.com', ...args);
+  await createRunRepository(worktree);
+  await git('commit', '-q', '--allow-empty', '-m', 'Footer');
+
+  const { sessions, run, runs } = await setUpSessions(first);
+  sessions.repairWorktrees();
+  expect(await sessions.folder('s1')).toBe(worktree);
+  expect(await first.repository.git('log', '--format=%s', 'kelvo/qpx-7')).toMatch(/^Footer\n/);
+
+  // A run that is already working there keeps it.
+  await sessions.resume('s1');
+  await run(0);
+  await createRunRepository(worktree);
+  const pointer = await readFile(join(worktree, '.git'), 'utf8');
+  sessions.repairWorktrees();
+  await sessions.folder('s1');
+  expect(await readFile(join(worktree, '.git'), 'utf8')).toBe(pointer);
+  expect(runs).toHaveLength(1);
 });

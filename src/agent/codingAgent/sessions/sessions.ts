@@ -1,5 +1,6 @@
 import type { UserId } from '../../../shared/ids.ts';
 import { logText } from '../../../shared/text.ts';
+import type { CodingQuestion } from '../codingRun.ts';
 import type {
   CodingDraft,
   CodingOrigin,
@@ -12,17 +13,15 @@ import { nodeExec } from '../safeGit.ts';
 import { isSessionRef } from '../sessionLog.ts';
 import { titleOf } from './names.ts';
 import { type CodingRequest, type PrepareParts, prepareSession } from './prepare.ts';
+import type { PendingQuestion } from './questionQueue.ts';
+import { createRepairs } from './repairs.ts';
 import { createRuns, type RunsParts } from './runs.ts';
-import { createSessionUpdates, type SessionUpdates } from './sessionUpdates.ts';
+import { createSessionUpdates, saved, type SessionUpdates } from './sessionUpdates.ts';
 import type { CodingConfirmView, CodingSessionView } from './views.ts';
 import { checkRemovable, createWorkFolder, removeWorkFolder } from './workFolder.ts';
 
-/** What the engineer had in front of them when they decided. */
-interface SeenApproval {
-  /** The relay's row, for a tap on the phone. */
-  readonly row?: string;
-  readonly command?: string;
-}
+/** The approval that the engineer had in front of them: by its own id, or by its row on the phone. */
+type SeenApproval = { readonly id: string } | { readonly row: string };
 
 /**
  * The coding sessions, from a request to its review. Words alone never start anything: the engineer has
@@ -38,12 +37,17 @@ export interface CodingSessions {
    */
   start(ref: string, userId: UserId | null): Promise<void>;
   cancelDraft(ref: string): Promise<void>;
+  /** Returns the questions that runs are waiting for, by session. */
+  openQuestions(): ReadonlyMap<string, PendingQuestion<CodingQuestion>>;
+  /** Returns false if that question isn't open any more. */
+  answer(ref: string, question: string, text: string): boolean;
   /**
-   * Takes the engineer's words: an answer, a remark for the next turn, or the beginning of another run.
+   * Takes what the engineer says without being asked: a remark for the next turn, or the beginning of
+   * another run.
    */
   input(ref: string, text: string, from: CodingOrigin, conversation?: ConversationRef): void;
-  /** Returns false if nothing is waiting for approval, or if it isn't what the engineer has seen. */
-  answerPermission(ref: string, allow: boolean, seen?: SeenApproval): Promise<boolean>;
+  /** Returns false if that approval isn't open any more. */
+  answerPermission(ref: string, allow: boolean, seen: SeenApproval): Promise<boolean>;
   stop(ref: string): Promise<void>;
   resume(ref: string): Promise<void>;
   /** Leaves the worktree to the engineer permanently. */
@@ -51,18 +55,37 @@ export interface CodingSessions {
   /** Deletes the session, and also its folder and branch unless they were handed off. */
   remove(ref: string): Promise<void>;
   view(ref: string): Promise<CodingSessionView | null>;
+  /** Sends the phone everything that the relay hasn't accepted yet. */
+  tellPhone(): void;
+  /**
+   * Gives worktrees back that a program that was killed has left to its runs. Runs and the engineer's
+   * tools wait for their own worktree alone.
+   */
+  repairWorktrees(): void;
+  /** Returns the session's folder, once the engineer can work there. */
+  folder(ref: string): Promise<string>;
   /** Returns whether a run is active. */
   isActive(): boolean;
-  /** Ends all runs. The engineer can resume their sessions after the next start. */
+  /**
+   * Ends all runs, and resolves once their worktrees are back and everything is recorded. The engineer
+   * can resume the sessions after the next start.
+   */
   shutdown(): Promise<void>;
 }
 
-export function createCodingSessions(parts: PrepareParts & RunsParts): CodingSessions {
+export function createCodingSessions(
+  parts: PrepareParts & Omit<RunsParts, 'repair'>,
+): CodingSessions {
   const { store, log, phone, workspace } = parts;
   const updates = createSessionUpdates(store);
-  const runs = createRuns(parts, updates);
+  const repair = createRepairs();
+  const runs = createRuns({ ...parts, repair }, updates);
   const starting = new Map<string, Promise<void>>();
   const removing = new Map<string, Promise<void>>();
+
+  for (const ref of store.justInterrupted()) {
+    void phone.send(sessionOf(ref), 'interrupted', { reason: 'kelvo-restarted' });
+  }
 
   function sessionOf(ref: string): CodingSessionRecord {
     const session = store.session(ref);
@@ -92,9 +115,9 @@ export function createCodingSessions(parts: PrepareParts & RunsParts): CodingSes
       createdAt: now,
       updatedAt: now,
     };
-    const saved = [store.putSession(session), store.deleteDraft(ref)].map(updates.save);
+    const onDisk = [store.putSession(session), store.deleteDraft(ref)].map(saved);
     runs.launch(ref, { origin, conversation, isFirst: true });
-    await Promise.all(saved);
+    await Promise.all(onDisk);
   }
 
   /** Also ends the run of a session that is only just starting. */
@@ -113,6 +136,7 @@ export function createCodingSessions(parts: PrepareParts & RunsParts): CodingSes
     const session = store.session(ref);
     if (session) {
       if (session.state !== 'handed-off') {
+        await repair(session.worktreePath);
         await removeWorkFolder(workspace, session);
         void phone.send(session, 'handed-off', { branch: session.branch });
       }
@@ -152,6 +176,16 @@ export function createCodingSessions(parts: PrepareParts & RunsParts): CodingSes
 
     cancelDraft: (ref) => store.deleteDraft(ref),
 
+    openQuestions() {
+      const open = runs.all().map(({ ref, questions }) => [ref, questions.open()] as const);
+      return new Map(open.flatMap(([ref, question]) => (question ? [[ref, question]] : [])));
+    },
+
+    answer(ref, question, text) {
+      const live = runs.live(ref);
+      return live !== undefined && !live.isStopped() && live.questions.answer(question, text);
+    },
+
     input(ref, text, from, conversation) {
       const session = store.session(ref);
       if (!session || text.trim() === '' || removing.has(ref)) return;
@@ -162,20 +196,20 @@ export function createCodingSessions(parts: PrepareParts & RunsParts): CodingSes
       const live = runs.live(ref);
       if (!live) {
         runs.launch(ref, { origin: from, conversation, words: text });
-      } else if (live.isStopped() || !live.questions.answer(text)) {
+      } else {
         live.words.push(text);
         updates.notify({ type: 'sessions' });
       }
     },
 
-    async answerPermission(ref, allow, { row, command } = {}) {
+    async answerPermission(ref, allow, seen) {
       const approvals = runs.live(ref)?.approvals;
       const asked = approvals?.open();
-      if (!asked || (command !== undefined && asked.question.command !== command)) return false;
-      if (row !== undefined && (await asked.row) !== row) return false;
-      if (approvals?.open() !== asked) return false;
-      approvals.answer(allow);
-      if (row === undefined) runs.clearOnPhone(sessionOf(ref), asked);
+      if (!approvals || !asked) return false;
+      const isOnPhone = 'row' in seen;
+      if (isOnPhone ? (await asked.row) !== seen.row : asked.id !== seen.id) return false;
+      if (!approvals.answer(asked.id, allow)) return false;
+      if (!isOnPhone) runs.clearOnPhone(sessionOf(ref), asked);
       return true;
     },
 
@@ -199,9 +233,10 @@ export function createCodingSessions(parts: PrepareParts & RunsParts): CodingSes
       if (sessionOf(ref).state === 'handed-off') return;
       await endRun(ref);
       const session = sessionOf(ref);
+      await repair(session.worktreePath);
       // A merge that the agent left halfway can't continue.
       await closeRunRepository(session.worktreePath, true);
-      updates.update(ref, { state: 'handed-off' });
+      void updates.update(ref, { state: 'handed-off' });
       updates.notify({ type: 'sessions' });
       void phone.send(session, 'handed-off', { branch: session.branch });
     },
@@ -218,18 +253,44 @@ export function createCodingSessions(parts: PrepareParts & RunsParts): CodingSes
       const record = store.session(ref);
       if (!record) return null;
       const live = runs.live(ref);
-      const { question: text = '', ...asked } = live?.questions.open()?.question ?? {};
+      const question = live?.questions.open();
+      const approval = live?.approvals.open();
       return {
         record,
         running: live !== undefined && !live.isOver,
-        question: text ? { text, ...asked } : null,
-        permission: live?.approvals.open()?.question ?? null,
+        question: question ? viewOf(question) : null,
+        permission: approval ? { id: approval.id, ...approval.question } : null,
         queued: [...(live?.words ?? [])],
         events,
       };
     },
 
+    tellPhone() {
+      phone.sendAgain();
+      for (const { questions, approvals } of runs.all()) {
+        questions.sendAgain();
+        approvals.sendAgain();
+      }
+    },
+
+    repairWorktrees() {
+      for (const { state, worktreePath } of store.sessions()) {
+        if (state !== 'handed-off') void repair(worktreePath);
+      }
+    },
+
+    async folder(ref) {
+      const { state, worktreePath } = sessionOf(ref);
+      if (state !== 'handed-off') await repair(worktreePath);
+      return worktreePath;
+    },
+
     isActive: runs.isActive,
     shutdown: runs.shutdown,
   };
+}
+
+function viewOf({ id, question }: PendingQuestion<CodingQuestion>): CodingSessionView['question'] {
+  const { question: text, ...rest } = question;
+  return { id, text, ...rest };
 }

@@ -7,7 +7,7 @@ import type { TelemetryEvent } from '../../../shared/telemetry.ts';
 import { newTestFolder } from '../../../shared/testFolder.ts';
 import { newTestRepository } from '../../../shared/testRepository.ts';
 import type { CodingRunOutcome, CodingRunRequest } from '../codingRun.ts';
-import type { CodingAgentEvent } from '../relayContract.ts';
+import type { CodingAgentEvent, DesktopRow } from '../relayContract.ts';
 import { createSessionLog } from '../sessionLog.ts';
 import { codingAgentStorePath, createCodingAgentStore, fileStorePersistence } from '../store.ts';
 import { createCodingDrain } from './drain.ts';
@@ -21,7 +21,7 @@ export interface TestRun extends CodingRunRequest {
 }
 
 export interface Posted {
-  readonly userId: UserId | null | undefined;
+  readonly userId: UserId;
   readonly ref: string;
   readonly type: string;
   readonly data: Readonly<Record<string, unknown>>;
@@ -34,6 +34,8 @@ export interface Posted {
 export async function setUpSessions({
   folder = newTestFolder(),
   repository = undefined as Awaited<ReturnType<typeof newTestRepository>> | undefined,
+  /** The account whose phone can be reached. */
+  userId = 'aase' as UserId | undefined,
 } = {}) {
   const repo = repository ?? (await newTestRepository());
   if (!repository) await repo.commit('first', { 'a.txt': 'a\n' });
@@ -45,18 +47,13 @@ export async function setUpSessions({
   const posted: Posted[] = [];
   const telemetry: TelemetryEvent[] = [];
   const relay = {
-    /** The account whose phone can be reached. */
-    userId: 'aase' as UserId | undefined,
+    userId,
     rows: [] as CodingAgentEvent[],
     isConsuming: true,
     asked: 0,
-    async post(
-      userId: UserId | null | undefined,
-      ref: string,
-      event: Omit<Posted, 'userId' | 'ref'>,
-    ) {
-      if (!userId || userId !== this.userId) return null;
-      posted.push({ userId, ref, ...event });
+    async post(userId: UserId, { sessionRef: ref, type, data }: DesktopRow) {
+      if (userId !== this.userId) return null;
+      posted.push({ userId, ref, type, data });
       return `row-${posted.length}`;
     },
     async pending() {
@@ -70,7 +67,7 @@ export async function setUpSessions({
   };
   const awake = { holds: 0 };
   const onIdle = vi.fn();
-  const phone = createPhoneRows(relay);
+  const phone = createPhoneRows(relay, store);
   const workspace = join(folder, 'coding');
   const sessions = createCodingSessions({
     store,
@@ -117,10 +114,17 @@ export async function setUpSessions({
     },
   });
   onTestFinished(async () => {
+    const log = vi.spyOn(console, 'log').mockReturnValue();
     await sessions.shutdown();
+    log.mockRestore();
     // Some saves aren't awaited. They run in order, so once this one is done, they all are.
     await store.setEnabled(store.settings().enabled);
   });
+  /** Ends everything as the program does when it quits. */
+  const quit = async (): Promise<void> => {
+    phone.stop();
+    await sessions.shutdown();
+  };
   const until = async (isTrue: () => unknown): Promise<void> => {
     while (!isTrue()) await new Promise((resolve) => setTimeout(resolve, 2));
   };
@@ -153,6 +157,7 @@ export async function setUpSessions({
     ...createCodingDrain({ store, relay, phone, sessions }),
     /** Returns the types of the rows that the phone got. */
     postedTypes: () => posted.map(({ type }) => type),
+    quit,
     until,
     run,
     prepare,

@@ -31,11 +31,13 @@ export interface CodingSessionView {
   readonly running: boolean;
   /** The question that the run is waiting for the engineer to answer. */
   readonly question: {
+    /** Answers name it. */
+    readonly id: string;
     readonly text: string;
     readonly options?: readonly string[];
     readonly recommendation?: string;
   } | null;
-  readonly permission: CodingApproval | null;
+  readonly permission: (CodingApproval & { readonly id: string }) | null;
   /** The engineer's words that the run hasn't read yet. */
   readonly queued: readonly string[];
   /** Every step so far. */
