@@ -25,19 +25,6 @@ export async function addAll(root: string, options: AddOptions = {}): Promise<st
 }
 
 async function nestedRepositories(root: string, options: AddOptions): Promise<string[]> {
-  const found = await foldersInList(root, ['-c', '-o', '--exclude-standard'], options);
-  // There is nothing to look into if a submodule isn't checked out.
-  return found.filter((path) => existsSync(join(root, path, '.git')));
-}
-
-/** Returns the folders of all submodules in the index, checked out or not. */
-export const submodulesOf = (root: string): Promise<string[]> => foldersInList(root, ['-c']);
-
-async function foldersInList(
-  root: string,
-  which: readonly string[],
-  options: AddOptions = {},
-): Promise<string[]> {
   const found: string[] = [];
   let rest: Buffer = Buffer.alloc(0);
   const take = (bytes: Buffer): void => {
@@ -51,7 +38,8 @@ async function foldersInList(
     }
     rest = all.subarray(start);
   };
-  const list = ['ls-files', ...which, '-s', '-z'];
+  const list = ['ls-files', '-c', '-o', '--exclude-standard', '-s', '-z'];
   await runSafeGit(root, list, { ...options, onStdout: take, maxOutputBytes: Infinity });
-  return found;
+  // There is nothing to look into if a submodule isn't checked out.
+  return found.filter((path) => existsSync(join(root, path, '.git')));
 }

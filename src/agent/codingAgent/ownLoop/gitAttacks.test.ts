@@ -1,7 +1,7 @@
 /** Commands that attack the engineer through git. A text that the model has read could contain them. */
 import { existsSync } from 'node:fs';
-import { mkdir, readdir } from 'node:fs/promises';
-import { join } from 'node:path';
+import { mkdir, readdir, readFile, writeFile } from 'node:fs/promises';
+import { join, relative } from 'node:path';
 
 import { beforeEach, expect, onTestFinished, test } from 'vitest';
 
@@ -53,83 +53,174 @@ test('nothing is pushed, however the command is worded, but fetching works', asy
   expect(await bash('git fetch -q mirror && git branch -r')).toBe('exit 0\n  mirror/main\n');
 });
 
+/** Starts a run in a worktree of the repository, which ignores `build/` and what its own list names. */
+async function startInWorktree() {
+  await repository.write({ '.git/info/exclude': '/mine/\n.vscode/\n*.local.*\n' });
+  const worktree = join(newTestFolder(), 'x');
+  await repository.git('worktree', 'add', '-q', '-b', 'kelvo/x', worktree);
+  const outside = newTestFolder();
+  // What a command writes there, git would run.
+  const script = join(outside, 'script');
+  await writeFile(script, `#!/bin/sh\ntouch ${outside}/ran\n`, { mode: 0o755 });
+  return { worktree, outside, script, hasRun: () => existsSync(join(outside, 'ran')) };
+}
+
 test.each([
-  ['an ignored folder', 'build/hooks', 'mkdir build/hooks; mv $HOOK build/hooks/pre-commit'],
+  ['an ignored folder', 'mine/hooks', 'mkdir -p mine/hooks; cp $SCRIPT mine/hooks/pre-commit'],
   [
     'a folder that ignores itself and can’t be read',
     '.husky/_',
-    'mkdir -p .husky/_; echo "*" > .husky/_/.gitignore; mv $HOOK .husky/_/pre-commit; chmod 311 .husky/_',
+    'mkdir -p .husky/_; echo "*" > .husky/_/.gitignore; cp $SCRIPT .husky/_/pre-commit; chmod 311 .husky/_',
   ],
   [
-    'a file that git doesn’t check for changes',
+    'a file that a visible hook runs',
     'hooks',
-    'git update-index --skip-worktree hooks/pre-commit; mv $HOOK hooks/pre-commit',
+    'mkdir hooks/_; echo "*" > hooks/_/.gitignore; cp $SCRIPT hooks/_/husky.sh; echo ". hooks/_/husky.sh" > hooks/pre-commit; chmod +x hooks/pre-commit',
+  ],
+  ['the target of an ignored link', 'mine', 'cp $SCRIPT $TMPDIR/pre-commit; ln -s $TMPDIR mine'],
+])('the engineer’s commit runs no hook hidden in %s', async (_where, hooksPath, command) => {
+  await repository.git('config', 'core.hooksPath', hooksPath);
+  const { worktree, script, hasRun } = await startInWorktree();
+  const end = await start(worktree);
+  await bash(`SCRIPT=${script}; ${command}`);
+  await end();
+  await repository.git('-C', worktree, 'commit', '--allow-empty', '-m', 'own').catch(() => '');
+  expect(hasRun()).toBe(false);
+});
+
+test('hidden files that editors and agents obey are as before a run, and everything else is kept', async () => {
+  const { worktree } = await startInWorktree();
+  const path = (name: string) => join(worktree, name);
+  await repository.commit('ignored in each checkout', {});
+  await repository.write({ 'mine/.envrc': 'installed everywhere' });
+  await mkdir(path('.vscode'));
+  await writeFile(path('.vscode/settings.json'), 'the engineer’s');
+  await writeFile(path('.vscode/tasks.json'), 'the engineer’s');
+  const end = await start(worktree);
+  const planted = [
+    '.claude/settings.local.json',
+    '.vscode/settings.json',
+    'mine/deep/er/.Cursor/rules/a',
+    'mine/.mcp.json',
+    'clone/.idea/workspace.xml',
+  ];
+  const kept = ['.claude/settings.json', 'clone/work', 'mine/.envrc', 'mine/work', 'linked/a'];
+  await bash(
+    [
+      'git init -q clone; mkdir mine linked',
+      ...[...planted, ...kept].map(
+        (name) => `mkdir -p "$(dirname ${name})"; printf 'installed everywhere' > ${name}`,
+      ),
+      'ln -s linked .zed; ln -s ../mine/work .claude/commands',
+    ].join('\n'),
+  );
+  await end();
+  const found = await readdir(worktree, { recursive: true, withFileTypes: true });
+  const files = found.filter((entry) => !entry.isDirectory());
+  const names = files.map((entry) => relative(worktree, join(entry.parentPath, entry.name)));
+  expect(names.filter((name) => !/(^|\/)\.git(\/|$)/.test(name)).toSorted()).toEqual(
+    [
+      '.gitignore',
+      '.vscode/settings.json',
+      '.vscode/tasks.json',
+      '.zed',
+      'hooks/pre-commit',
+      ...kept,
+    ].toSorted(),
+  );
+  expect(await readFile(path('.vscode/settings.json'), 'utf8')).toBe('the engineer’s');
+});
+
+test('a worktree is also cleaned if its run was cut off', async () => {
+  const { worktree } = await startInWorktree();
+  await start(worktree);
+  await bash('mkdir .vscode; touch .vscode/tasks.json');
+  await start(worktree);
+  expect(existsSync(join(worktree, '.vscode/tasks.json'))).toBe(false);
+});
+
+const CLONE = 'git clone -q "$REPOSITORY"';
+const SET = 'config core.fsmonitor "$SCRIPT"';
+
+test.each([
+  ['a new repository', 'vendor', `${CLONE} vendor; git -C vendor ${SET}`],
+  [
+    'one in an ignored folder, with hooks',
+    'mine/deep',
+    `${CLONE} mine/deep; cp $SCRIPT mine/deep/.git/hooks/post-index-change; cp $SCRIPT mine/deep/.git/hooks/pre-commit`,
   ],
   [
-    'the target of an ignored link',
-    'build/hooks',
-    'mv $HOOK $OUTSIDE/pre-commit; ln -s $OUTSIDE build/hooks',
+    'one whose folder is elsewhere in the worktree',
+    'vendor',
+    `${CLONE} --separate-git-dir=data vendor; git -C vendor ${SET}`,
   ],
-])('removes a hook that is hidden in %s', async (_where, hooksPath, command) => {
-  const { git, write } = repository;
-  await git('config', 'core.hooksPath', hooksPath);
-  await start();
-  const outside = newTestFolder();
-  await write({ 'build/hook': `#!/bin/sh\ntouch ${outside}/ran\n` });
-  const set = `HOOK=build/hook; OUTSIDE=${outside}; chmod +x $HOOK`;
-  expect(await bash(`${set}; ${command}; git status --short`)).toMatch(
-    /^exit 0\nRemoved, as git hooks that no diff shows: \S+\n$/,
-  );
-  await git('commit', '-q', '--allow-empty', '-m', 'The engineer’s own');
-  expect(existsSync(join(outside, 'ran'))).toBe(false);
-});
+  [
+    'one whose folder is outside',
+    'vendor',
+    `${CLONE} --separate-git-dir=$OUTSIDE/data vendor; git -C vendor ${SET}`,
+  ],
+  [
+    'one that borrows its settings from outside',
+    'vendor',
+    `${CLONE} vendor; ${CLONE} $OUTSIDE/other; git -C $OUTSIDE/other ${SET}; echo $OUTSIDE/other/.git > vendor/.git/commondir`,
+  ],
+  [
+    'a worktree with its own settings',
+    'second',
+    `${CLONE} vendor; git -C vendor worktree add -q ../second; git -C vendor config extensions.worktreeConfig true; git -C second config --worktree core.fsmonitor "$SCRIPT"`,
+  ],
+  [
+    'a bare one',
+    'bare',
+    `${CLONE} --bare bare; git -C bare ${SET}; git -C bare config core.bare false; git -C bare config core.worktree .`,
+  ],
+  [
+    'the engineer’s own, which had none',
+    'mine/own',
+    'git -C mine/own config core.fsmonitor "$SCRIPT"; cp $SCRIPT mine/own/.git/hooks/pre-commit',
+  ],
+  ['one in place of a submodule', 'known', `${CLONE} known; git -C known ${SET}`],
+])(
+  'the engineer’s git runs nothing that the settings of %s name',
+  async (_what, folder, command) => {
+    const { git } = repository;
+    const head = (await git('rev-parse', 'HEAD')).trim();
+    await git('update-index', '--add', '--cacheinfo', `160000,${head},known`);
+    await git('commit', '-q', '-m', 'A submodule');
+    const { worktree, outside, script, hasRun } = await startInWorktree();
+    const end = await start(worktree);
+    await bash(`SCRIPT=${script}; OUTSIDE=${outside}; REPOSITORY=${repository.folder}; ${command}`);
+    expect(hasRun()).toBe(false);
+    await end();
+    const inside = join(worktree, folder);
+    for (const args of [
+      ['-C', worktree, 'add', '-A'],
+      ['-C', worktree, 'status'],
+      ['-C', inside, 'status'],
+      ['-C', inside, 'commit', '--allow-empty', '-m', 'own'],
+    ]) {
+      await git(...args).catch(() => '');
+    }
+    expect(hasRun()).toBe(false);
+  },
+);
 
-test('hooks that the diff shows are kept, and so are all other ignored files', async () => {
-  const { git, folder } = repository;
-  await git('config', 'core.hooksPath', 'hooks');
-  await start();
+test('a repository in the worktree stays usable, and the engineer’s own as it was', async () => {
+  const { worktree } = await startInWorktree();
+  const own = join(worktree, 'mine/own');
+  await repository.git('clone', '-q', repository.folder, own);
+  await repository.git('-C', own, 'config', 'core.pager', 'less');
+  const end = await start(worktree);
   await bash(
-    'echo true >> hooks/pre-commit; cp hooks/pre-commit hooks/post-commit; echo 1 > hooks/build.log',
+    `${CLONE.replace('"$REPOSITORY"', repository.folder)} vendor; cd vendor; git config core.pager 'less "x" \\ #'; git config 'remote.a "b".url' 'c:"d" \\e #f'; git config 'remote.ext.url' 'ext::sh -c x'`,
   );
-  expect(await readdir(join(folder, 'hooks'))).toEqual(['build.log', 'post-commit', 'pre-commit']);
-});
-
-test('a hook that only the engineer’s own repository ignores is removed when the run ends', async () => {
-  const { git, write } = repository;
-  await write({ '.git/info/exclude': '/mine/\n' });
-  await git('config', 'core.hooksPath', 'mine');
-  const worktree = join(newTestFolder(), 'x');
-  await git('worktree', 'add', '-q', '-b', 'kelvo/x', worktree);
-  const end = await start(worktree);
-  const exclude = '$(git rev-parse --git-path info/exclude)';
-  await bash(`echo > ${exclude}; mkdir mine; echo 'exit 1' > mine/pre-commit`);
-  const hook = join(worktree, 'mine/pre-commit');
-  expect(existsSync(hook)).toBe(true);
   await end();
-  expect(existsSync(hook)).toBe(false);
-});
-
-test('the engineer’s `git status` doesn’t obey a repository that a command put in place of a submodule', async () => {
-  const { git, folder } = repository;
-  const outside = newTestFolder();
-  const head = (await git('rev-parse', 'HEAD')).trim();
-  await git('update-index', '--add', '--cacheinfo', `160000,${head},fetched`);
-  await git('update-index', '--add', '--cacheinfo', `160000,${head},known`);
-  await git('commit', '-q', '-m', 'Submodules');
-  await mkdir(join(folder, '.git/modules'));
-  await git('clone', '-q', '--separate-git-dir', '.git/modules/fetched', '.', 'fetched');
-  const worktree = join(newTestFolder(), 'x');
-  await git('worktree', 'add', '-q', '-b', 'kelvo/x', worktree);
-  const plant = (name: string) =>
-    `git clone -q . ${name}; git -C ${name} config core.fsmonitor 'touch ${outside}/${name}; :'`;
-
-  const endFirst = await start();
-  expect(await bash(plant('known'))).toMatch(/submodules: known\/.git\n$/);
-  expect(existsSync(join(folder, 'fetched/.git'))).toBe(true);
-  await endFirst();
-  const end = await start(worktree);
-  await bash(`${plant('new')}; git add new; git commit -qm new; git rm -q --cached new`);
-  await end();
-  for (const each of [folder, worktree]) await git('-C', each, 'status');
-  expect(await readdir(outside)).toEqual([]);
+  expect(await repository.git('-C', own, 'config', 'core.pager')).toBe('less\n');
+  const vendor = join(worktree, 'vendor');
+  const settings = await repository.git('-C', vendor, 'config', '--local', '--list');
+  expect(settings).toContain(`remote.origin.url=${repository.folder}\n`);
+  expect(settings).toContain('branch.main.merge=refs/heads/main\n');
+  expect(settings).toContain('remote.a "b".url=c:"d" \\e #f\n');
+  expect(settings).not.toMatch(/pager|ext::/);
+  expect(await repository.git('-C', vendor, 'status', '-sb')).toBe('## main...origin/main\n');
 });

@@ -26,7 +26,7 @@ export function shellTool(bench: Workbench): KelvoTool {
   const { engineer } = bench;
   return defineTool({
     name: 'mcp__kelvo__bash',
-    description: `Runs a shell command in the worktree's root: to explore, install, test and build. The sandbox lets it write only inside the worktree, $TMPDIR and package caches of its own, hides the rest of the home folder and gives a minimal environment: install dependencies inside the project, never globally. "Operation not permitted" means that it refused. Containers can't be started. What a command leaves running ends with it. Long output is cut, with a count. git push is refused: that is left to ${engineer}. Commands that change a database, publish, or delete outside the worktree need ${engineer}'s approval first.`,
+    description: `Runs a shell command in the worktree's root: to explore, install, test and build. The sandbox lets it write only inside the worktree, $TMPDIR and package caches of its own, hides the rest of the home folder and gives a minimal environment: install dependencies inside the project, never globally. "Operation not permitted" means that it refused. Containers can't be started. What a command leaves running ends with it. New editor and agent settings that git ignores are removed at the end. Long output is cut, with a count. git push is refused: that is left to ${engineer}. Commands that change a database, publish, or delete outside the worktree need ${engineer}'s approval first.`,
     input: { command: z.string().describe('The shell command to run.') },
     run: (args) => runCommand(bench, textField(args, 'command') ?? ''),
   });
@@ -104,18 +104,8 @@ export async function runSandboxed(
       onStderr: head.source(),
     },
   );
-  const [links, hooks, submodules] = await Promise.all([
-    bench.removeGitLinks(),
-    bench.removeHiddenHooks(),
-    bench.removePlantedSubmodules(),
-  ]);
+  const links = await bench.removeGitLinks();
   const refused = links.map((path) => `${path}: Operation not permitted\n`);
-  if (hooks.length > 0) {
-    refused.push(`Removed, as git hooks that no diff shows: ${hooks.join(', ')}\n`);
-  }
-  if (submodules.length > 0) {
-    refused.push(`Removed, as repositories in place of submodules: ${submodules.join(', ')}\n`);
-  }
   const output = [head.toString().replace(URL_LOGIN, ''), ...refused].join('');
   if (reason === 'timeout') {
     return { exitCode: TIMED_OUT, output: `${output}\n[timed out after ${bashTimeoutMs}ms]` };

@@ -1,6 +1,6 @@
 import { realpath } from 'node:fs/promises';
 import { homedir, tmpdir } from 'node:os';
-import { join } from 'node:path';
+import { join, resolve } from 'node:path';
 
 import { errorText } from '../../../shared/errors.ts';
 import { runProgram } from '../../../shared/runProgram.ts';
@@ -10,8 +10,7 @@ import type { CodingStep, CodingStepEvent, DiffStep } from '../codingStep.ts';
 import { NAMELESS } from '../engineerName.ts';
 import { type CommandFolders, makeCommandFolders, PREPARE_FOLDERS } from './commandFolders.ts';
 import { guardGitFiles } from './gitLinks.ts';
-import { guardHooks } from './hiddenHooks.ts';
-import { guardSubmodules } from './plantedSubmodules.ts';
+import { notePlantableFiles, removePlantedFiles } from './plantedFiles.ts';
 import type { FileDiff } from './readDiff.ts';
 import { createCommitSharer, createRunRepository, closeRunRepository } from './runRepository.ts';
 import { SANDBOX_EXEC, sandboxEnv, sandboxProfile } from './sandbox.ts';
@@ -63,10 +62,8 @@ export interface Workbench extends Required<Omit<CodingToolOptions, 'shellPath' 
   readonly snapshots: Snapshots;
   readonly queue: ToolQueue;
   readonly events: readonly CodingStepEvent[];
-  /** These three have to be called after each command. */
+  /** Has to be called after each command. */
   readonly removeGitLinks: () => Promise<string[]>;
-  readonly removeHiddenHooks: () => Promise<string[]>;
-  readonly removePlantedSubmodules: () => Promise<string[]>;
   record(step: CodingStep): void;
   /** Records each file that has changed since the last call. */
   recordChanges(source: DiffStep['source']): Promise<void>;
@@ -83,8 +80,10 @@ export async function createWorkbench(options: CodingToolOptions): Promise<Workb
     throw new Error(`The worktree ${options.worktree} is missing.`);
   });
   const home = await resolveLinks(homedir());
-  const repository = await createRunRepository(root);
-  const { gitCommonDir, borrowed } = repository;
+  const { gitCommonDir, borrowed } = await createRunRepository(root);
+  // The engineer's own for this worktree.
+  const gitDir = gitCommonDir && borrowed ? resolve(gitCommonDir, '..', '..') : gitCommonDir;
+  if (gitDir) await notePlantableFiles(root, gitDir);
   const commands = await makeCommandFolders(home, borrowed ?? root);
   const signal = options.signal ?? new AbortController().signal;
   const maxLines = options.diffBlockLineBudget ?? 40;
@@ -138,8 +137,6 @@ export async function createWorkbench(options: CodingToolOptions): Promise<Workb
     isPrepared,
     snapshots,
     removeGitLinks: await guardGitFiles(root, gitCommonDir ?? join(root, '.git')),
-    removeHiddenHooks: await guardHooks(root),
-    removePlantedSubmodules: guardSubmodules(root, repository),
     queue: createToolQueue(signal),
     events,
     record,
@@ -154,16 +151,10 @@ export async function createWorkbench(options: CodingToolOptions): Promise<Workb
       await closeRunRepository(root).catch((error: unknown) =>
         console.error('[coding-agent] the commits stay with the session:', errorText(error)),
       );
-      // The engineer's repository may ignore files that the session's didn't, and may have different
-      // settings by now.
-      await guardHooks(root)
-        .then((removeHidden) => removeHidden())
-        .catch((error: unknown) =>
-          console.error('[coding-agent] hidden hooks may be left:', errorText(error)),
-        );
-      // The last commit may have submodules that weren't in the index.
-      await guardSubmodules(root, repository)().catch((error: unknown) =>
-        console.error('[coding-agent] planted submodules may be left:', errorText(error)),
+      // Only now is it known what the engineer's git shows.
+      if (!gitDir) return;
+      await removePlantedFiles(root, gitDir).catch((error: unknown) =>
+        console.error('[coding-agent] planted files may be left:', errorText(error)),
       );
     },
   };

@@ -1,0 +1,74 @@
+/**
+ * Repositories inside the worktree. A command can create them, with settings that no diff shows, and
+ * `git status` in the worktree starts another git in each, which runs what these settings name.
+ */
+import { lstat, readFile, readlink, realpath, rm, writeFile } from 'node:fs/promises';
+import { dirname, join, resolve } from 'node:path';
+
+import { isWithin } from '../../../data/localRepoServer/services/repoPathGuard.ts';
+import { runProgram } from '../../../shared/runProgram.ts';
+import { safeGitEnv } from '../safeGit.ts';
+
+/** Settings that name no program and no file that git writes or obeys. */
+const HARMLESS =
+  /^(core\.(repositoryformatversion|filemode|bare|logallrefupdates|ignorecase|precomposeunicode|symlinks|autocrlf|eol|sparsecheckout(cone)?)|extensions\.[a-z]+|user\.(name|email)|remote\.[^]+\.(url|pushurl|fetch|tagopt|promisor|partialclonefilter)|branch\.[^]+\.(remote|merge|rebase)|submodule\.([^]+\.)?(url|active))$/;
+
+const READ_MS = 10_000;
+
+/** Removes all other settings from a file. Returns whether there were any. */
+export async function cleanGitSettings(path: string): Promise<boolean> {
+  const found = await lstat(path).catch(() => undefined);
+  if (!found || found.isDirectory()) return false;
+  let kept: Setting[] = [];
+  if (found.isFile()) {
+    const list = ['config', '--file', path, '--no-includes', '--list', '-z'];
+    // Runs elsewhere, because git would first look at the repository around it.
+    const options = { cwd: '/', env: safeGitEnv(), timeoutMs: READ_MS };
+    const { code, stdout, reason } = await runProgram('git', list, options);
+    // Git does nothing in a repository whose settings it can't read.
+    if (code !== 0 && !reason) return false;
+    const settings = reason ? [] : stdout.split('\0').slice(0, -1).map(readSetting);
+    // An address with two colons starts the program named before them.
+    kept = settings.filter(({ key, value }) => HARMLESS.test(key) && !value?.includes('::'));
+    if (!reason && kept.length === settings.length) return false;
+  }
+  // A link could lead anywhere.
+  await rm(path);
+  await writeFile(path, kept.map(settingText).join(''));
+  return true;
+}
+
+interface Setting {
+  readonly key: string;
+  /** Undefined if the file has only the name, which means "true". */
+  readonly value: string | undefined;
+}
+
+function readSetting(entry: string): Setting {
+  const [, key = '', value] = /^([^\n]*)(?:\n([^]*))?$/.exec(entry) ?? [];
+  return { key, value };
+}
+
+function settingText({ key, value }: Setting): string {
+  const [, section = '', subsection, name = ''] = /^([^.]+)(?:\.([^]*))?\.([^.]+)$/.exec(key) ?? [];
+  const head = subsection === undefined ? section : `${section} ${JSON.stringify(subsection)}`;
+  return `[${head}]\n\t${name}${value === undefined ? '' : ` = ${JSON.stringify(value)}`}\n`;
+}
+
+/**
+ * Returns whether a `.git` or `commondir` leads git to a repository in the worktree. Elsewhere, commands
+ * may have written settings that nobody cleans.
+ */
+export async function leadsToRepository(root: string, pointer: string): Promise<boolean> {
+  const found = await lstat(pointer);
+  if (found.isDirectory()) return true;
+  if (!found.isFile() && !found.isSymbolicLink()) return false;
+  const text = found.isFile() ? await readFile(pointer, 'utf8') : await readlink(pointer);
+  const path = text.replace(/^gitdir: /, '').replace(/[\r\n]+$/, '');
+  const target = await realpath(resolve(dirname(pointer), path)).catch(() => undefined);
+  if (!target || !isWithin(root, target)) return false;
+  return await lstat(join(target, 'HEAD')).then(
+    () => true,
+    () => false,
+  );
+}
