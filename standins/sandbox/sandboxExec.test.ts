@@ -145,18 +145,31 @@ test.skipIf(!HAS_SANDBOX)(
   },
 );
 
-test('caches of repositories that aren’t used any more are removed', async () => {
-  const left = join(commands.cache, 'go-mod/read-only');
-  await mkdir(left, { recursive: true });
-  await writeFile(join(left, 'file'), '');
-  await chmod(left, 0o500);
-  const lastUse = new Date(Date.now() - 31 * 24 * 60 * 60_000);
-  await utimes(join(commands.cache, '..'), lastUse, lastUse);
-  const other = await makeCommandFolders(home, join(home, 'src/other'));
-  const all = join(other.cache, '../..');
-  await vi.waitFor(async () =>
-    expect(await readdir(all)).toEqual([basename(join(other.cache, '..'))]),
-  );
+test('caches are removed with their repository, or after a month without use', async () => {
+  const readOnly = join(commands.cache, 'go-mod/a');
+  await mkdir(readOnly, { recursive: true });
+  await writeFile(join(readOnly, 'file'), '');
+  await chmod(readOnly, 0o500);
+  const folderOf = async (repository: string) =>
+    join((await makeCommandFolders(home, repository)).cache, '..');
+  const unused = await folderOf(join(home, 'src/shop'));
+  const used = await folderOf(worktree);
+  const ofNone = await folderOf(join(home, 'gone'));
+  const all = join(used, '..');
+  const ofEarlierVersions = join(all, 'cache');
+  await mkdir(ofEarlierVersions);
+  for (const [folder, days] of Object.entries({
+    [unused]: 31,
+    [used]: 29,
+    [ofNone]: 1,
+    [ofEarlierVersions]: 1,
+  })) {
+    const usedAt = new Date(Date.now() - days * 24 * 60 * 60_000);
+    await utimes(folder, usedAt, usedAt);
+  }
+  const current = await folderOf(data);
+  const kept = [used, current].map((folder) => basename(folder)).toSorted();
+  await vi.waitFor(async () => expect((await readdir(all)).toSorted()).toEqual(kept));
 });
 
 test.skipIf(!HAS_SANDBOX)('other programs’ temporary files and sockets are hidden', async () => {

@@ -3,8 +3,8 @@
  * because programs outside the sandbox run and trust what is in those.
  */
 import { createHash, randomUUID } from 'node:crypto';
-import { renameSync, statSync } from 'node:fs';
-import { chmod, mkdir, readdir, realpath, rm, utimes } from 'node:fs/promises';
+import { existsSync, renameSync, statSync } from 'node:fs';
+import { chmod, mkdir, readdir, realpath, rm, symlink, utimes } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 
@@ -21,8 +21,8 @@ export interface CommandFolders {
 
 /**
  * Creates the folders. Each repository has its own, because what a command leaves there can change what
- * later ones build. They are kept between runs, so that the next installation finds its packages, and
- * are removed if the repository isn't used for a month.
+ * later ones build. They are kept between runs, so that the next installation finds its packages, until
+ * the repository is gone or hasn't been used for a month.
  */
 export async function makeCommandFolders(
   home: string,
@@ -39,13 +39,19 @@ export async function makeCommandFolders(
   await utimes(folder, now, now).catch(() => undefined);
   const [cache, tmp] = [join(folder, 'cache'), join(folder, 'tmp')];
   await Promise.all([cache, tmp].map((path) => mkdir(path, { recursive: true })));
+  // Fails if it is already there.
+  await symlink(repository, join(folder, REPOSITORY)).catch(() => undefined);
   void removeUnused(all).catch((error: unknown) =>
     console.error('[coding-agent] unused caches are left:', errorText(error)),
   );
   return { home, cache, tmp, macSuffix: macSuffix(name) };
 }
 
+/** A link to the repository that uses the folders. */
+const REPOSITORY = 'repository';
 const UNUSED_MS = 30 * 24 * 60 * 60_000;
+/** How long another process may take to create them. */
+const CREATION_MS = 60_000;
 /** There may be hundreds of thousands of files. */
 const CHMOD_MS = 10 * 60_000;
 
@@ -57,7 +63,8 @@ async function removeUnused(all: string): Promise<void> {
     const removed = join(all, `${name}.${randomUUID()}`);
     // Without a pause, so that no run can start to use the folder in between.
     const usedAt = statSync(folder, { throwIfNoEntry: false })?.mtimeMs ?? Infinity;
-    if (Date.now() - usedAt < UNUSED_MS) continue;
+    const keptMs = existsSync(join(folder, REPOSITORY)) ? UNUSED_MS : CREATION_MS;
+    if (Date.now() - usedAt < keptMs) continue;
     renameSync(folder, removed);
     for (const path of [...macFolders(systemTmp, macSuffix(name)), removed]) {
       // Some package managers leave folders that can't be written to.
