@@ -11,6 +11,8 @@ import { type ApiReply, badRequest } from '../api.ts';
 export interface CodingRow extends CodingAgentEvent {
   /** The program has handled it, or the phone's answer to it. */
   isConsumed: boolean;
+  /** The writer's own id for the row. */
+  readonly clientId?: string | undefined;
 }
 
 /** The rows through which phones and programs communicate about coding sessions. */
@@ -37,7 +39,11 @@ export function createCodingRows(
     const sessionRef = textField(body, 'sessionRef');
     const type = textField(body, 'type');
     if (!sessionRef || !type || !isRecord(data)) return badRequest('No event');
-    const row = { id: randomUUID(), from, sessionRef, type, data, isConsumed: false };
+    const clientId = textField(body, 'clientId');
+    // Sent again by a program that never got the reply.
+    const known = rowsOf(userId).find((row) => clientId && row.clientId === clientId);
+    if (known) return { status: 200, json: { event: { id: known.id } } };
+    const row = { id: randomUUID(), clientId, from, sessionRef, type, data, isConsumed: false };
     rows.set(userId, [...rowsOf(userId), row]);
     if (from === 'phone') ring(userId);
     return { status: 200, json: { event: { id: row.id } } };

@@ -1,3 +1,4 @@
+import { once } from 'node:events';
 import { existsSync } from 'node:fs';
 
 import { newRunId } from '../../../core/telemetry/runId.ts';
@@ -70,7 +71,9 @@ export function startLiveRun(
   let headAtStart: string | undefined;
   let questionsAsked = 0;
   let firstQuestionAt: number | undefined;
-  let isStopped = false;
+  const stop = new AbortController();
+  const { signal } = stop;
+  const stopped = once(signal, 'abort');
   let run: CodingRun | undefined;
 
   const questions = createQuestionQueue<CodingQuestion, string>(
@@ -100,7 +103,9 @@ export function startLiveRun(
     const ended = { message: '', costUsd: 0, events: [], lastSeq, modelTurns: 0 };
     let outcome: CodingRunOutcome;
     try {
-      await repaired;
+      // A damaged repository can take long.
+      await Promise.race([repaired, stopped]);
+      signal.throwIfAborted();
       const [head, shellPath, resume] = await Promise.all([
         headSha(nodeExec, worktree),
         parts.shellPath().catch(() => undefined),
@@ -111,7 +116,7 @@ export function startLiveRun(
         const from = session.repoPath ?? worktree;
         throw new Error(`Git can't find the worktree's repository. Was ${from} moved or deleted?`);
       }
-      if (isStopped) return { ...ended, status: 'stopped' };
+      signal.throwIfAborted();
       run = parts.startRun(session, {
         worktree,
         scratch: session.target === 'scratch',
@@ -139,9 +144,11 @@ export function startLiveRun(
       });
       outcome = await run.done;
     } catch (error) {
-      outcome = { ...ended, status: 'failed', detail: errorText(error) };
+      outcome = signal.aborted
+        ? { ...ended, status: 'stopped' }
+        : { ...ended, status: 'failed', detail: errorText(error) };
     }
-    if (outcome.status === 'finished' || isStopped) return outcome;
+    if (outcome.status === 'finished' || signal.aborted) return outcome;
     // A failed run isn't followed by another one automatically. The next run finds the unread words
     // among the steps.
     words.splice(0).forEach(recordWords);
@@ -154,11 +161,11 @@ export function startLiveRun(
     words,
     done: work(),
     stop() {
-      if (!isStopped) words.length = 0;
-      isStopped = true;
+      if (!signal.aborted) words.length = 0;
+      stop.abort();
       run?.stop();
     },
-    isStopped: () => isStopped,
+    isStopped: () => signal.aborted,
     facts: () => ({
       runId: newRunId(() => startedAt),
       sessionRef: ref,
