@@ -131,6 +131,20 @@ test('hidden files that editors and agents obey are as before a run, and everyth
   expect(await readFile(path('.vscode/settings.json'), 'utf8')).toBe('the engineer’s');
 });
 
+test('a change to such a file is taken back if the index hides it', async () => {
+  await repository.commit('settings', {
+    '.zed/tasks.json': 'first',
+    '.zed/settings.json': 'first',
+  });
+  const end = await start();
+  await bash(
+    'cd .zed; git update-index --skip-worktree tasks.json; for each in *; do echo second > $each; done',
+  );
+  await end();
+  expect(await repository.git('diff', '--stat')).toContain('.zed/settings.json');
+  expect(await readFile(join(repository.folder, '.zed/tasks.json'), 'utf8')).toBe('first');
+});
+
 test('a worktree is also cleaned if its run was cut off', async () => {
   const { worktree } = await startInWorktree();
   await start(worktree);

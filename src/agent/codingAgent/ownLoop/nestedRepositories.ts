@@ -2,7 +2,7 @@
  * Repositories inside the worktree. A command can create them, with settings that no diff shows, and
  * `git status` in the worktree starts another git in each, which runs what these settings name.
  */
-import { lstat, readFile, readlink, realpath, rm, writeFile } from 'node:fs/promises';
+import { chmod, lstat, readFile, readlink, realpath, rm, writeFile } from 'node:fs/promises';
 import { dirname, join, resolve } from 'node:path';
 
 import { isWithin } from '../../../data/localRepoServer/services/repoPathGuard.ts';
@@ -21,6 +21,8 @@ export async function cleanGitSettings(path: string): Promise<boolean> {
   if (!found || found.isDirectory()) return false;
   let kept: Setting[] = [];
   if (found.isFile()) {
+    // A command may have removed permissions, which the engineer would restore.
+    await chmod(path, 0o644);
     const list = ['config', '--file', path, '--no-includes', '--list', '-z'];
     // Runs elsewhere, because git would first look at the repository around it.
     const options = { cwd: '/', env: safeGitEnv(), timeoutMs: READ_MS };

@@ -116,11 +116,13 @@ async function isSame(root: string, other: string, path: string): Promise<boolea
   return content.equals(earlier);
 }
 
-/** Does nothing if there is no such file. */
+/** Does nothing if there is no such file, or none that any program could read. */
 async function copy(from: string, to: string, path: string): Promise<void> {
   const file = join(from, path);
   const found = await lstat(file).catch(() => undefined);
   // Anything else, such as a socket, can't be copied.
   if (!found?.isFile() && !found?.isSymbolicLink()) return;
-  await cp(file, join(to, path), { verbatimSymlinks: true });
+  await cp(file, join(to, path), { verbatimSymlinks: true }).catch((error) => {
+    if ((error as NodeJS.ErrnoException).code !== 'EACCES') throw error;
+  });
 }
