@@ -9,14 +9,10 @@ const LEFT_ALONE = new Set(['hooks', 'info', 'lfs', 'modules', 'objects']);
 
 /**
  * Git writes through links. A link in place of its index, its log or its last message would lead what
- * Kelvo commits, outside the sandbox, into any of the engineer's files. Removes links that
- * a killed program left, and returns a function that removes those created after this call and returns
- * their paths.
+ * Kelvo commits, outside the sandbox, into any of the engineer's files. Removes all links from a git
+ * folder in which commands work, and returns their paths.
  */
-export async function guardGitFiles(
-  root: string,
-  gitCommonDir: string,
-): Promise<() => Promise<string[]>> {
+export async function removeGitLinks(gitCommonDir: string): Promise<string[]> {
   const worktrees = join(gitCommonDir, 'worktrees');
 
   async function linksIn(folder: string): Promise<string[]> {
@@ -33,20 +29,9 @@ export async function guardGitFiles(
     return (await Promise.all(found)).flat();
   }
 
-  // The agent's own worktrees and branches never need links. Any that exist are left from a program
-  // that was killed.
-  const isOurs = (path: string) =>
-    gitCommonDir === join(root, '.git') ||
-    path.startsWith(`${worktrees}/`) ||
-    /\/refs\/heads\/kelvo(?:\/|$)/.test(path);
-  const known = new Set((await linksIn(gitCommonDir)).filter((path) => !isOurs(path)));
-  const removeNew = async (): Promise<string[]> => {
-    const links = (await linksIn(gitCommonDir)).filter((path) => !known.has(path));
-    await Promise.all(
-      links.map((path) => withPermissions(dirname(path), () => rm(path, { force: true }))),
-    );
-    return links;
-  };
-  await removeNew();
-  return removeNew;
+  const links = await linksIn(gitCommonDir);
+  await Promise.all(
+    links.map((path) => withPermissions(dirname(path), () => rm(path, { force: true }))),
+  );
+  return links;
 }

@@ -9,7 +9,7 @@ import type { CodingApproval, CodingQuestion } from '../codingRun.ts';
 import type { CodingStep, CodingStepEvent, DiffStep } from '../codingStep.ts';
 import { NAMELESS } from '../engineerName.ts';
 import { type CommandFolders, makeCommandFolders, PREPARE_FOLDERS } from './commandFolders.ts';
-import { guardGitFiles } from './gitLinks.ts';
+import { removeGitLinks } from './gitLinks.ts';
 import { notePlantableFiles, removePlantedFiles } from './plantedFiles.ts';
 import type { FileDiff } from './readDiff.ts';
 import { createCommitSharer, createRunRepository, closeRunRepository } from './runRepository.ts';
@@ -84,6 +84,9 @@ export async function createWorkbench(options: CodingToolOptions): Promise<Workb
   // The engineer's own for this worktree.
   const gitDir = gitCommonDir && borrowed ? resolve(gitCommonDir, '..', '..') : gitCommonDir;
   if (gitDir) await notePlantableFiles(root, gitDir);
+  const removeLinks = () => removeGitLinks(gitCommonDir ?? join(root, '.git'));
+  // A killed program may have left some.
+  await removeLinks();
   const commands = await makeCommandFolders(home, borrowed ?? root);
   const signal = options.signal ?? new AbortController().signal;
   const maxLines = options.diffBlockLineBudget ?? 40;
@@ -136,7 +139,7 @@ export async function createWorkbench(options: CodingToolOptions): Promise<Workb
     commands,
     isPrepared,
     snapshots,
-    removeGitLinks: await guardGitFiles(root, gitCommonDir ?? join(root, '.git')),
+    removeGitLinks: removeLinks,
     queue: createToolQueue(signal),
     events,
     record,
