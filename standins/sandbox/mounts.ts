@@ -67,6 +67,8 @@ const SYSTEM = [
   ['--dev', '/dev'],
   // Through the system's own, other programs' variables can be read, including keys.
   ['--unshare-pid', '--proc', '/proc'],
+  // Programs draw their windows in memory that they share with the X server.
+  '--unshare-ipc',
 ].flat();
 
 /** Root could read hidden files. */

@@ -205,11 +205,16 @@ test.skipIf(!HAS_SOCKET_SCOPES)(
   },
 );
 
-test.skipIf(!HAS_SANDBOX)('the kernel’s key rings are closed', async () => {
+test.skipIf(!HAS_SANDBOX)('key rings and other programs’ shared memory are closed', async () => {
+  const perl = (script: string) => runProgram('perl', ['-e', script], { timeoutMs: 60_000 });
+  const memory = `shmget(${process.pid}, 8, 0)`;
+  await perl(`shmget(${process.pid}, 8, 01600)`);
+  onTestFinished(() => void perl(`shmctl(${memory}, 0, 0)`));
   // Asks for the number of the session's.
-  const call = { x64: 250, arm64: 219 }[process.arch as string];
-  const ask = `perl -e 'print syscall(${call}, 0, -3, 1)'`;
-  expect((await run(ask)).stdout).toBe('-1');
+  const keyRing = `syscall(${{ x64: 250, arm64: 219 }[process.arch as string]}, 0, -3, 0)`;
+  const look = `print ${keyRing} > 0 ? "ring" : "none", defined ${memory} ? "memory" : "none"`;
+  expect((await perl(look)).stdout).toContain('memory');
+  expect((await run(`perl -e '${look}'`)).stdout).toBe('nonenone');
 });
 
 test.skipIf(!HAS_SANDBOX)('installed browsers are found, and more can be installed', async () => {

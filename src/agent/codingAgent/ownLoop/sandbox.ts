@@ -161,13 +161,17 @@ const HOME_AGENTS = [
 ];
 
 /**
- * Anybody who can start a container can make it change any file on this machine, and terminals that are
- * shared run whatever is typed into them.
+ * Anybody who can start a container or a virtual machine can make it change any file on this one. The
+ * system's bus starts programs outside the sandbox, and a shared terminal runs whatever is typed into
+ * it.
  */
 const CONTROL_SOCKETS = [
+  '/run/dbus',
   '/run/docker.sock',
+  '/run/libvirt',
   '/run/podman',
   '/run/screen',
+  '/run/systemd/private',
   '/var/lib/incus',
   '/var/lib/lxd',
   '/var/snap/lxd/common/lxd',
