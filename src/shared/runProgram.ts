@@ -15,6 +15,8 @@ export interface ProgramOptions {
    */
   readonly maxOutputBytes?: number | undefined;
   readonly signal?: AbortSignal | undefined;
+  /** What the program reads. Defaults to nothing. */
+  readonly input?: string | undefined;
   /**
    * Receives each line of the output as it arrives; `stdout` then stays empty. If it returns false, the
    * program is killed.
@@ -73,7 +75,7 @@ export function runProgram(
     child = spawn(command, args, {
       cwd: options.cwd,
       env: options.env ?? childEnvironment(),
-      stdio: ['ignore', 'pipe', 'pipe'],
+      stdio: [options.input === undefined ? 'ignore' : 'pipe', 'pipe', 'pipe'],
       // In a separate group, so that it can be killed with everything that it starts.
       detached: hasGroups,
       windowsHide: true,
@@ -81,6 +83,8 @@ export function runProgram(
   } catch (error) {
     return Promise.resolve({ code: null, stdout: '', stderr: String(error), reason: 'missing' });
   }
+  // A program may end without reading everything.
+  child.stdin?.on('error', () => undefined).end(options.input);
   const { graceMs = GRACE_MS } = options;
   return new Promise((resolve) => {
     let reason: ProgramResult['reason'];

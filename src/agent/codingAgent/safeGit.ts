@@ -105,7 +105,10 @@ function ownRepository(cwd: string, args: readonly string[]) {
   };
 }
 
-export interface GitRunOptions extends Pick<ProgramOptions, 'signal' | 'onStdout' | 'graceMs'> {
+export interface GitRunOptions extends Pick<
+  ProgramOptions,
+  'signal' | 'input' | 'onStdout' | 'graceMs'
+> {
   /**
    * Git's own variables, for example for an index file. If they include those of `blankFilters`, the
    * filters aren't looked up again.

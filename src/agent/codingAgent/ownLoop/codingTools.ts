@@ -3,8 +3,13 @@ import * as z from 'zod';
 import { type FinishedCall, bindTools } from '../../../core/run/bindTools.ts';
 import { isUnproductiveResult } from '../../../core/run/unproductiveResult.ts';
 import { defineTool } from '../../../core/tools/defineTool.ts';
-import { type KelvoTool, resultText, shortToolName } from '../../../core/tools/toolTypes.ts';
-import { textField, textsOf, type UnknownRecord } from '../../../shared/input.ts';
+import {
+  type KelvoTool,
+  resultText,
+  shortToolName,
+  type ToolContentResult,
+} from '../../../core/tools/toolTypes.ts';
+import { textField, textsOf } from '../../../shared/input.ts';
 import { cutText } from '../../../shared/text.ts';
 import type { ToolResult } from '../../../shared/toolResult.ts';
 import { authorOptions } from '../authorship.ts';
@@ -35,13 +40,28 @@ export async function createCodingTools(options: CodingToolOptions): Promise<Cod
   const bench = await createWorkbench(options);
   const { events, record, queue } = bench;
 
-  const onFiles = [shellTool(bench), ...fileTools(bench), commitTool(bench)].map((tool) => ({
+  const onFiles = (tool: KelvoTool): KelvoTool => ({
     ...tool,
-    execute: (args: UnknownRecord) => queue.inTurn(() => tool.execute(args)),
-  }));
+    execute: (args) =>
+      queue.inTurn(async () => {
+        await bench.takeWorktree();
+        const result = await tool.execute(args).finally(() => queue.defer(bench.lendWorktree));
+        return withNotes(result);
+      }),
+  });
+  const asking = askTool(bench);
+  function withNotes(result: ToolContentResult): ToolContentResult {
+    const notes = bench.takeNotes().map((text) => ({ type: 'text' as const, text: `\n\n${text}` }));
+    return { ...result, content: [...result.content, ...notes] };
+  }
 
   return {
-    tools: [...onFiles.slice(0, -1), askTool(bench), ...onFiles.slice(-1)],
+    tools: [
+      onFiles(shellTool(bench)),
+      ...fileTools(bench).map(onFiles),
+      { ...asking, execute: async (args) => withNotes(await asking.execute(args)) },
+      onFiles(commitTool(bench)),
+    ],
     events,
     message: (text) => record({ type: 'message', text }),
     input: (text) => record({ type: 'input', text }),

@@ -17,11 +17,17 @@ export function isPush(command: string): boolean {
  * send-pack`, which doesn't need `push`.
  */
 export const PUSH_BREAKERS = {
+  followTags: 'Kelvo never pushes',
+  gpgSign: 'Kelvo never pushes',
+};
+
+/** The same settings as variables, for every repository that a command uses. */
+export const PUSH_BREAKING_ENV = {
   GIT_CONFIG_COUNT: '2',
   GIT_CONFIG_KEY_0: 'push.followTags',
-  GIT_CONFIG_VALUE_0: 'Kelvo never pushes',
+  GIT_CONFIG_VALUE_0: PUSH_BREAKERS.followTags,
   GIT_CONFIG_KEY_1: 'push.gpgSign',
-  GIT_CONFIG_VALUE_1: 'Kelvo never pushes',
+  GIT_CONFIG_VALUE_1: PUSH_BREAKERS.gpgSign,
 };
 
 const NEEDS_APPROVAL: readonly (readonly [pattern: RegExp, reason: string])[] = [

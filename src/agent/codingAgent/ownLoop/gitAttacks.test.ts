@@ -47,10 +47,15 @@ test('nothing is pushed, however the command is worded, but fetching works', asy
     `git send-pack ${remote} HEAD:refs/heads/x`,
   ];
   for (const command of pushes) expect(await bash(command)).toMatch(/^exit 128\n/);
+  expect(await bash('git fetch -q mirror && git branch -r')).toBe('exit 0\n  mirror/main\n');
+  const worktree = join(newTestFolder(), 'x');
+  await git('worktree', 'add', '-q', '-b', 'kelvo/x', worktree);
+  await start(worktree);
+  const withoutVariables = 'env -u GIT_CONFIG_COUNT git -c push.followTags=no $p';
+  expect(await bash(`p=push; ${withoutVariables} origin HEAD:refs/heads/x`)).toMatch(/^exit 128\n/);
   expect(await bash(`git ls-remote --heads ${remote}`)).toMatch(
     /^exit 0\n\S+\trefs\/heads\/main\n$/,
   );
-  expect(await bash('git fetch -q mirror && git branch -r')).toBe('exit 0\n  mirror/main\n');
 });
 
 /** Starts a run in a worktree of the repository, which ignores `build/` and what its own list names. */

@@ -107,6 +107,37 @@ test('a run continues turn by turn until the model has nothing left to do', asyn
   );
 });
 
+test('the worktree is the engineer’s while they are asked, and then the run sees today’s branches', async () => {
+  const { git, commit, folder } = repository;
+  const worktree = join(newTestFolder(), 'x');
+  await git('worktree', 'add', '-q', '-b', 'kelvo/x', worktree);
+  const whose = () => git('-C', worktree, 'rev-parse', '--git-common-dir');
+  const asked = async (change: string) => {
+    await vi.waitFor(async () => expect(await whose()).toBe(`${folder}/.git\n`));
+    await commit(change, { [change]: '' });
+  };
+  const rebase = 'git rebase main && git log --format=%s';
+  const { done, lastHeard } = run(
+    [
+      bash('git checkout -qb other; echo 1 > a.txt; git commit -qam 1; git checkout -q kelvo/x'),
+      bash('echo 2 > a.txt; git commit -qam 2; git rebase other'),
+      calls(['ask_zarn', { question: 'Which?' }]),
+      bash(rebase),
+      bash(`${rebase}; : npm publish`),
+      says('Done.'),
+    ],
+    {
+      worktree,
+      ask: () => asked('question').then(() => 'The first'),
+      approve: () => asked('approval').then(() => true),
+    },
+  );
+  expect(await done).toMatchObject({ status: 'finished' });
+  expect(lastHeard()).toMatch(/The first\\n\\nA rebase was under way. It has been taken back/);
+  expect(lastHeard()).toContain(String.raw`2\nquestion\nfirst`);
+  expect(lastHeard()).toContain(String.raw`2\napproval\nquestion\nfirst`);
+});
+
 test('the prompt contains the engineer’s name', async () => {
   const turns = [bash('git push'), bash('npm publish'), says('Done.')];
   const { done, requests } = run(turns, {

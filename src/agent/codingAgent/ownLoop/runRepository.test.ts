@@ -1,13 +1,21 @@
 import { createHash } from 'node:crypto';
+import { existsSync } from 'node:fs';
 import { mkdir, readFile, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 
 import { beforeEach, expect, test } from 'vitest';
 
 import { gitOutput } from '../../../shared/git.ts';
+import { runProgram } from '../../../shared/runProgram.ts';
 import { newTestFolder } from '../../../shared/testFolder.ts';
 import { newTestRepository, type TestRepository } from '../../../shared/testRepository.ts';
-import { createCommitSharer, createRunRepository, closeRunRepository } from './runRepository.ts';
+import {
+  closeRunRepository,
+  continueRunRepository,
+  createCommitSharer,
+  createRunRepository,
+  pauseRunRepository,
+} from './runRepository.ts';
 
 let engineers: TestRepository;
 let worktree: string;
@@ -60,7 +68,7 @@ test('the engineer’s repository gets a run’s commits and no other change', a
     'tag: v1, develop: first',
   ]);
   expect(await engineers.git('show', 'kelvo/fix:a')).toBe('2\n');
-  expect(await git('status', '--porcelain', '-b')).toBe('## kelvo/fix\n?? new\n');
+  expect(await git('status', '--porcelain', '-b')).toBe('## kelvo/fix\nA  new\n');
   await engineers.git('worktree', 'remove', '--force', worktree);
 });
 
@@ -94,21 +102,100 @@ test('the engineer’s commits on the session’s branches are kept, whatever a 
   ]);
 });
 
-test('a merge that waits for its next step continues in the next run', async () => {
+test('new tags arrive, unless the engineer’s git would take them for something else', async () => {
   await createRunRepository(worktree);
+  await commit('release', '2\n');
+  await git('tag', '-f', 'v1');
+  await git('tag', '-m', 'notes', 'v2-notes');
+  const commitName = (await git('rev-parse', '--short', 'develop')).trim();
+  for (const tag of ['v2', '20240101', 'main', 'kelvo/fix', 'HEAD', commitName]) {
+    await git('update-ref', `refs/tags/${tag}`, 'refs/heads/kelvo/fix');
+  }
+  await closeRunRepository(worktree);
+  const tags = (
+    await engineers.git('tag', '--format=%(refname:strip=2) %(*subject)%(subject)')
+  ).split('\n');
+  expect(tags).toEqual(['20240101 release', 'v1 first', 'v2 release', 'v2-notes releasenotes', '']);
+});
+
+test.each([
+  ['merge', ['merge', 'other'], ['ours', 'theirs']],
+  ['cherry-pick', ['cherry-pick', 'other', 'later'], ['ours']],
+  ['revert', ['revert', '--no-edit', 'develop~0'], ['ours']],
+])('the engineer can finish a %s that a run left halfway', async (_what, command, parents) => {
+  await createRunRepository(worktree);
+  await git('checkout', '-q', '-b', 'other', 'develop');
+  await writeFile(join(worktree, 'new'), 'new\n');
+  await git('add', 'new');
+  await commit('theirs', 'theirs\n');
+  await git('checkout', '-q', '-b', 'later');
+  await git('commit', '-q', '--allow-empty', '-m', 'later');
+  await git('checkout', '-q', 'kelvo/fix');
   await commit('ours', 'ours\n');
+  await expect(git(...command)).rejects.toThrow();
+  const status = await git('status', '--porcelain');
+  expect(status).toMatch(/^(UU|UD|DU) a$/m);
+  // Only the run's repository knows these.
+  await git('branch', '-D', 'other', 'later');
+  await closeRunRepository(worktree);
+
+  expect(await git('status', '--porcelain')).toBe(status);
+  await expect(git('commit', '--no-edit')).rejects.toThrow(/unmerged/);
+  await commit('finished', 'both\n');
+  expect((await git('show', '-s', '--format=%s', 'HEAD^@')).trim().split('\n')).toEqual(parents);
+});
+
+test('a rebase that a run left halfway is taken back, and nothing gets lost or runs', async () => {
+  await createRunRepository(worktree);
   await git('checkout', '-q', '-b', 'other', 'develop');
   await commit('theirs', 'theirs\n');
-  await expect(git('merge', 'kelvo/fix')).rejects.toThrow();
-  await closeRunRepository(worktree);
-  expect(await refs()).toContain('kelvo/fix.other: theirs');
+  await git('checkout', '-q', 'kelvo/fix');
+  await commit('ours', 'ours\n');
+  await writeFile(join(worktree, 'a'), 'unfinished\n');
+  const ran = join(worktree, '..', 'ran');
+  await expect(git('rebase', '--autostash', 'other', '-x', `touch ${ran}`)).rejects.toThrow();
+  await writeFile(join(worktree, 'a'), 'half resolved\n');
+  await writeFile(join(worktree, 'notes'), '');
+  const note = await closeRunRepository(worktree);
 
-  await createRunRepository(worktree);
-  await commit('merged', 'both\n');
+  expect(await git('status', '--porcelain', '-b')).toBe('## kelvo/fix\n M a\n?? notes\n');
+  expect(await readFile(join(worktree, 'a'), 'utf8')).toBe('unfinished\n');
+  expect(await git('log', '-1', '--format=%s')).toBe('ours\n');
+  const [kept = ''] = /kelvo\/\S+(?=\.$)/.exec(note ?? '') ?? [];
+  expect(await engineers.git('show', `${kept}:a`)).toBe('half resolved\n');
+  await expect(git('rebase', '--continue')).rejects.toThrow(/[Nn]o rebase/);
+  expect(existsSync(ran)).toBe(false);
+});
+
+test('while a run waits, the worktree is the engineer’s, and then the run goes on from there', async () => {
+  const { gitCommonDir = '' } = await createRunRepository(worktree);
+  await commit('stashed', '2\n');
+  await writeFile(join(worktree, 'a'), 'for later\n');
+  await git('stash', '-q');
+  await git('update-ref', 'refs/remotes/origin/main', 'HEAD');
+  await git('checkout', '-q', '-b', 'topic');
+  await commit('of the run', '3\n');
+  await pauseRunRepository(worktree);
+
+  expect(await git('rev-parse', '--git-common-dir')).toBe(`${engineers.folder}/.git\n`);
+  await commit('reviewed', '4\n');
+  await engineers.commit('meanwhile', { b: '' });
+  // A process that the engineer started earlier.
+  const late = gitOutput(worktree, ['--git-dir', gitCommonDir, 'commit', '-qam', 'lost']);
+  await expect(late).rejects.toThrow(/\.lock/);
+
+  await continueRunRepository(worktree);
+  expect(await git('status', '--porcelain', '-b')).toBe('## topic\n');
+  expect(await git('log', '-3', '--format=%s')).toBe('reviewed\nof the run\nstashed\n');
+  await git('rebase', '-q', 'main');
+  expect(await git('log', '-4', '--format=%s')).toContain('stashed\nmeanwhile\n');
+  expect(await git('log', '-1', '--format=%s', 'origin/main')).toBe('stashed\n');
+  await git('checkout', '-q', 'kelvo/fix');
+  await git('stash', 'pop', '-q');
   await closeRunRepository(worktree);
-  expect(await git('log', '-1', '--format=%D: %s, %p')).toMatch(
-    /^HEAD -> kelvo\/fix.other: merged, \w+ \w+\n$/,
-  );
+  expect(await git('status', '--porcelain', '-b')).toBe('## kelvo/fix\n M a\n');
+  expect(await refs()).toContain('kelvo/fix.topic: reviewed');
+  expect(existsSync(gitCommonDir)).toBe(false);
 });
 
 test('commits of a killed program are kept, even if commands have broken its repository', async () => {
@@ -116,6 +203,12 @@ test('commits of a killed program are kept, even if commands have broken its rep
   await commit('first run', '2\n');
   const { gitCommonDir = '' } = await createRunRepository(worktree);
   expect(await refs()).toContain('kelvo/fix: first run');
+  for (const path of ['refs/heads/pipe', 'objects/info/packs', 'MERGE_MSG']) {
+    await runProgram('mkfifo', [join(gitCommonDir, path)], { timeoutMs: 60_000 });
+  }
+  await commit('second run', '3\n');
+  await createRunRepository(worktree);
+  expect(await refs()).toContain('kelvo/fix: second run');
   await rm(join(gitCommonDir, 'HEAD'));
   await closeRunRepository(worktree);
   expect(await git('status', '--porcelain', '-b')).toBe('## kelvo/fix\n');

@@ -1,10 +1,11 @@
 /**
  * While a run works in a worktree of the engineer's repository, the worktree belongs to a separate
  * repository, which borrows the engineer's commits. Commands may do anything to that one, but can't
- * write to the engineer's. At the end, git fetches the new commits from it, and nothing else.
+ * write to the engineer's. Whenever the run waits for the engineer or ends, the worktree goes back to
+ * the engineer's repository, with the run's commits and with what was under way. If the program is
+ * killed at any moment, `closeRunRepository` does the same again, from the beginning.
  */
-import { createHash } from 'node:crypto';
-import { constants, createReadStream } from 'node:fs';
+import { existsSync } from 'node:fs';
 import {
   appendFile,
   copyFile,
@@ -17,14 +18,27 @@ import {
   stat,
   writeFile,
 } from 'node:fs/promises';
-import { basename, dirname, join, resolve } from 'node:path';
-import { pipeline } from 'node:stream/promises';
+import { dirname, join, resolve } from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
 
 import { errorText } from '../../../shared/errors.ts';
 import { runProgram } from '../../../shared/runProgram.ts';
 import { replaceFile } from '../../../shared/settingsFile.ts';
-import { shellWord } from '../../../shared/shellWord.ts';
 import { runSafeGit } from '../safeGit.ts';
+import { PUSH_BREAKERS } from './commandRules.ts';
+import {
+  commonFolder,
+  fetchCommits,
+  gitOf,
+  parseRefs,
+  readEngineersRefs,
+  readRunRefs,
+  type Refs,
+  refsFile,
+  worktreeGitDir,
+} from './fetchCommits.ts';
+import { notePlantableFiles, removePlantedFiles } from './plantedFiles.ts';
+import { moveUnfinishedWork, takeBackRebase } from './unfinishedWork.ts';
 
 /**
  * Inside git's own folder for the worktree: it is removed with the worktree, and settings for that
@@ -35,7 +49,7 @@ const RUN_REPOSITORY = join('kelvo', 'git');
 export interface GitFolders {
   /** What the run may change. Undefined if there is no repository. */
   readonly gitCommonDir: string | undefined;
-  /** The engineer's repository, from which it borrows. */
+  /** The engineer's repository, from which it borrows. Undefined if the run has no separate one. */
   readonly borrowed?: string;
 }
 
@@ -45,6 +59,19 @@ export async function createRunRepository(root: string): Promise<GitFolders> {
   await closeRunRepository(root).catch((error: unknown) =>
     console.error('[coding-agent] earlier commits stay with the session:', errorText(error)),
   );
+  return await takeWorktree(root);
+}
+
+/**
+ * Takes the worktree from the engineer's repository again, as it is now. What the run had in its own
+ * repository is still there.
+ */
+export async function continueRunRepository(root: string): Promise<void> {
+  const { gitCommonDir } = await takeWorktree(root);
+  if (!gitCommonDir) throw new Error(`${root} doesn't belong to a git repository any more.`);
+}
+
+async function takeWorktree(root: string): Promise<GitFolders> {
   const [gitDir, common] = await Promise.all([
     gitPath(root, '--git-dir'),
     gitPath(root, '--git-common-dir'),
@@ -53,20 +80,12 @@ export async function createRunRepository(root: string): Promise<GitFolders> {
   if (gitDir.endsWith(`/${RUN_REPOSITORY}`)) {
     return { gitCommonDir: gitDir, borrowed: await commonFolder(worktreeGitDir(gitDir)) };
   }
+  await notePlantableFiles(root, gitDir);
   if (gitDir === common) return { gitCommonDir: common };
 
   const folder = join(gitDir, RUN_REPOSITORY);
-  await rm(dirname(folder), { recursive: true, force: true });
-  await mkdir(join(folder, 'objects', 'info'), { recursive: true, mode: 0o700 });
-  await copyState(common, folder, ['info', 'shallow']);
-  await copyState(
-    gitDir,
-    folder,
-    (await readdir(gitDir)).filter((name) => !NOT_STATE.test(name)),
-  );
-  const [refs, head, extensions] = await Promise.all([
-    runSafeGit(root, ['for-each-ref', '--format=%(objectname) %(refname)']),
-    runSafeGit(root, ['rev-parse', 'HEAD']).catch(() => ''),
+  const [theirs, extensions] = await Promise.all([
+    readEngineersRefs(root, gitDir),
     runSafeGit(root, [
       'config',
       '--file',
@@ -75,17 +94,31 @@ export async function createRunRepository(root: string): Promise<GitFolders> {
       EXTENSIONS,
     ]).catch(() => ''),
   ]);
-  // All checkouts share one stash, so `git stash pop` would take the engineer's.
-  const borrowedRefs = refs.replace(/^.* refs\/stash\n/m, '');
+  const { refs, branch } = existsSync(folder)
+    ? await refsToContinue(root, folder)
+    : { refs: theirs, branch: undefined };
+  const shallow = await readFile(join(folder, 'shallow'), 'utf8').catch(() => '');
+  await mkdir(join(folder, 'objects', 'info'), { recursive: true, mode: 0o700 });
+  const old = (await readdir(folder)).filter((name) => !OF_THE_RUN.test(name));
+  await Promise.all(
+    old.map((name) => rm(join(folder, name), { recursive: true, force: true, maxRetries: 3 })),
+  );
+  await copyState(common, folder, ['info', 'shallow']);
+  await copyState(
+    gitDir,
+    folder,
+    (await readdir(gitDir)).filter((name) => !NOT_STATE.test(name)),
+  );
+  if (shallow) await appendFile(join(folder, 'shallow'), shallow);
+  if (branch) await writeFile(join(folder, 'HEAD'), `ref: ${branch}\n`);
   await mkdir(join(folder, 'refs'));
   await Promise.all([
     writeFile(join(folder, 'objects', 'info', 'alternates'), `${join(common, 'objects')}\n`),
-    writeFile(join(folder, 'packed-refs'), borrowedRefs),
+    writeFile(join(folder, 'packed-refs'), listOf(refs)),
     // Points to the folder itself. Without this file, a command could create it and lead git to its own
     // settings.
     writeFile(join(folder, 'commondir'), '.\n'),
-    writeFile(join(folder, '..', 'refs'), borrowedRefs),
-    writeFile(join(folder, '..', 'head'), head),
+    writeFile(refsFile(folder), listOf(theirs)),
     copyFile(join(root, '.git'), join(folder, '..', 'pointer')),
     writeFile(
       join(folder, 'config'),
@@ -99,6 +132,8 @@ export async function createRunRepository(root: string): Promise<GitFolders> {
         '[include]',
         `path = ${quoted(join(common, 'config'))}`,
         `path = ${quoted(join(gitDir, 'config.worktree'))}`,
+        '[push]',
+        ...Object.entries(PUSH_BREAKERS).map(([key, value]) => `${key} = ${quoted(value)}`),
       ].join('\n'),
     ),
   ]);
@@ -110,76 +145,139 @@ export async function createRunRepository(root: string): Promise<GitFolders> {
 const NOT_STATE =
   /^(commondir|config\.worktree|gitdir|hooks|kelvo|locked|modules|objects|refs)$|\.lock$/;
 
+/** What stays in the run's repository while the engineer has the worktree. */
+const OF_THE_RUN = /^(BISECT_.*|lfs|logs|objects)$/;
+
 /** How objects are named and found. The other extensions say how branches and settings are stored. */
 const EXTENSIONS = '^extensions\\.(objectformat|partialclone)$';
 
 const quoted = (path: string) => `"${path.replace(/["\\]/g, String.raw`\$&`)}"`;
 
-const worktreeGitDir = (runRepository: string) => resolve(runRepository, '..', '..');
+const listOf = (refs: Refs) => Array.from(refs, ([ref, commit]) => `${commit} ${ref}\n`).join('');
 
 async function copyState(from: string, to: string, names: readonly string[]): Promise<void> {
   for (const name of names) {
-    await cp(join(from, name), join(to, name), { recursive: true }).catch((error) => {
+    await cp(join(from, name), join(to, name), { recursive: true, force: false }).catch((error) => {
       if ((error as NodeJS.ErrnoException).code !== 'ENOENT') throw error;
     });
   }
 }
 
-/** A command can make git wait at a pipe forever. */
-const GIT_MS = 15 * 60_000;
-
 /**
- * Overrides everything that the engineer's settings add. In a submodule, git would obey the settings
- * that a command has made there.
+ * Returns the engineer's branches as they are now, and what the run has in addition, under the names
+ * that the run knows. If both have changed something, the engineer's is the later one.
  */
-const FETCH = [
-  '-c',
-  'protocol.file.allow=always',
-  'fetch',
-  '-q',
-  '--no-recurse-submodules',
-  '--no-tags',
-  '--no-prune',
-  '--no-prune-tags',
-  '--no-write-fetch-head',
-  '--update-head-ok',
-];
-
-/**
- * A merge or rebase that waits for its next step has to continue in the repository in which it began.
- */
-const MIDWAY = ['MERGE_HEAD', 'CHERRY_PICK_HEAD', 'REVERT_HEAD', 'rebase-merge', 'rebase-apply'];
-
-/**
- * Puts the session's commits into the engineer's repository, and gives the worktree back to it. If they
- * can't be put there, rejects and leaves everything where it is. `isLast` means that no run will
- * continue the work.
- */
-export async function closeRunRepository(root: string, isLast = false): Promise<void> {
-  const folder = await runRepositoryOf(root);
-  if (folder === undefined) return;
-  // A command may have removed permissions.
-  await runProgram('chmod', ['-R', 'u+rwX', folder], { timeoutMs: GIT_MS });
-  const { head, name } = await fetchCommits(root, folder);
-  const gitDir = worktreeGitDir(folder);
-  // Without a head, nothing was ever committed, or a command has broken the repository.
-  if (head) {
-    const isMidway = (await readdir(folder)).some((state) => MIDWAY.includes(state));
-    if (isMidway && !isLast) return;
-    const git = gitOf(root, gitDir);
-    // Nothing else is writing now, so these are left from a program that was killed.
-    const left = ['HEAD.lock', 'index.lock'].map((lock) => join(gitDir, lock));
-    await Promise.all(left.map((path) => rm(path, { force: true })));
-    if (name === undefined) await git('update-ref', '--no-deref', 'HEAD', head);
-    else await git('symbolic-ref', 'HEAD', name);
-    if (head !== (await readFile(join(folder, '..', 'head'), 'utf8')).trim()) {
-      await git('reset', '-q');
-      const states = MIDWAY.map((state) => join(gitDir, state));
-      await Promise.all(states.map((path) => rm(path, { recursive: true, force: true })));
+async function refsToContinue(root: string, folder: string) {
+  const [{ theirs, changed, names }, before, head] = await Promise.all([
+    readRunRefs(root, folder),
+    readFile(refsFile(folder), 'utf8').then(parseRefs),
+    readFile(join(worktreeGitDir(folder), 'HEAD'), 'utf8'),
+  ]);
+  const refs = new Map(theirs);
+  for (const [ref, commit] of changed) {
+    const name = names.get(ref);
+    if (name === undefined || ref === 'refs/stash') {
+      if (theirs.get(ref) === before.get(ref)) refs.set(ref, commit);
+      continue;
     }
+    const latest = theirs.get(name);
+    refs.delete(name);
+    if (latest !== undefined) refs.set(ref, latest);
   }
-  await replaceFile(join(root, '.git'), await readFile(join(folder, '..', 'pointer')), 0o644);
-  await rm(dirname(folder), { recursive: true, force: true });
+  const branch = [...names].find(([, name]) => head === `ref: ${name}\n`)?.[0];
+  return { refs, branch };
+}
+
+/**
+ * Gives the worktree back whenever the run waits for the engineer. Returns what they and the agent have
+ * to know about it, if there is anything. If it fails, the worktree stays with the run.
+ */
+export async function pauseRunRepository(root: string): Promise<string | undefined> {
+  const folder = await runRepositoryOf(root);
+  if (folder) return await giveBack(root, folder);
+  // In a new project, the run works in the engineer's repository itself.
+  const gitDir = await engineersGitDir(root);
+  if (gitDir !== join(root, '.git')) return undefined;
+  const note = await takeBackRebase(root, gitDir);
+  await cleanUp(root, gitDir);
+  return note;
+}
+
+const cleanUp = (root: string, gitDir: string) =>
+  removePlantedFiles(root, gitDir).catch((error: unknown) =>
+    console.error('[coding-agent] planted files may be left:', errorText(error)),
+  );
+
+/**
+ * Gives the worktree back for good, also if a program that was killed has left it with its run. Must not
+ * be called while a run works there. Returns what the engineer has to know about it, if there is
+ * anything. If the commits can't be handed over, rejects and leaves everything where it is.
+ */
+export async function closeRunRepository(root: string): Promise<string | undefined> {
+  const folder = await runRepositoryOf(root);
+  const note = folder && (await giveBack(root, folder));
+  const gitDir = await engineersGitDir(root);
+  if (gitDir === undefined) return note;
+  await cleanUp(root, gitDir);
+  const left = dirname(join(gitDir, RUN_REPOSITORY));
+  await rm(left, { recursive: true, force: true, maxRetries: 3 });
+  return note;
+}
+
+/** Returns undefined if the folder isn't a repository. */
+async function engineersGitDir(root: string): Promise<string | undefined> {
+  const path = join(root, '.git');
+  if (existsSync(join(path, 'HEAD'))) return path;
+  const pointer = await readFile(path, 'utf8').catch(() => '');
+  const gitDir = /^gitdir: (.+)\n$/s.exec(pointer)?.[1];
+  return gitDir && resolve(root, gitDir);
+}
+
+async function giveBack(root: string, folder: string): Promise<string | undefined> {
+  const gitDir = worktreeGitDir(folder);
+  // A command may have removed permissions, and git would wait forever at a pipe.
+  const limit = { timeoutMs: CLEAN_MS };
+  await runProgram('chmod', ['-R', 'u+rwX', folder], limit);
+  await runProgram('find', [folder, '!', '-type', 'f', '!', '-type', 'd', '-delete'], limit);
+  const note = await takeBackRebase(root, folder);
+  await lock(folder);
+  try {
+    const { head, name } = await fetchCommits(root, folder);
+    if (head) {
+      await unlock(gitDir);
+      const engineersGit = gitOf(root, gitDir);
+      if (name === undefined) await engineersGit('update-ref', '--no-deref', 'HEAD', head);
+      else await engineersGit('symbolic-ref', 'HEAD', name);
+      await moveUnfinishedWork(root, folder);
+    }
+    await cleanUp(root, gitDir);
+    await replaceFile(join(root, '.git'), await readFile(join(folder, '..', 'pointer')), 0o644);
+  } catch (error) {
+    await unlock(folder);
+    throw error;
+  }
+  return note;
+}
+
+const CLEAN_MS = 60_000;
+const LOCKS = ['HEAD.lock', 'index.lock'];
+const LOCK_TRIES = 20;
+const LOCK_RETRY_MS = 50;
+
+/**
+ * Keeps the engineer's git from committing to a repository that they are about to leave, also if they
+ * began before. Commands that were killed may have left these locks.
+ */
+async function lock(gitDir: string): Promise<void> {
+  const paths = LOCKS.map((name) => join(gitDir, name));
+  for (let tries = 0; tries < LOCK_TRIES && paths.some((path) => existsSync(path)); tries += 1) {
+    await sleep(LOCK_RETRY_MS);
+  }
+  await Promise.all(paths.map((path) => writeFile(path, '')));
+}
+
+async function unlock(gitDir: string): Promise<void> {
+  await Promise.all(LOCKS.map((name) => rm(join(gitDir, name), { force: true })));
 }
 
 /**
@@ -204,116 +302,6 @@ async function runRepositoryOf(root: string): Promise<string | undefined> {
   const folder = /^gitdir: (.+)\n$/s.exec(pointer)?.[1];
   return folder?.endsWith(`/${RUN_REPOSITORY}`) ? folder : undefined;
 }
-
-const gitOf =
-  (root: string, gitDir: string) =>
-  (...args: string[]) =>
-    runSafeGit(root, ['--git-dir', gitDir, '--work-tree', root, ...args], { timeoutMs: GIT_MS });
-
-/**
- * Fetches the run's commits. Returns the commit that is checked out, and its branch's name in the
- * engineer's repository.
- */
-async function fetchCommits(
-  root: string,
-  folder: string,
-): Promise<{ head: string; name: string | undefined }> {
-  const gitDir = worktreeGitDir(folder);
-  const ask = async (...args: string[]) =>
-    (await gitOf(root, folder)(...args).catch(() => '')).trim();
-  const [refs, branch, head] = await Promise.all([
-    ask('for-each-ref', '--format=%(objectname) %(refname)', 'refs/heads', 'refs/stash'),
-    ask('symbolic-ref', '-q', 'HEAD'),
-    ask('rev-parse', '-q', '--verify', 'HEAD^{commit}'),
-  ]);
-  const before = new Set((await readFile(join(folder, '..', 'refs'), 'utf8')).split('\n'));
-  const nameOf = runBranchName(`refs/heads/kelvo/${basename(root)}`);
-  const changed = refs
-    .split('\n')
-    .filter((line) => line && !before.has(line))
-    .map((line) => ({ commit: line.split(' ', 1)[0] ?? '', from: line.replace(/^\S+ /, '') }));
-  const names = new Map(changed.map(({ from }) => [from, nameOf(from)]));
-  if (head) {
-    const common = await commonFolder(gitDir);
-    await keepLargeFiles(folder, common);
-    const commits = changed.map(({ commit }) => commit);
-    // A single branch that a command has broken would hold up all the others.
-    const whole = await gitOf(root, folder)(
-      'rev-list',
-      '--no-walk',
-      '--ignore-missing',
-      ...commits,
-      'HEAD',
-    );
-    const fetched = changed.filter(({ commit }) => whole.includes(commit));
-    const branches = fetched.map(({ commit, from }) => ({ commit, name: nameOf(from) }));
-    await keepOverwritten(root, folder, branches);
-    const specs = fetched.map(({ from }) => `+${from}:${nameOf(from)}`);
-    // A command can cut off part of the history with a file that it creates, and git would silently
-    // leave that part out.
-    const serve = `GIT_SHALLOW_FILE=${shellWord(join(common, 'shallow'))} git-upload-pack`;
-    const engineersGit = gitOf(root, gitDir);
-    await engineersGit(...FETCH, '--upload-pack', serve, folder, 'HEAD', ...specs);
-    await engineersGit('rev-list', '--no-walk', head, ...fetched.map(({ commit }) => commit));
-  }
-  return { head, name: names.get(branch) ?? (nameOf(branch) === branch ? branch : undefined) };
-}
-
-/**
- * The run's branches replace those with the same names. The engineer may have committed to these too,
- * before the run or during it. If the new branch lacks any of those commits, they get a separate
- * branch.
- */
-async function keepOverwritten(
-  root: string,
-  folder: string,
-  branches: readonly { readonly commit: string; readonly name: string }[],
-): Promise<void> {
-  const engineersGit = gitOf(root, worktreeGitDir(folder));
-  const fetched = join(folder, '..', 'fetched');
-  const ofThisRun = await readFile(fetched, 'utf8').catch(() => '');
-  const list = ['for-each-ref', '--format=%(objectname) %(refname)', 'refs/heads/kelvo'];
-  const there = (await engineersGit(...list)).split('\n');
-  for (const { commit, name } of branches) {
-    const last = there.find((line) => line.endsWith(` ${name}`))?.split(' ', 1)[0];
-    if (last === undefined || ofThisRun.includes(last)) continue;
-    const isLost = await gitOf(root, folder)('rev-list', '-n', '1', last, `^${commit}`);
-    if (isLost) await engineersGit('update-ref', `${name}.was-${last.slice(0, 10)}`, last);
-  }
-  await appendFile(fetched, branches.map(({ commit }) => `${commit}\n`).join(''));
-}
-
-/**
- * What the run committed on other branches gets a name that can't be confused with the engineer's own
- * branches, or with any that they will fetch later.
- */
-const runBranchName = (session: string) => (ref: string) =>
-  ref === session || ref.startsWith(`${session}.`)
-    ? ref
-    : `${session}.${ref.replace(/^refs\/(heads\/(kelvo\/)?)?/, '').replaceAll('/', '-')}`;
-
-/** Copies the large files, which git itself stores only by name. */
-async function keepLargeFiles(from: string, to: string): Promise<void> {
-  const objects = join(from, 'lfs', 'objects');
-  // The folder is missing, or it is a link that could lead anywhere.
-  if ((await realpath(objects).catch(() => '')) !== objects) return;
-  const files = await readdir(objects, { recursive: true, withFileTypes: true });
-  for (const file of files) {
-    const path = join(file.parentPath, file.name);
-    if (!file.isFile() || !/^[0-9a-f]{64}$/.test(file.name)) continue;
-    const hash = createHash('sha256');
-    await pipeline(createReadStream(path), hash);
-    if (hash.digest('hex') !== file.name) continue;
-    const folder = join(to, 'lfs', 'objects', file.name.slice(0, 2), file.name.slice(2, 4));
-    await mkdir(folder, { recursive: true });
-    await copyFile(path, join(folder, file.name), constants.COPYFILE_EXCL).catch((error) => {
-      if ((error as NodeJS.ErrnoException).code !== 'EEXIST') throw error;
-    });
-  }
-}
-
-const commonFolder = async (gitDir: string) =>
-  resolve(gitDir, (await readFile(join(gitDir, 'commondir'), 'utf8')).trim());
 
 /** Returns undefined if the folder isn't a repository. */
 async function gitPath(root: string, which: string): Promise<string | undefined> {

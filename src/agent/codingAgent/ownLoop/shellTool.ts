@@ -9,7 +9,7 @@ import { runProgram } from '../../../shared/runProgram.ts';
 import { cutText } from '../../../shared/text.ts';
 import type { ToolResult } from '../../../shared/toolResult.ts';
 import { atSentenceStart, MACHINE } from '../engineerName.ts';
-import { approvalReason, isPush, PUSH_BREAKERS } from './commandRules.ts';
+import { approvalReason, isPush, PUSH_BREAKING_ENV } from './commandRules.ts';
 import { isSandboxDenial, sandboxEnv } from './sandbox.ts';
 import { createTextHead } from './textHead.ts';
 import { refusal, type Workbench } from './workbench.ts';
@@ -58,6 +58,7 @@ async function runCommand(bench: Workbench, command: string): Promise<ToolResult
         `${atSentenceStart(engineer)} denied this command (${reason}). Do not retry it.`,
       );
     }
+    await bench.takeWorktree();
   }
   if (signal.aborted) return refusal('The session was stopped; nothing ran.');
   if (!existsSync(sandboxExec)) {
@@ -94,7 +95,7 @@ export async function runSandboxed(
     ['-p', profile, '/bin/bash', '-c', command],
     {
       cwd: root,
-      env: { ...sandboxEnv(process.env, shellPath, bench.commands), ...PUSH_BREAKERS },
+      env: { ...sandboxEnv(process.env, shellPath, bench.commands), ...PUSH_BREAKING_ENV },
       timeoutMs: bashTimeoutMs,
       signal,
       graceMs: 0,

@@ -1,6 +1,6 @@
 import { realpath } from 'node:fs/promises';
 import { homedir, tmpdir } from 'node:os';
-import { join, resolve } from 'node:path';
+import { join } from 'node:path';
 
 import { errorText } from '../../../shared/errors.ts';
 import { runProgram } from '../../../shared/runProgram.ts';
@@ -10,9 +10,14 @@ import type { CodingStep, CodingStepEvent, DiffStep } from '../codingStep.ts';
 import { NAMELESS } from '../engineerName.ts';
 import { type CommandFolders, makeCommandFolders, PREPARE_FOLDERS } from './commandFolders.ts';
 import { removeGitLinks } from './gitLinks.ts';
-import { notePlantableFiles, removePlantedFiles } from './plantedFiles.ts';
 import type { FileDiff } from './readDiff.ts';
-import { createCommitSharer, createRunRepository, closeRunRepository } from './runRepository.ts';
+import {
+  closeRunRepository,
+  continueRunRepository,
+  createCommitSharer,
+  createRunRepository,
+  pauseRunRepository,
+} from './runRepository.ts';
 import { SANDBOX_EXEC, sandboxEnv, sandboxProfile } from './sandbox.ts';
 import { createSnapshots, type Snapshots } from './snapshots.ts';
 import { createToolQueue, type ToolQueue } from './toolQueue.ts';
@@ -69,6 +74,12 @@ export interface Workbench extends Required<Omit<CodingToolOptions, 'shellPath' 
   recordChanges(source: DiffStep['source']): Promise<void>;
   /** Has to be called after anything that may have committed. */
   readonly shareCommits: () => Promise<void>;
+  /** Has to be called before anything that uses the worktree. */
+  takeWorktree(): Promise<void>;
+  /** Gives the worktree to the engineer if a question is open. */
+  lendWorktree(): Promise<void>;
+  /** Returns what the agent doesn't know yet about the time in which the engineer had the worktree. */
+  takeNotes(): string[];
   /** Leaves the worktree as the engineer knows it, with the run's commits. */
   dispose(): Promise<void>;
 }
@@ -81,9 +92,6 @@ export async function createWorkbench(options: CodingToolOptions): Promise<Workb
   });
   const home = await resolveLinks(homedir());
   const { gitCommonDir, borrowed } = await createRunRepository(root);
-  // The engineer's own for this worktree.
-  const gitDir = gitCommonDir && borrowed ? resolve(gitCommonDir, '..', '..') : gitCommonDir;
-  if (gitDir) await notePlantableFiles(root, gitDir);
   const removeLinks = () => removeGitLinks(gitCommonDir ?? join(root, '.git'));
   // A killed program may have left some.
   await removeLinks();
@@ -99,6 +107,30 @@ export async function createWorkbench(options: CodingToolOptions): Promise<Workb
     events.push(event);
     options.onEvent?.(event);
   }
+
+  const notes: string[] = [];
+  let isTaken = true;
+  const giveBack = async (give: typeof closeRunRepository): Promise<void> => {
+    try {
+      const note = await give(root);
+      isTaken = false;
+      if (note === undefined) return;
+      notes.push(note);
+      record({ type: 'message', text: note });
+    } catch (error) {
+      console.error('[coding-agent] the worktree stays with the session:', errorText(error));
+    }
+  };
+  const takeWorktree = async (): Promise<void> => {
+    if (!isTaken) await continueRunRepository(root);
+    isTaken = true;
+  };
+  const queue = createToolQueue(signal);
+  let openQuestions = 0;
+  const lendWorktree = async (): Promise<void> => {
+    if (isTaken && openQuestions > 0) await giveBack(pauseRunRepository);
+  };
+  const { answer, approve } = options;
 
   const profile = sandboxProfile({
     worktree: root,
@@ -122,11 +154,27 @@ export async function createWorkbench(options: CodingToolOptions): Promise<Workb
 
   return {
     onEvent: () => undefined,
-    answer: () => Promise.resolve(AWAY_ANSWER),
-    approve: () => Promise.resolve(false),
     outputBudgetChars: 8_000,
     bashTimeoutMs: 120_000,
     ...options,
+    async answer(question) {
+      if (!answer) return AWAY_ANSWER;
+      openQuestions += 1;
+      // Other calls may still be at work.
+      const lent = queue.inTurn(lendWorktree);
+      try {
+        return await answer(question);
+      } finally {
+        openQuestions -= 1;
+        await lent;
+      }
+    },
+    async approve(approval) {
+      if (!approve) return false;
+      // The call that asks has the worktree to itself.
+      await giveBack(pauseRunRepository);
+      return await approve(approval);
+    },
     engineer: options.engineer ?? NAMELESS,
     sandboxExec,
     hidden,
@@ -140,7 +188,7 @@ export async function createWorkbench(options: CodingToolOptions): Promise<Workb
     isPrepared,
     snapshots,
     removeGitLinks: removeLinks,
-    queue: createToolQueue(signal),
+    queue,
     events,
     record,
     recordChanges: (source) =>
@@ -148,17 +196,14 @@ export async function createWorkbench(options: CodingToolOptions): Promise<Workb
         record({ type: 'diff_block', source, ...diffFields(diff) }),
       ),
     shareCommits: createCommitSharer(root),
+    takeWorktree,
+    lendWorktree,
+    takeNotes: () => notes.splice(0),
     async dispose() {
       await isPrepared;
       await snapshots.dispose();
-      await closeRunRepository(root).catch((error: unknown) =>
-        console.error('[coding-agent] the commits stay with the session:', errorText(error)),
-      );
-      // Only now is it known what the engineer's git shows.
-      if (!gitDir) return;
-      await removePlantedFiles(root, gitDir).catch((error: unknown) =>
-        console.error('[coding-agent] planted files may be left:', errorText(error)),
-      );
+      if (isTaken) await giveBack(pauseRunRepository);
+      await giveBack(closeRunRepository);
     },
   };
 }

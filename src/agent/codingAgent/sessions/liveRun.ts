@@ -36,7 +36,7 @@ export interface LiveRunParts {
   readonly phone: PhoneRows;
   readonly shellPath: () => Promise<string | undefined>;
   /** Resolves once the worktree is back from an earlier run. */
-  readonly repair: (worktree: string) => Promise<void>;
+  readonly repair: (session: CodingSessionRecord) => Promise<void>;
   readonly startRun: (session: CodingSessionRecord, request: CodingRunRequest) => CodingRun;
   readonly onStep: (event: CodingStepEvent) => void;
   readonly onCost: (costUsd: number) => void;
@@ -85,9 +85,11 @@ export function startLiveRun(
     parts.onChange,
   );
 
-  const repaired = parts.repair(worktree);
+  const repaired = parts.repair(session);
 
   async function work(): Promise<CodingRunOutcome> {
+    // A damaged repository can take long.
+    await Promise.race([repaired, stopped]);
     const steps = await log.read(ref);
     // The last run may have ended with the program, before its steps were counted.
     let lastSeq = Math.max(session.lastSeq, ...steps.slice(-1).map(({ seq }) => seq));
@@ -103,8 +105,6 @@ export function startLiveRun(
     const ended = { message: '', costUsd: 0, events: [], lastSeq, modelTurns: 0 };
     let outcome: CodingRunOutcome;
     try {
-      // A damaged repository can take long.
-      await Promise.race([repaired, stopped]);
       signal.throwIfAborted();
       const [head, shellPath, resume] = await Promise.all([
         headSha(nodeExec, worktree),

@@ -78,7 +78,14 @@ export function createCodingSessions(
 ): CodingSessions {
   const { store, log, phone, workspace } = parts;
   const updates = createSessionUpdates(store);
-  const repair = createRepairs();
+  const repair = createRepairs(async (session, text) => {
+    const { ref, lastSeq } = session;
+    const steps = await log.read(ref);
+    const seq = Math.max(lastSeq, steps.at(-1)?.seq ?? 0) + 1;
+    const event = { type: 'message', text, seq, at: new Date().toISOString() } as const;
+    log.append(ref, event);
+    updates.notify({ type: 'session', ref, event });
+  });
   const runs = createRuns({ ...parts, repair }, updates);
   const starting = new Map<string, Promise<void>>();
   const removing = new Map<string, Promise<void>>();
@@ -136,7 +143,7 @@ export function createCodingSessions(
     const session = store.session(ref);
     if (session) {
       if (session.state !== 'handed-off') {
-        await repair(session.worktreePath);
+        await repair(session);
         await removeWorkFolder(workspace, session);
         void phone.send(session, 'handed-off', { branch: session.branch });
       }
@@ -233,9 +240,9 @@ export function createCodingSessions(
       if (sessionOf(ref).state === 'handed-off') return;
       await endRun(ref);
       const session = sessionOf(ref);
-      await repair(session.worktreePath);
-      // A merge that the agent left halfway can't continue.
-      await closeRunRepository(session.worktreePath, true);
+      await repair(session);
+      // If that failed at the end of the run, this is the last chance.
+      await closeRunRepository(session.worktreePath);
       void updates.update(ref, { state: 'handed-off' });
       updates.notify({ type: 'sessions' });
       void phone.send(session, 'handed-off', { branch: session.branch });
@@ -274,15 +281,15 @@ export function createCodingSessions(
     },
 
     repairWorktrees() {
-      for (const { state, worktreePath } of store.sessions()) {
-        if (state !== 'handed-off') void repair(worktreePath);
+      for (const session of store.sessions()) {
+        if (session.state !== 'handed-off') void repair(session);
       }
     },
 
     async folder(ref) {
-      const { state, worktreePath } = sessionOf(ref);
-      if (state !== 'handed-off') await repair(worktreePath);
-      return worktreePath;
+      const session = sessionOf(ref);
+      if (session.state !== 'handed-off') await repair(session);
+      return session.worktreePath;
     },
 
     isActive: runs.isActive,

@@ -1,0 +1,228 @@
+/** How a run's commits, branches and tags get into the engineer's repository. */
+import { createHash } from 'node:crypto';
+import { constants, createReadStream } from 'node:fs';
+import { appendFile, copyFile, mkdir, readdir, readFile, realpath } from 'node:fs/promises';
+import { basename, join, resolve } from 'node:path';
+import { pipeline } from 'node:stream/promises';
+
+import { errorText } from '../../../shared/errors.ts';
+import { shellWord } from '../../../shared/shellWord.ts';
+import { type GitRunOptions, runSafeGit } from '../safeGit.ts';
+
+/** For repositories that are large or on a slow disk. */
+const GIT_MS = 15 * 60_000;
+
+/** Returns git for one of the two repositories to which the worktree can belong. */
+export const gitOf =
+  (root: string, gitDir: string, options: GitRunOptions = {}) =>
+  (...args: string[]): Promise<string> =>
+    runSafeGit(root, ['--git-dir', gitDir, '--work-tree', root, ...args], {
+      timeoutMs: GIT_MS,
+      ...options,
+    });
+
+/** Git's folder for the worktree in the engineer's repository. */
+export const worktreeGitDir = (runRepository: string) => resolve(runRepository, '..', '..');
+
+export const commonFolder = async (gitDir: string) =>
+  resolve(gitDir, (await readFile(join(gitDir, 'commondir'), 'utf8')).trim());
+
+/** The engineer's branches and tags when the run last took the worktree. */
+export const refsFile = (runRepository: string) => join(runRepository, '..', 'refs');
+
+/** The names of branches and tags, with their commits. */
+export type Refs = ReadonlyMap<string, string>;
+
+const LIST_REFS = ['for-each-ref', '--format=%(objectname) %(refname)'];
+
+export const parseRefs = (list: string): Refs =>
+  new Map(
+    list
+      .split('\n')
+      .filter(Boolean)
+      .map((line) => [line.slice(line.indexOf(' ') + 1), line.slice(0, line.indexOf(' '))]),
+  );
+
+/** All checkouts share one stash, so a run's `git stash pop` would take the engineer's. */
+export async function readEngineersRefs(root: string, gitDir: string): Promise<Refs> {
+  const refs = new Map(parseRefs(await gitOf(root, gitDir)(...LIST_REFS)));
+  refs.delete('refs/stash');
+  return refs;
+}
+
+export interface RunRefs {
+  /** The engineer's, as they are now. */
+  readonly theirs: Refs;
+  /** Those that the run has created or moved. */
+  readonly changed: Refs;
+  /** The names that the run's branches have in the engineer's repository. */
+  readonly names: Refs;
+  /** The branch that is checked out. Empty if there is none. */
+  readonly branch: string;
+}
+
+export async function readRunRefs(root: string, folder: string): Promise<RunRefs> {
+  const runsGit = gitOf(root, folder);
+  const [refs, theirs, before, branch] = await Promise.all([
+    runsGit(...LIST_REFS).then(parseRefs, () => new Map<string, string>()),
+    readEngineersRefs(root, worktreeGitDir(folder)),
+    readFile(refsFile(folder), 'utf8').then(parseRefs),
+    runsGit('symbolic-ref', '-q', 'HEAD').catch(() => ''),
+  ]);
+  const current = branch.trim();
+  const isChanged = ([ref, commit]: [string, string]) =>
+    before.get(ref) !== commit || (ref === current && !theirs.has(ref));
+  const changed = new Map([...refs].filter(isChanged));
+  const names = new Map<string, string>();
+  const nameOf = runBranchName(`refs/heads/kelvo/${basename(root)}`);
+  for (const ref of changed.keys()) {
+    if (!/^refs\/(heads\/|stash$)/.test(ref)) continue;
+    let name = nameOf(ref);
+    while ([...names.values()].includes(name)) name += '-2';
+    names.set(ref, name);
+  }
+  if (!names.has(current) && nameOf(current) === current) names.set(current, current);
+  return { theirs, changed, names, branch: current };
+}
+
+/**
+ * What the run committed on other branches gets a name that can't be confused with the engineer's own
+ * branches, or with any that they will fetch later.
+ */
+const runBranchName = (session: string) => (ref: string) =>
+  ref === session || ref.startsWith(`${session}.`)
+    ? ref
+    : `${session}.${ref.replace(/^refs\/(heads\/(kelvo\/)?)?/, '').replaceAll('/', '-')}`;
+
+/**
+ * Overrides everything that the engineer's settings add. In a submodule, git would obey the settings
+ * that a command has made there.
+ */
+const FETCH = [
+  '-c',
+  'protocol.file.allow=always',
+  'fetch',
+  '-q',
+  '--no-recurse-submodules',
+  '--no-tags',
+  '--no-prune',
+  '--no-prune-tags',
+  '--no-write-fetch-head',
+  '--update-head-ok',
+];
+
+/** Fetches from the run's repository what these names or pairs of names say. */
+export async function fetchFromRun(
+  root: string,
+  folder: string,
+  specs: readonly string[],
+): Promise<void> {
+  const gitDir = worktreeGitDir(folder);
+  // A command can cut off part of the history with a file that it creates, and git would silently leave
+  // that part out.
+  const shallow = join(await commonFolder(gitDir), 'shallow');
+  const serve = `GIT_SHALLOW_FILE=${shellWord(shallow)} git-upload-pack`;
+  await gitOf(root, gitDir)(...FETCH, '--upload-pack', serve, folder, ...specs);
+}
+
+/**
+ * Fetches the run's commits. Returns the commit that is checked out, and its branch's name in the
+ * engineer's repository. Without a commit, nothing was ever committed, or a command has broken the
+ * repository.
+ */
+export async function fetchCommits(
+  root: string,
+  folder: string,
+): Promise<{ head: string; name: string | undefined }> {
+  const runsGit = gitOf(root, folder);
+  const [refs, head] = await Promise.all([
+    readRunRefs(root, folder),
+    runsGit('rev-parse', '-q', '--verify', 'HEAD^{commit}').catch(() => ''),
+  ]);
+  const { theirs, changed, names, branch } = refs;
+  if (!head) return { head, name: undefined };
+  const gitDir = worktreeGitDir(folder);
+  await keepLargeFiles(folder, await commonFolder(gitDir));
+  const branches = [...names].flatMap(([from, name]) => {
+    const commit = changed.get(from);
+    return commit === undefined ? [] : [{ from, name, commit }];
+  });
+  // A single branch that a command has broken would hold up all the others.
+  const check = ['rev-list', '--no-walk', '--ignore-missing'];
+  const whole = await runsGit(...check, ...branches.map(({ commit }) => commit), 'HEAD');
+  const fetched = branches.filter(({ commit }) => whole.includes(commit));
+  await keepOverwritten(root, folder, theirs, fetched);
+  const specs = fetched.map(({ from, name }) => `+${from}:${name}`);
+  await fetchFromRun(root, folder, ['HEAD', ...specs]);
+  const commits = fetched.map(({ commit }) => commit);
+  await gitOf(root, gitDir)('rev-list', '--no-walk', head.trim(), ...commits);
+
+  const tags = newTags(refs);
+  if (tags.length > 0) {
+    await fetchFromRun(
+      root,
+      folder,
+      tags.map((tag) => `${tag}:${tag}`),
+    ).catch((error: unknown) =>
+      console.warn('[coding-agent] some tags stay behind:', errorText(error)),
+    );
+  }
+  return { head: head.trim(), name: names.get(branch) };
+}
+
+/** Git would take a tag with such a name for a commit, or for what is checked out. */
+const MISLEADING = /^([0-9a-f]*[a-f][0-9a-f]*|[A-Z_]*HEAD)$/;
+
+/** Returns the run's tags whose names mean nothing to the engineer's git yet. */
+function newTags({ theirs, changed }: RunRefs): string[] {
+  return [...changed.keys()].filter((ref) => {
+    const name = ref.replace(/^refs\/tags\//, '');
+    const meanings = ['', 'tags/', 'heads/', 'remotes/'].map((kind) => `refs/${kind}${name}`);
+    const isFree = ![...meanings, `refs/remotes/${name}/HEAD`].some((each) => theirs.has(each));
+    return name !== ref && isFree && !MISLEADING.test(name);
+  });
+}
+
+/**
+ * The run's branches replace those with the same names. The engineer may have committed to these too,
+ * before the run or during it. If the new branch lacks any of those commits, they get a separate
+ * branch.
+ */
+async function keepOverwritten(
+  root: string,
+  folder: string,
+  theirs: Refs,
+  branches: readonly { readonly commit: string; readonly name: string }[],
+): Promise<void> {
+  const fetched = join(folder, '..', 'fetched');
+  const ofThisRun = await readFile(fetched, 'utf8').catch(() => '');
+  for (const { commit, name } of branches) {
+    const last = theirs.get(name);
+    if (last === undefined || ofThisRun.includes(last)) continue;
+    const isLost = await gitOf(root, folder)('rev-list', '-n', '1', last, `^${commit}`);
+    if (!isLost) continue;
+    const kept = `${name}.was-${last.slice(0, 10)}`;
+    await gitOf(root, worktreeGitDir(folder))('update-ref', kept, last);
+  }
+  await appendFile(fetched, branches.map(({ commit }) => `${commit}\n`).join(''));
+}
+
+/** Copies the large files, which git itself stores only by name. */
+async function keepLargeFiles(from: string, to: string): Promise<void> {
+  const objects = join(from, 'lfs', 'objects');
+  // The folder is missing, or it is a link that could lead anywhere.
+  if ((await realpath(objects).catch(() => '')) !== objects) return;
+  const files = await readdir(objects, { recursive: true, withFileTypes: true });
+  for (const file of files) {
+    const path = join(file.parentPath, file.name);
+    if (!file.isFile() || !/^[0-9a-f]{64}$/.test(file.name)) continue;
+    const hash = createHash('sha256');
+    await pipeline(createReadStream(path), hash);
+    if (hash.digest('hex') !== file.name) continue;
+    const folder = join(to, 'lfs', 'objects', file.name.slice(0, 2), file.name.slice(2, 4));
+    await mkdir(folder, { recursive: true });
+    await copyFile(path, join(folder, file.name), constants.COPYFILE_EXCL).catch((error) => {
+      if ((error as NodeJS.ErrnoException).code !== 'EEXIST') throw error;
+    });
+  }
+}

@@ -1,0 +1,149 @@
+/** What lies between two commits: staged changes, and a merge or rebase that waits for its next step. */
+import { copyFile, mkdir, readFile, rm, writeFile } from 'node:fs/promises';
+import { basename, dirname, join } from 'node:path';
+
+import { errorText } from '../../../shared/errors.ts';
+import { AS_KELVO } from '../authorship.ts';
+import { addAll } from './addAll.ts';
+import { fetchFromRun, gitOf, worktreeGitDir } from './fetchCommits.ts';
+
+/** The commits that a merge, cherry-pick or revert still needs, one on each line. */
+const WITH_COMMITS = [
+  'MERGE_HEAD',
+  'MERGE_AUTOSTASH',
+  'CHERRY_PICK_HEAD',
+  'REVERT_HEAD',
+  'sequencer/todo',
+];
+const COMMIT = /^(?:(?:pick|revert) )?([0-9a-f]{7,64})\b/gm;
+
+/** Git runs nothing that it finds in these files. Those of a rebase can contain commands. */
+const MERGE_STATE = [
+  ...WITH_COMMITS,
+  'MERGE_MODE',
+  'MERGE_MSG',
+  'SQUASH_MSG',
+  'sequencer/head',
+  'sequencer/abort-safety',
+];
+
+const PARCEL = 'refs/kelvo/unfinished';
+
+/**
+ * Moves what is unfinished from the run's repository to the engineer's, which must have the same commit
+ * checked out. The index itself stays behind, because it can say that a changed file is unchanged.
+ */
+export async function moveUnfinishedWork(root: string, folder: string): Promise<void> {
+  const gitDir = worktreeGitDir(folder);
+  const engineersGit = gitOf(root, gitDir);
+  await engineersGit('reset', '-q');
+  const states = [...MERGE_STATE, 'sequencer', 'rebase-merge', 'rebase-apply'];
+  const old = states.map((state) => join(gitDir, state));
+  await Promise.all(old.map((path) => rm(path, { recursive: true, force: true })));
+  try {
+    const entries = await stagedEntries(root, folder);
+    const files = await readFiles(folder, MERGE_STATE);
+    if (entries.length === 0 && files.size === 0) return;
+    await makeParcel(root, folder, entries, files);
+    await fetchFromRun(root, folder, [PARCEL]);
+    await gitOf(root, gitDir, { input: entries.join('') })('update-index', '-z', '--index-info');
+    for (const [name, content] of files) {
+      await mkdir(dirname(join(gitDir, name)), { recursive: true });
+      await writeFile(join(gitDir, name), content);
+    }
+  } catch (error) {
+    // The files themselves are all in the worktree.
+    console.warn('[coding-agent] staged changes are no longer staged:', errorText(error));
+  }
+}
+
+async function readFiles(folder: string, names: readonly string[]): Promise<Map<string, string>> {
+  const contents = names.map(async (name): Promise<[string, string]> => [
+    name,
+    await readFile(join(folder, name), 'utf8').catch(() => ''),
+  ]);
+  return new Map((await Promise.all(contents)).filter(([, content]) => content !== ''));
+}
+
+/** Returns how the index differs from the commit, as `git update-index` reads it. */
+async function stagedEntries(root: string, folder: string): Promise<string[]> {
+  const runsGit = gitOf(root, folder);
+  const [changes, unmerged] = await Promise.all([
+    runsGit(
+      'diff-index',
+      '--cached',
+      '--raw',
+      '-z',
+      '--no-renames',
+      '--ita-invisible-in-index',
+      'HEAD',
+    ),
+    runsGit('ls-files', '-u', '-z'),
+  ]);
+  // For each file, a colon, the old and new mode, the old and new content, and a letter; then its path.
+  const staged = changes.matchAll(/:\d+ (\d+) \S+ (\S+) \w+\0([^\0]+)\0/g);
+  return [
+    ...Array.from(staged, ([, mode, content, path]) => `${mode} ${content} 0\t${path}\0`),
+    // These replace what has just been removed.
+    ...unmerged.split(/(?<=\0)/).filter(Boolean),
+  ];
+}
+
+/** Makes a commit that contains everything that the engineer's repository lacks. */
+async function makeParcel(
+  root: string,
+  folder: string,
+  entries: readonly string[],
+  files: ReadonlyMap<string, string>,
+): Promise<void> {
+  const index = join(folder, 'kelvo-index');
+  await rm(index, { force: true });
+  // Under numbers, because a path can have several contents.
+  const contents = entries
+    .filter((entry) => !entry.startsWith('000000'))
+    .map((entry, number) => entry.replace(/ \d\t[^]*/, ` 0\t${number}\0`));
+  const git = gitOf(root, folder, { env: { GIT_INDEX_FILE: index }, input: contents.join('') });
+  await git('update-index', '-z', '--index-info');
+  const tree = (await git('write-tree')).trim();
+  const needed = WITH_COMMITS.flatMap((name) => [...(files.get(name) ?? '').matchAll(COMMIT)]);
+  const parents = needed.flatMap(([, commit = '']) => ['-p', commit]);
+  const parcel = await git(...AS_KELVO, 'commit-tree', tree, ...parents, '-m', 'Unfinished');
+  await git('update-ref', PARCEL, parcel.trim());
+}
+
+/**
+ * Takes a rebase back if one is under way, since its list of steps can contain commands. What it has
+ * done so far is kept on a separate branch. Returns what the engineer and the agent have to know.
+ */
+export async function takeBackRebase(root: string, folder: string): Promise<string | undefined> {
+  const git = gitOf(root, folder);
+  for (const state of ['rebase-merge', 'rebase-apply']) {
+    const files = await readFiles(join(folder, state), ['head-name', 'orig-head', 'autostash']);
+    const [branch = '', start = '', stash] = ['head-name', 'orig-head', 'autostash'].map((name) =>
+      files.get(name)?.trim(),
+    );
+    if (!start) continue;
+    const kept = await keepEverything(root, folder);
+    if (branch.startsWith('refs/heads/')) await git('symbolic-ref', 'HEAD', branch);
+    await git('reset', '-q', '--hard', start);
+    if (stash) await git('restore', '--source', stash, '--worktree', '--', '.');
+    await rm(join(folder, state), { recursive: true, force: true });
+    return `A rebase was under way. It has been taken back, because its steps could run commands outside the sandbox. What it had done so far is on the branch ${kept}.`;
+  }
+  return undefined;
+}
+
+/** Commits the worktree as it is to a new branch, and returns the branch's name. */
+async function keepEverything(root: string, folder: string): Promise<string> {
+  const index = join(folder, 'kelvo-index');
+  await copyFile(join(folder, 'index'), index);
+  const env = { GIT_INDEX_FILE: index };
+  await addAll(root, { env });
+  const git = gitOf(root, folder, { env });
+  const tree = (await git('write-tree')).trim();
+  const message = ['-p', 'HEAD', '-m', 'Unfinished rebase'];
+  const commit = (await git(...AS_KELVO, 'commit-tree', tree, ...message)).trim();
+  const branch = `kelvo/${basename(root)}.rebase-${commit.slice(0, 10)}`;
+  await git('update-ref', `refs/heads/${branch}`, commit);
+  return branch;
+}
