@@ -30,6 +30,7 @@ const HEADS = [
   "if (defined? 'job-creation) (deny job-creation)",
   "if (defined? 'same-sandbox) (begin (deny signal) (allow signal (target same-sandbox)))",
   'deny network-outbound',
+  'allow network-outbound',
 ];
 
 const ENTRY = / \((subpath|literal|regex) ("(?:[^"\\]|\\.)*")\)/g;
@@ -62,6 +63,9 @@ export function readProfile(profile: string): SandboxRules | undefined {
     hidden,
     readable: of(6, 'subpath', 'literal'),
     // A socket that doesn't exist can't be reached.
-    closed: [...of(7, 'subpath', 'literal'), ...of(HEADS.length - 1, 'subpath')],
+    closed: [
+      ...of(7, 'subpath', 'literal'),
+      ...of(HEADS.indexOf('deny network-outbound'), 'subpath'),
+    ],
   };
 }

@@ -162,8 +162,7 @@ const HOME_AGENTS = [
 
 /**
  * Anybody who can start a container or a virtual machine can make it change any file on this one. The
- * system's bus starts programs outside the sandbox, and a shared terminal runs whatever is typed into
- * it.
+ * others start any program outside the sandbox.
  */
 const CONTROL_SOCKETS = [
   '/run/dbus',
@@ -172,6 +171,8 @@ const CONTROL_SOCKETS = [
   '/run/podman',
   '/run/screen',
   '/run/systemd/private',
+  '/opt/homebrew/var/run/watchman',
+  '/usr/local/var/run/watchman',
   '/var/lib/incus',
   '/var/lib/lxd',
   '/var/snap/lxd/common/lxd',
@@ -184,29 +185,32 @@ const HOME_CONTROL_SOCKETS = [
   '.docker',
   '.lima',
   '.local/share/containers/podman',
+  '.local/state/watchman',
   '.orbstack',
   '.rd',
   '.screen',
   'Library/Containers/com.docker.docker',
 ];
 
-/** The sockets of both kinds among the Mac's temporary files. */
-const TMP_SOCKETS = String.raw`^/private/(tmp|var/folders/.+)/((com\.apple\.launchd\.|ssh-|tmux-)[^/]+|podman|\.screen)/`;
+/**
+ * Where a Mac has the sockets of more such programs, including editors and terminals. Tests only need
+ * those of databases.
+ */
+const MAC_TMP = ['/private/tmp', '/private/var/folders'];
+const MAC_DATABASES = String.raw`^/private/tmp/(\.s\.PGSQL\.[0-9]+|mysqlx?\.sock)$`;
 
 /** Returns the sandbox's profile, with one rule per line. If two rules conflict, the later one wins. */
 export function sandboxProfile(folders: SandboxFolders): string {
   const { worktree, gitCommonDir, borrowed, home, hidden = [], commands, systemTmp } = folders;
   const repository = gitCommonDir === undefined ? [] : [gitCommonDir];
   const own = [worktree, ...repository, commands.cache, commands.tmp];
+  const writable = [...own, ...macFolders(systemTmp, commands.macSuffix)];
   const inHome = (paths: readonly string[]) => paths.map((path) => `${home}/${path}`);
   return [
     '(version 1)',
     '(allow default)',
     '(deny file-write*)',
-    rule(
-      'allow file-write*',
-      subpaths([...own, ...macFolders(systemTmp, commands.macSuffix), '/dev']),
-    ),
+    rule('allow file-write*', subpaths([...writable, '/dev'])),
     rule('deny file-write*', [
       // By replacing these, a command could make git obey another repository.
       ...literals([...own, `${worktree}/.git`]),
@@ -240,10 +244,15 @@ export function sandboxProfile(folders: SandboxFolders): string {
     // At a certain signal, a Node program starts to take orders from anybody who connects to it. That
     // includes this program.
     "(if (defined? 'same-sandbox) (begin (deny signal) (allow signal (target same-sandbox))))",
-    rule('deny network-outbound', [
-      ...subpaths([...CONTROL_SOCKETS, ...inHome([...HOME_AGENTS, ...HOME_CONTROL_SOCKETS])]),
-      `(regex ${quoted(TMP_SOCKETS)})`,
-    ]),
+    rule(
+      'deny network-outbound',
+      subpaths([
+        ...CONTROL_SOCKETS,
+        ...MAC_TMP,
+        ...inHome([...HOME_AGENTS, ...HOME_CONTROL_SOCKETS]),
+      ]),
+    ),
+    rule('allow network-outbound', [...subpaths(writable), `(regex ${quoted(MAC_DATABASES)})`]),
   ].join('\n');
 }
 
