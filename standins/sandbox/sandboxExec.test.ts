@@ -246,9 +246,14 @@ test.skipIf(!HAS_SANDBOX)('a killed command leaves nothing behind that git obeys
   await mkdir(project, { recursive: true });
   await runProgram('git', ['init', '-q', '--template=', project], { timeoutMs: 60_000 });
   const own = { worktree: project, ...(await createRunRepository(project)) };
-  const planted = ['hooks', 'commondir'].map((name) => join(project, '.git', name));
+  const planted = ['modules', 'commondir'].map((name) => join(project, '.git', name));
   const stop = new AbortController();
-  const command = run('mkdir .git/hooks; echo . > .git/commondir; sleep 999', own, '', stop.signal);
+  const command = run(
+    'mkdir .git/modules; echo . > .git/commondir; sleep 999',
+    own,
+    '',
+    stop.signal,
+  );
   await vi.waitFor(() => expect(planted.filter(existsSync)).toEqual(planted));
   stop.abort();
   expect(await command).toMatchObject({ reason: 'aborted' });
