@@ -61,11 +61,15 @@ async function removeUnused(all: string): Promise<void> {
     const folder = join(all, entry);
     const [name = ''] = entry.split('.');
     const removed = join(all, `${name}.${randomUUID()}`);
-    // Without a pause, so that no run can start to use the folder in between.
-    const usedAt = statSync(folder, { throwIfNoEntry: false })?.mtimeMs ?? Infinity;
     const keptMs = existsSync(join(folder, REPOSITORY)) ? UNUSED_MS : CREATION_MS;
-    if (Date.now() - usedAt < keptMs) continue;
-    renameSync(folder, removed);
+    try {
+      // Without a pause, so that no run can start to use the folder in between.
+      if (Date.now() - statSync(folder).mtimeMs < keptMs) continue;
+      renameSync(folder, removed);
+    } catch {
+      // Another process has just removed it.
+      continue;
+    }
     for (const path of [...macFolders(systemTmp, macSuffix(name)), removed]) {
       // Some package managers leave folders that can't be written to.
       await runProgram('chmod', ['-R', 'u+rwX', path], { timeoutMs: CHMOD_MS });
