@@ -167,6 +167,18 @@ test('a rebase that a run left halfway is taken back, and nothing gets lost or r
   expect(existsSync(ran)).toBe(false);
 });
 
+test('a run can resolve the conflicts of a rebase that the engineer began', async () => {
+  await commit('ours', 'ours\n');
+  await engineers.commit('theirs', { a: 'theirs\n' });
+  await expect(git('rebase', 'main')).rejects.toThrow();
+  await createRunRepository(worktree);
+  await writeFile(join(worktree, 'a'), 'both\n');
+  await git('add', 'a');
+  expect(await closeRunRepository(worktree)).toBeUndefined();
+  await git('-c', 'core.editor=true', 'rebase', '--continue');
+  expect(await git('log', '-2', '--format=%D: %s')).toBe('HEAD -> kelvo/fix: ours\nmain: theirs\n');
+});
+
 test('while a run waits, the worktree is the engineer’s, and then the run goes on from there', async () => {
   const { gitCommonDir = '' } = await createRunRepository(worktree);
   await commit('stashed', '2\n');

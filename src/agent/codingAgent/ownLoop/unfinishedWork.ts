@@ -1,6 +1,8 @@
 /** What lies between two commits: staged changes, and a merge or rebase that waits for its next step. */
+import { existsSync } from 'node:fs';
 import { copyFile, mkdir, readFile, rm, writeFile } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
+import { isDeepStrictEqual } from 'node:util';
 
 import { errorText } from '../../../shared/errors.ts';
 import { AS_KELVO } from '../authorship.ts';
@@ -37,7 +39,8 @@ export async function moveUnfinishedWork(root: string, folder: string): Promise<
   const gitDir = worktreeGitDir(folder);
   const engineersGit = gitOf(root, gitDir);
   await engineersGit('reset', '-q');
-  const states = [...MERGE_STATE, 'sequencer', 'rebase-merge', 'rebase-apply'];
+  const rebases = REBASES.filter((state) => !existsSync(join(folder, state)));
+  const states = [...MERGE_STATE, 'sequencer', ...rebases];
   const old = states.map((state) => join(gitDir, state));
   await Promise.all(old.map((path) => rm(path, { recursive: true, force: true })));
   try {
@@ -96,8 +99,7 @@ async function makeParcel(
   entries: readonly string[],
   files: ReadonlyMap<string, string>,
 ): Promise<void> {
-  const index = join(folder, 'kelvo-index');
-  await rm(index, { force: true });
+  const index = await newIndex(folder);
   // Under numbers, because a path can have several contents.
   const contents = entries
     .filter((entry) => !entry.startsWith('000000'))
@@ -111,31 +113,57 @@ async function makeParcel(
   await git('update-ref', PARCEL, parcel.trim());
 }
 
+/** Returns where to write an index for a moment, so that the real one stays as it is. */
+async function newIndex(folder: string): Promise<string> {
+  const path = join(folder, 'kelvo-index');
+  await rm(path, { recursive: true, force: true });
+  return path;
+}
+
+const REBASES = ['rebase-merge', 'rebase-apply'];
+
 /**
  * Takes a rebase back if one is under way, since its list of steps can contain commands. What it has
- * done so far is kept on a separate branch. Returns what the engineer and the agent have to know.
+ * done so far is kept on a separate branch. Returns what the engineer and the agent have to know. A
+ * rebase that the engineer began, and that has made no step since, stays as it is.
  */
 export async function takeBackRebase(root: string, folder: string): Promise<string | undefined> {
   const git = gitOf(root, folder);
-  for (const state of ['rebase-merge', 'rebase-apply']) {
+  for (const state of REBASES) {
     const files = await readFiles(join(folder, state), ['head-name', 'orig-head', 'autostash']);
-    const [branch = '', start = '', stash] = ['head-name', 'orig-head', 'autostash'].map((name) =>
-      files.get(name)?.trim(),
-    );
-    if (!start) continue;
-    const kept = await keepEverything(root, folder);
-    if (branch.startsWith('refs/heads/')) await git('symbolic-ref', 'HEAD', branch);
-    await git('reset', '-q', '--hard', start);
-    if (stash) await git('restore', '--source', stash, '--worktree', '--', '.');
-    await rm(join(folder, state), { recursive: true, force: true });
-    return `A rebase was under way. It has been taken back, because its steps could run commands outside the sandbox. What it had done so far is on the branch ${kept}.`;
+    const [, start] = HASH.exec(files.get('orig-head') ?? '') ?? [];
+    if (start === undefined || (await isEngineersOwn(folder, state))) continue;
+    // Somebody has left the rebase and gone on with a branch.
+    if (await git('symbolic-ref', '-q', 'HEAD').catch(() => '')) continue;
+    try {
+      const kept = await keepEverything(root, folder);
+      const [branch] = /^refs\/heads\/\S+/.exec(files.get('head-name') ?? '') ?? [];
+      if (branch !== undefined) await git('symbolic-ref', 'HEAD', branch);
+      await git('reset', '-q', '--hard', start);
+      const [, stash] = HASH.exec(files.get('autostash') ?? '') ?? [];
+      if (stash !== undefined) await git('restore', '--source', stash, '--worktree', '--', '.');
+      await rm(join(folder, state), { recursive: true, force: true });
+      return `A rebase was under way. It has been taken back, because its steps could run commands outside the sandbox. What it had done so far is on the branch ${kept}.`;
+    } catch (error) {
+      console.warn('[coding-agent] a rebase could not be taken back:', errorText(error));
+    }
   }
   return undefined;
 }
 
+const HASH = /^([0-9a-f]{40,64})\n*$/;
+
+async function isEngineersOwn(folder: string, state: string): Promise<boolean> {
+  const steps = ['git-rebase-todo', 'done', 'next', 'orig-head'];
+  const [now, theirs] = await Promise.all(
+    [folder, worktreeGitDir(folder)].map((gitDir) => readFiles(join(gitDir, state), steps)),
+  );
+  return isDeepStrictEqual(now, theirs);
+}
+
 /** Commits the worktree as it is to a new branch, and returns the branch's name. */
 async function keepEverything(root: string, folder: string): Promise<string> {
-  const index = join(folder, 'kelvo-index');
+  const index = await newIndex(folder);
   await copyFile(join(folder, 'index'), index);
   const env = { GIT_INDEX_FILE: index };
   await addAll(root, { env });
