@@ -123,7 +123,9 @@ test('the worktree is the engineer’s while they are asked, and then the run se
       bash('echo 2 > a.txt; git commit -qam 2; git rebase other'),
       calls(['ask_zarn', { question: 'Which?' }]),
       bash(rebase),
-      bash(`${rebase}; : npm publish`),
+      bash('git rebase other'),
+      bash('touch published; : npm publish'),
+      bash(`ls; ${rebase}; : npm publish`),
       says('Done.'),
     ],
     {
@@ -135,7 +137,9 @@ test('the worktree is the engineer’s while they are asked, and then the run se
   expect(await done).toMatchObject({ status: 'finished' });
   expect(lastHeard()).toMatch(/The first\\n\\nA rebase was under way. It has been taken back/);
   expect(lastHeard()).toContain(String.raw`2\nquestion\nfirst`);
-  expect(lastHeard()).toContain(String.raw`2\napproval\nquestion\nfirst`);
+  expect(lastHeard()).toContain('Not run: A rebase was under way.');
+  expect(lastHeard()).toContain(String.raw`exit 0\na.txt\nquestion`);
+  expect(lastHeard()).toContain(String.raw`2\napproval\napproval\nquestion\nfirst`);
 });
 
 test('the prompt contains the engineer’s name', async () => {

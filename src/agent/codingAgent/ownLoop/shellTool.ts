@@ -59,6 +59,12 @@ async function runCommand(bench: Workbench, command: string): Promise<ToolResult
       );
     }
     await bench.takeWorktree();
+    // The command may have been meant for what has just been taken back.
+    const notes = bench.takeNotes();
+    if (notes.length > 0) {
+      recordNotRun('the worktree has changed');
+      return refusal(`Not run: ${notes.join('\n')}`);
+    }
   }
   if (signal.aborted) return refusal('The session was stopped; nothing ran.');
   if (!existsSync(sandboxExec)) {
