@@ -38,20 +38,20 @@ export interface CodingTools {
 /** Rejects if the worktree doesn't exist. */
 export async function createCodingTools(options: CodingToolOptions): Promise<CodingTools> {
   const bench = await createWorkbench(options);
-  const { events, record, queue } = bench;
+  const { events, record, queue, held } = bench;
 
   const onFiles = (tool: KelvoTool): KelvoTool => ({
     ...tool,
     execute: (args) =>
       queue.inTurn(async () => {
-        await bench.takeWorktree();
-        const result = await tool.execute(args).finally(() => queue.defer(bench.lendWorktree));
+        await held.take();
+        const result = await tool.execute(args).finally(() => queue.defer(held.lend));
         return withNotes(result);
       }),
   });
   const asking = askTool(bench);
   function withNotes(result: ToolContentResult): ToolContentResult {
-    const notes = bench.takeNotes().map((text) => ({ type: 'text' as const, text: `\n\n${text}` }));
+    const notes = held.takeNotes().map((text) => ({ type: 'text' as const, text: `\n\n${text}` }));
     return { ...result, content: [...result.content, ...notes] };
   }
 

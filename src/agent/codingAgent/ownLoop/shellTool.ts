@@ -58,9 +58,9 @@ async function runCommand(bench: Workbench, command: string): Promise<ToolResult
         `${atSentenceStart(engineer)} denied this command (${reason}). Do not retry it.`,
       );
     }
-    await bench.takeWorktree();
+    await bench.held.take();
     // The command may have been meant for what has just been taken back.
-    const notes = bench.takeNotes();
+    const notes = bench.held.takeNotes();
     if (notes.length > 0) {
       recordNotRun('the worktree has changed');
       return refusal(`Not run: ${notes.join('\n')}`);

@@ -2,7 +2,6 @@ import { realpath } from 'node:fs/promises';
 import { homedir, tmpdir } from 'node:os';
 import { join } from 'node:path';
 
-import { errorText } from '../../../shared/errors.ts';
 import { runProgram } from '../../../shared/runProgram.ts';
 import type { ToolResult } from '../../../shared/toolResult.ts';
 import type { CodingApproval, CodingQuestion } from '../codingRun.ts';
@@ -10,14 +9,9 @@ import type { CodingStep, CodingStepEvent, DiffStep } from '../codingStep.ts';
 import { NAMELESS } from '../engineerName.ts';
 import { type CommandFolders, makeCommandFolders, PREPARE_FOLDERS } from './commandFolders.ts';
 import { removeGitLinks } from './gitLinks.ts';
+import { type HeldWorktree, holdWorktree, withRunRepository } from './heldWorktree.ts';
 import type { FileDiff } from './readDiff.ts';
-import {
-  closeRunRepository,
-  continueRunRepository,
-  createCommitSharer,
-  createRunRepository,
-  pauseRunRepository,
-} from './runRepository.ts';
+import { createCommitSharer, type GitFolders } from './runRepository.ts';
 import { SANDBOX_EXEC, sandboxEnv, sandboxProfile } from './sandbox.ts';
 import { createSnapshots, type Snapshots } from './snapshots.ts';
 import { createToolQueue, type ToolQueue } from './toolQueue.ts';
@@ -74,24 +68,26 @@ export interface Workbench extends Required<Omit<CodingToolOptions, 'shellPath' 
   recordChanges(source: DiffStep['source']): Promise<void>;
   /** Has to be called after anything that may have committed. */
   readonly shareCommits: () => Promise<void>;
-  /** Has to be called before anything that uses the worktree. */
-  takeWorktree(): Promise<void>;
-  /** Gives the worktree to the engineer if a question is open. */
-  lendWorktree(): Promise<void>;
-  /** Returns what the agent doesn't know yet about the time in which the engineer had the worktree. */
-  takeNotes(): string[];
+  readonly held: HeldWorktree;
   /** Leaves the worktree as the engineer knows it, with the run's commits. */
   dispose(): Promise<void>;
 }
 
 /** Rejects if the folder doesn't exist. */
 export async function createWorkbench(options: CodingToolOptions): Promise<Workbench> {
-  const { hidden = [] } = options;
   const root = await realpath(options.worktree).catch(() => {
     throw new Error(`The worktree ${options.worktree} is missing.`);
   });
+  return await withRunRepository(root, (folders) => equip(root, folders, options));
+}
+
+async function equip(
+  root: string,
+  { gitCommonDir, borrowed }: GitFolders,
+  options: CodingToolOptions,
+): Promise<Workbench> {
+  const { hidden = [] } = options;
   const home = await resolveLinks(homedir());
-  const { gitCommonDir, borrowed } = await createRunRepository(root);
   const removeLinks = () => removeGitLinks(gitCommonDir ?? join(root, '.git'));
   // A killed program may have left some.
   await removeLinks();
@@ -108,28 +104,8 @@ export async function createWorkbench(options: CodingToolOptions): Promise<Workb
     options.onEvent?.(event);
   }
 
-  const notes: string[] = [];
-  let isTaken = true;
-  const giveBack = async (give: typeof closeRunRepository): Promise<void> => {
-    try {
-      const note = await give(root);
-      isTaken = false;
-      if (note === undefined) return;
-      notes.push(note);
-      record({ type: 'message', text: note });
-    } catch (error) {
-      console.error('[coding-agent] the worktree stays with the session:', errorText(error));
-    }
-  };
-  const takeWorktree = async (): Promise<void> => {
-    if (!isTaken) await continueRunRepository(root);
-    isTaken = true;
-  };
   const queue = createToolQueue(signal);
-  let openQuestions = 0;
-  const lendWorktree = async (): Promise<void> => {
-    if (isTaken && openQuestions > 0) await giveBack(pauseRunRepository);
-  };
+  const held = holdWorktree(root, queue, (text) => record({ type: 'message', text }));
   const { answer, approve } = options;
 
   const profile = sandboxProfile({
@@ -157,24 +133,10 @@ export async function createWorkbench(options: CodingToolOptions): Promise<Workb
     outputBudgetChars: 8_000,
     bashTimeoutMs: 120_000,
     ...options,
-    async answer(question) {
-      if (!answer) return AWAY_ANSWER;
-      openQuestions += 1;
-      // Other calls may still be at work.
-      const lent = queue.inTurn(lendWorktree);
-      try {
-        return await answer(question);
-      } finally {
-        openQuestions -= 1;
-        await lent;
-      }
-    },
-    async approve(approval) {
-      if (!approve) return false;
-      // The call that asks has the worktree to itself.
-      await giveBack(pauseRunRepository);
-      return await approve(approval);
-    },
+    answer: async (question) =>
+      answer ? await held.askBeside(() => answer(question)) : AWAY_ANSWER,
+    approve: async (approval) =>
+      approve !== undefined && (await held.askWithin(() => approve(approval))),
     engineer: options.engineer ?? NAMELESS,
     sandboxExec,
     hidden,
@@ -196,14 +158,11 @@ export async function createWorkbench(options: CodingToolOptions): Promise<Workb
         record({ type: 'diff_block', source, ...diffFields(diff) }),
       ),
     shareCommits: createCommitSharer(root),
-    takeWorktree,
-    lendWorktree,
-    takeNotes: () => notes.splice(0),
+    held,
     async dispose() {
       await isPrepared;
       await snapshots.dispose();
-      if (isTaken) await giveBack(pauseRunRepository);
-      await giveBack(closeRunRepository);
+      await held.close();
     },
   };
 }

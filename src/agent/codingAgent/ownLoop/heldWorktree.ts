@@ -1,0 +1,97 @@
+import { errorText } from '../../../shared/errors.ts';
+import {
+  closeRunRepository,
+  continueRunRepository,
+  createRunRepository,
+  type GitFolders,
+  pauseRunRepository,
+} from './runRepository.ts';
+import type { ToolQueue } from './toolQueue.ts';
+
+/** A worktree that belongs to a run while it works, and to the engineer whenever they are asked. */
+export interface HeldWorktree {
+  /** Has to be called before anything that uses the worktree. */
+  take(): Promise<void>;
+  /** Has to be called after that. Gives the worktree to the engineer if a question is open. */
+  lend(): Promise<void>;
+  /** Asks the engineer while other calls may be at work. */
+  askBeside<Answer>(ask: () => Promise<Answer>): Promise<Answer>;
+  /** Asks the engineer for the call that has the worktree. */
+  askWithin<Answer>(ask: () => Promise<Answer>): Promise<Answer>;
+  /** Returns what the agent doesn't know yet about the time in which the engineer had the worktree. */
+  takeNotes(): string[];
+  /** Leaves the worktree as the engineer knows it, with the run's commits. */
+  close(): Promise<void>;
+}
+
+/** Takes the worktree, and gives it back if the run can't be prepared. */
+export async function withRunRepository<Result>(
+  root: string,
+  prepare: (folders: GitFolders) => Promise<Result>,
+): Promise<Result> {
+  const folders = await createRunRepository(root);
+  try {
+    return await prepare(folders);
+  } catch (error) {
+    await closeRunRepository(root).catch(logFailure);
+    throw error;
+  }
+}
+
+const logFailure = (error: unknown) =>
+  console.error('[coding-agent] the worktree stays with the session:', errorText(error));
+
+/** `tell` is called with what the engineer has to know. */
+export function holdWorktree(
+  root: string,
+  queue: ToolQueue,
+  tell: (note: string) => void,
+): HeldWorktree {
+  const notes: string[] = [];
+  let isTaken = true;
+  let openQuestions = 0;
+
+  async function giveBack(): Promise<void> {
+    if (!isTaken) return;
+    try {
+      const note = await pauseRunRepository(root);
+      isTaken = false;
+      if (note === undefined) return;
+      notes.push(note);
+      tell(note);
+    } catch (error) {
+      logFailure(error);
+    }
+  }
+
+  async function lend(): Promise<void> {
+    if (openQuestions > 0) await giveBack();
+  }
+
+  return {
+    async take() {
+      if (!isTaken) await continueRunRepository(root);
+      isTaken = true;
+    },
+    lend,
+    async askBeside(ask) {
+      openQuestions += 1;
+      const lent = queue.inTurn(lend);
+      try {
+        return await ask();
+      } finally {
+        openQuestions -= 1;
+        await lent;
+      }
+    },
+    async askWithin(ask) {
+      await giveBack();
+      return await ask();
+    },
+    takeNotes: () => notes.splice(0),
+    async close() {
+      await giveBack();
+      await closeRunRepository(root).catch(logFailure);
+    },
+  };
+}
