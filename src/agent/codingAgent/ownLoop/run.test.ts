@@ -226,6 +226,15 @@ test('the engineer may take longer than the run’s time limit', async () => {
   expect(await done).toMatchObject({ status: 'finished', events: [{ answer: 'The first' }, {}] });
 });
 
+test('a stopped run doesn’t wait long for the model', async () => {
+  stopTheClock();
+  const { done, stop, requests } = run([() => new Promise<never>(() => undefined)]);
+  await vi.waitFor(() => expect(requests).toHaveLength(1));
+  stop();
+  await vi.advanceTimersByTimeAsync(3_000);
+  expect(await done).toMatchObject({ status: 'stopped', modelTurns: 1 });
+});
+
 test('a run that takes too long fails, and its command ends with it', async () => {
   stopTheClock();
   const mark = join(newTestFolder(), 'running');

@@ -34,6 +34,12 @@ const MAX_TURNS = 80;
 const HARD_TIMEOUT_MS = 4 * 60 * 60 * 1000;
 const MAX_DETAIL_CHARS = 300;
 
+/**
+ * How long a stopped run waits for the answer that the model is working on, to know what it costs. The
+ * program can't quit before that, and gets only a few seconds itself.
+ */
+const LAST_ANSWER_MS = 3_000;
+
 export class StoppedError extends Error {
   override readonly name = 'StoppedError';
 
@@ -144,6 +150,11 @@ function guardModel(
   const capped = createCostCappedClient(client, caps);
   let turns = 0;
   let hitCap = false;
+  const giveUp = new AbortController();
+  const unlessGivenUp = rejectOnAbort(giveUp.signal);
+  stop.addEventListener('abort', () => {
+    setTimeout(() => giveUp.abort(), LAST_ANSWER_MS).unref();
+  });
   const guarded: GoogleModelsClient = {
     models: {
       async generateContent(request) {
@@ -152,9 +163,9 @@ function guardModel(
         try {
           // The last turn is fully recorded while the model thinks, even if the call fails.
           const recorded = onCall();
-          const response = await capped.client.models
-            .generateContent(request)
-            .finally(() => recorded);
+          const response = await unlessGivenUp(() =>
+            capped.client.models.generateContent(request),
+          ).finally(() => recorded);
           onCost?.(capped.spentUsd());
           if (stop.aborted) throw new StoppedError();
           const prose = response.text?.trim();

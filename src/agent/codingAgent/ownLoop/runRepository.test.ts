@@ -3,7 +3,7 @@ import { existsSync } from 'node:fs';
 import { mkdir, readFile, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 
-import { beforeEach, expect, test } from 'vitest';
+import { beforeEach, expect, test, vi } from 'vitest';
 
 import { gitOutput } from '../../../shared/git.ts';
 import { runProgram } from '../../../shared/runProgram.ts';
@@ -100,6 +100,19 @@ test('the engineer’s commits on the session’s branches are kept, whatever a 
     'kelvo/fix.was: reviewed',
     'kelvo/fix: rewritten again',
   ]);
+});
+
+test('a commit that the engineer has begun is finished before a run takes the worktree', async () => {
+  await writeFile(join(worktree, 'a'), '2\n');
+  const open = join(newTestFolder(), 'open');
+  const editor = `touch '${open}'; sleep 0.2; echo begun >`;
+  const committed = git('-c', `core.editor=${editor}`, 'commit', '-qa');
+  await vi.waitFor(() => expect(existsSync(open)).toBe(true));
+  await createRunRepository(worktree);
+  await committed;
+  expect(await git('log', '-1', '--format=%s')).toBe('begun\n');
+  await closeRunRepository(worktree);
+  await commit('next', '3\n');
 });
 
 test('new tags arrive, unless the engineer’s git would take them for something else', async () => {

@@ -83,6 +83,17 @@ async function takeWorktree(root: string): Promise<GitFolders> {
   await notePlantableFiles(root, gitDir);
   if (gitDir === common) return { gitCommonDir: common };
 
+  // What the engineer does at this moment would be done to a repository that nobody looks at any more.
+  const locks = await lock(gitDir);
+  try {
+    return { gitCommonDir: await moveToRun(root, gitDir, common), borrowed: common };
+  } finally {
+    await Promise.all(locks.map((path) => rm(path, { force: true })));
+  }
+}
+
+/** Returns the run's repository, to which the worktree then belongs. */
+async function moveToRun(root: string, gitDir: string, common: string): Promise<string> {
   const folder = join(gitDir, RUN_REPOSITORY);
   const [theirs, extensions] = await Promise.all([
     readEngineersRefs(root, gitDir),
@@ -138,7 +149,7 @@ async function takeWorktree(root: string): Promise<GitFolders> {
     ),
   ]);
   await replaceFile(join(root, '.git'), `gitdir: ${folder}\n`, 0o644);
-  return { gitCommonDir: folder, borrowed: common };
+  return folder;
 }
 
 /** Files that aren't part of a checkout's state, or that are created again. */
@@ -218,6 +229,7 @@ export async function closeRunRepository(root: string): Promise<string | undefin
   const note = folder && (await giveBack(root, folder));
   const gitDir = await engineersGitDir(root);
   if (gitDir === undefined) return note;
+  await removeOwnLocks(gitDir);
   await cleanUp(root, gitDir);
   const left = dirname(join(gitDir, RUN_REPOSITORY));
   await rm(left, { recursive: true, force: true, maxRetries: 3 });
@@ -264,16 +276,37 @@ const LOCKS = ['HEAD.lock', 'index.lock'];
 const LOCK_TRIES = 20;
 const LOCK_RETRY_MS = 50;
 
+/** Tells this program's locks from those of git. */
+const LOCKED = 'The worktree is moving to another repository.\n';
+
 /**
  * Keeps the engineer's git from committing to a repository that they are about to leave, also if they
- * began before. Commands that were killed may have left these locks.
+ * began before. Returns the locks that it has set. Others may be there already: commands that were
+ * killed leave them, and an open editor can hold one for hours.
  */
-async function lock(gitDir: string): Promise<void> {
+async function lock(gitDir: string): Promise<string[]> {
   const paths = LOCKS.map((name) => join(gitDir, name));
   for (let tries = 0; tries < LOCK_TRIES && paths.some((path) => existsSync(path)); tries += 1) {
     await sleep(LOCK_RETRY_MS);
   }
-  await Promise.all(paths.map((path) => writeFile(path, '')));
+  const set = paths.map((path) =>
+    writeFile(path, LOCKED, { flag: 'wx' }).then(
+      () => [path],
+      (error: NodeJS.ErrnoException) => {
+        if (error.code !== 'EEXIST') throw error;
+        return [];
+      },
+    ),
+  );
+  return (await Promise.all(set)).flat();
+}
+
+/** Removes what a program has left that was killed while it took the worktree. */
+async function removeOwnLocks(gitDir: string): Promise<void> {
+  for (const path of LOCKS.map((name) => join(gitDir, name))) {
+    const content = await readFile(path, 'utf8').catch(() => '');
+    if (content === LOCKED) await rm(path, { force: true });
+  }
 }
 
 async function unlock(gitDir: string): Promise<void> {
