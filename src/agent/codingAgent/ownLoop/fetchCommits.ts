@@ -51,6 +51,8 @@ export async function readEngineersRefs(root: string, gitDir: string): Promise<R
 }
 
 export interface RunRefs {
+  /** All of the run's. */
+  readonly all: Refs;
   /** The engineer's, as they are now. */
   readonly theirs: Refs;
   /** Those that the run has created or moved. */
@@ -82,7 +84,7 @@ export async function readRunRefs(root: string, folder: string): Promise<RunRefs
     names.set(ref, name);
   }
   if (!names.has(current) && nameOf(current) === current) names.set(current, current);
-  return { theirs, changed, names, branch: current };
+  return { all: refs, theirs, changed, names, branch: current };
 }
 
 /**
@@ -133,14 +135,14 @@ export async function fetchFromRun(
 export async function fetchCommits(
   root: string,
   folder: string,
-): Promise<{ head: string; name: string | undefined }> {
+): Promise<{ head: string; name: string | undefined; seen: Refs }> {
   const runsGit = gitOf(root, folder);
   const [refs, head] = await Promise.all([
     readRunRefs(root, folder),
     runsGit('rev-parse', '-q', '--verify', 'HEAD^{commit}').catch(() => ''),
   ]);
-  const { theirs, changed, names, branch } = refs;
-  if (!head) return { head, name: undefined };
+  const { all: seen, theirs, changed, names, branch } = refs;
+  if (!head) return { head, name: undefined, seen };
   const gitDir = worktreeGitDir(folder);
   await keepLargeFiles(folder, await commonFolder(gitDir));
   const branches = [...names].flatMap(([from, name]) => {
@@ -167,7 +169,21 @@ export async function fetchCommits(
       console.warn('[coding-agent] some tags stay behind:', errorText(error)),
     );
   }
-  return { head: head.trim(), name: names.get(branch) };
+  return { head: head.trim(), name: names.get(branch), seen };
+}
+
+/**
+ * Fetches the branches and tags that the engineer has created in the worktree while the commits were
+ * being fetched. Nothing can keep them from doing that.
+ */
+export async function fetchLateRefs(root: string, folder: string, seen: Refs): Promise<void> {
+  const { all, names } = await readRunRefs(root, folder);
+  const late = [...all].filter(
+    ([ref, commit]) => /^refs\/(heads|tags)\//.test(ref) && seen.get(ref) !== commit,
+  );
+  if (late.length === 0) return;
+  const specs = late.map(([ref]) => `${ref}:${names.get(ref) ?? ref}`);
+  await fetchFromRun(root, folder, specs);
 }
 
 /** Git would take a tag with such a name for a commit, or for what is checked out. */

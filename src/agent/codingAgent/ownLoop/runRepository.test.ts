@@ -1,6 +1,6 @@
 import { createHash } from 'node:crypto';
 import { existsSync } from 'node:fs';
-import { mkdir, readFile, rm, writeFile } from 'node:fs/promises';
+import { mkdir, readFile, rename, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 
 import { beforeEach, expect, test, vi } from 'vitest';
@@ -113,6 +113,21 @@ test('a commit that the engineer has begun is finished before a run takes the wo
   expect(await git('log', '-1', '--format=%s')).toBe('begun\n');
   await closeRunRepository(worktree);
   await commit('next', '3\n');
+});
+
+test('branches that the engineer creates while the worktree goes back are kept', async () => {
+  await createRunRepository(worktree);
+  let isBack = false;
+  const back = closeRunRepository(worktree).finally(() => (isBack = true));
+  const created: string[] = [];
+  while (!isBack) {
+    const name = `kelvo/fix.${created.length}`;
+    await git('branch', name);
+    created.push(name);
+  }
+  await back;
+  const branches = await engineers.git('branch', '--format=%(refname:short)');
+  expect(branches.split('\n')).toEqual(expect.arrayContaining(created));
 });
 
 test('new tags arrive, unless the engineer’s git would take them for something else', async () => {
@@ -237,6 +252,18 @@ test('commits of a killed program are kept, even if commands have broken its rep
   await rm(join(gitCommonDir, 'HEAD'));
   await closeRunRepository(worktree);
   expect(await git('status', '--porcelain', '-b')).toBe('## kelvo/fix\n');
+});
+
+test('commits of a killed program are kept, even if the engineer has moved and repaired everything', async () => {
+  await createRunRepository(worktree);
+  await commit('run', '2\n');
+  const moved = join(newTestFolder(), 'moved');
+  await rename(engineers.folder, moved);
+  await gitOutput(moved, ['worktree', 'repair']);
+  await gitOutput(moved, ['worktree', 'repair', worktree]);
+  await closeRunRepository(worktree);
+  expect(await git('log', '-1', '--format=%D: %s')).toBe('HEAD -> kelvo/fix: run\n');
+  expect(await git('status', '--porcelain')).toBe('');
 });
 
 test('large files that git stores only by name are kept too', async () => {

@@ -29,6 +29,7 @@ import { PUSH_BREAKERS } from './commandRules.ts';
 import {
   commonFolder,
   fetchCommits,
+  fetchLateRefs,
   gitOf,
   parseRefs,
   readEngineersRefs,
@@ -45,6 +46,9 @@ import { moveUnfinishedWork, takeBackRebase } from './unfinishedWork.ts';
  * place apply.
  */
 const RUN_REPOSITORY = join('kelvo', 'git');
+
+/** The worktree's `.git` file, for as long as the run has the worktree. */
+const pointerFile = (folder: string) => join(folder, '..', 'pointer');
 
 export interface GitFolders {
   /** What the run may change. Undefined if there is no repository. */
@@ -130,7 +134,7 @@ async function moveToRun(root: string, gitDir: string, common: string): Promise<
     // settings.
     writeFile(join(folder, 'commondir'), '.\n'),
     writeFile(refsFile(folder), listOf(theirs)),
-    copyFile(join(root, '.git'), join(folder, '..', 'pointer')),
+    copyFile(join(root, '.git'), pointerFile(folder)),
     writeFile(
       join(folder, 'config'),
       [
@@ -225,7 +229,7 @@ const cleanUp = (root: string, gitDir: string) =>
  * anything. If the commits can't be handed over, rejects and leaves everything where it is.
  */
 export async function closeRunRepository(root: string): Promise<string | undefined> {
-  const folder = await runRepositoryOf(root);
+  const folder = (await runRepositoryOf(root)) ?? (await lostRunRepository(root));
   const note = folder && (await giveBack(root, folder));
   const gitDir = await engineersGitDir(root);
   if (gitDir === undefined) return note;
@@ -234,6 +238,20 @@ export async function closeRunRepository(root: string): Promise<string | undefin
   const left = dirname(join(gitDir, RUN_REPOSITORY));
   await rm(left, { recursive: true, force: true, maxRetries: 3 });
   return note;
+}
+
+/**
+ * After a program was killed, `git worktree repair` takes the worktree from the run without its
+ * commits. Returns the run's repository if that has happened.
+ */
+async function lostRunRepository(root: string): Promise<string | undefined> {
+  const gitDir = await engineersGitDir(root);
+  const folder = gitDir && join(gitDir, RUN_REPOSITORY);
+  if (!folder || !existsSync(pointerFile(folder))) return undefined;
+  // The program was killed before the run had the worktree.
+  if (await isOwnLock(join(gitDir, 'HEAD.lock'))) return undefined;
+  await copyFile(join(root, '.git'), pointerFile(folder));
+  return folder;
 }
 
 /** Returns undefined if the folder isn't a repository. */
@@ -251,10 +269,14 @@ async function giveBack(root: string, folder: string): Promise<string | undefine
   const limit = { timeoutMs: CLEAN_MS };
   await runProgram('chmod', ['-R', 'u+rwX', folder], limit);
   await runProgram('find', [folder, '!', '-type', 'f', '!', '-type', 'd', '-delete'], limit);
+  // The engineer may have moved their repository.
+  const objects = join(await commonFolder(gitDir), 'objects');
+  await mkdir(join(folder, 'objects', 'info'), { recursive: true });
+  await writeFile(join(folder, 'objects', 'info', 'alternates'), `${objects}\n`);
   const note = await takeBackRebase(root, folder);
   await lock(folder);
   try {
-    const { head, name } = await fetchCommits(root, folder);
+    const { head, name, seen } = await fetchCommits(root, folder);
     if (head) {
       await unlock(gitDir);
       const engineersGit = gitOf(root, gitDir);
@@ -263,7 +285,11 @@ async function giveBack(root: string, folder: string): Promise<string | undefine
       await moveUnfinishedWork(root, folder);
     }
     await cleanUp(root, gitDir);
-    await replaceFile(join(root, '.git'), await readFile(join(folder, '..', 'pointer')), 0o644);
+    await replaceFile(join(root, '.git'), await readFile(pointerFile(folder)), 0o644);
+    await rm(pointerFile(folder), { force: true });
+    await fetchLateRefs(root, folder, seen).catch((error: unknown) =>
+      console.warn('[coding-agent] new branches or tags stay behind:', errorText(error)),
+    );
   } catch (error) {
     await unlock(folder);
     throw error;
@@ -301,11 +327,12 @@ async function lock(gitDir: string): Promise<string[]> {
   return (await Promise.all(set)).flat();
 }
 
+const isOwnLock = async (path: string) => (await readFile(path, 'utf8').catch(() => '')) === LOCKED;
+
 /** Removes what a program has left that was killed while it took the worktree. */
 async function removeOwnLocks(gitDir: string): Promise<void> {
   for (const path of LOCKS.map((name) => join(gitDir, name))) {
-    const content = await readFile(path, 'utf8').catch(() => '');
-    if (content === LOCKED) await rm(path, { force: true });
+    if (await isOwnLock(path)) await rm(path, { force: true });
   }
 }
 

@@ -50,6 +50,9 @@ export async function moveUnfinishedWork(root: string, folder: string): Promise<
     await makeParcel(root, folder, entries, files);
     await fetchFromRun(root, folder, [PARCEL]);
     await gitOf(root, gitDir, { input: entries.join('') })('update-index', '-z', '--index-info');
+    // Otherwise git refuses to take the merge back, because it doesn't know these files yet. Conflicts
+    // count as a failure.
+    await engineersGit('update-index', '-q', '--refresh').catch(() => undefined);
     for (const [name, content] of files) {
       await mkdir(dirname(join(gitDir, name)), { recursive: true });
       await writeFile(join(gitDir, name), content);
