@@ -30,6 +30,11 @@ export const commonFolder = async (gitDir: string) =>
 /** The engineer's branches and tags when the run last took the worktree. */
 export const refsFile = (runRepository: string) => join(runRepository, '..', 'refs');
 
+/** The commits to which the engineer's branches have been moved for this run. */
+const fetchedFile = (runRepository: string) => join(runRepository, '..', 'fetched');
+const readFetched = (runRepository: string) =>
+  readFile(fetchedFile(runRepository), 'utf8').catch(() => '');
+
 /** The names of branches and tags, with their commits. */
 export type Refs = ReadonlyMap<string, string>;
 
@@ -65,18 +70,23 @@ export interface RunRefs {
 
 export async function readRunRefs(root: string, folder: string): Promise<RunRefs> {
   const runsGit = gitOf(root, folder);
-  const [refs, theirs, before, branch] = await Promise.all([
+  const [refs, theirs, before, branch, fetched] = await Promise.all([
     runsGit(...LIST_REFS).then(parseRefs, () => new Map<string, string>()),
     readEngineersRefs(root, worktreeGitDir(folder)),
     readFile(refsFile(folder), 'utf8').then(parseRefs),
     runsGit('symbolic-ref', '-q', 'HEAD').catch(() => ''),
+    readFetched(folder),
   ]);
   const current = branch.trim();
-  const isChanged = ([ref, commit]: [string, string]) =>
-    before.get(ref) !== commit || (ref === current && !theirs.has(ref));
+  const nameOf = runBranchName(`refs/heads/kelvo/${basename(root)}`);
+  const isChanged = ([ref, commit]: [string, string]) => {
+    if (before.get(ref) !== commit || (ref === current && !theirs.has(ref))) return true;
+    // The run has taken back what the engineer's repository already has.
+    const latest = theirs.get(nameOf(ref));
+    return latest !== undefined && latest !== commit && fetched.includes(latest);
+  };
   const changed = new Map([...refs].filter(isChanged));
   const names = new Map<string, string>();
-  const nameOf = runBranchName(`refs/heads/kelvo/${basename(root)}`);
   for (const ref of changed.keys()) {
     if (!/^refs\/(heads\/|stash$)/.test(ref)) continue;
     let name = nameOf(ref);
@@ -210,8 +220,7 @@ async function keepOverwritten(
   theirs: Refs,
   branches: readonly { readonly commit: string; readonly name: string }[],
 ): Promise<void> {
-  const fetched = join(folder, '..', 'fetched');
-  const ofThisRun = await readFile(fetched, 'utf8').catch(() => '');
+  const ofThisRun = await readFetched(folder);
   for (const { commit, name } of branches) {
     const last = theirs.get(name);
     if (last === undefined || ofThisRun.includes(last)) continue;
@@ -220,7 +229,7 @@ async function keepOverwritten(
     const kept = `${name}.was-${last.slice(0, 10)}`;
     await gitOf(root, worktreeGitDir(folder))('update-ref', kept, last);
   }
-  await appendFile(fetched, branches.map(({ commit }) => `${commit}\n`).join(''));
+  await appendFile(fetchedFile(folder), branches.map(({ commit }) => `${commit}\n`).join(''));
 }
 
 /** Copies the large files, which git itself stores only by name. */

@@ -115,6 +115,17 @@ test('a commit that the engineer has begun is finished before a run takes the wo
   await commit('next', '3\n');
 });
 
+test('a commit that a run takes back is gone, even if the engineer’s repository already had it', async () => {
+  await createRunRepository(worktree);
+  await commit('secret', '2\n');
+  await createCommitSharer(worktree)();
+  expect(await refs()).toContain('kelvo/fix: secret');
+  await git('reset', '-q', '--hard', 'HEAD~1');
+  await closeRunRepository(worktree);
+  expect(await git('status', '--porcelain', '-b')).toBe('## kelvo/fix\n');
+  expect(await refs()).not.toContain('secret');
+});
+
 test('branches that the engineer creates while the worktree goes back are kept', async () => {
   await createRunRepository(worktree);
   let isBack = false;

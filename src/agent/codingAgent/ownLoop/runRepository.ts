@@ -13,9 +13,11 @@ import {
   mkdir,
   readdir,
   readFile,
+  readlink,
   realpath,
   rm,
   stat,
+  symlink,
   writeFile,
 } from 'node:fs/promises';
 import { dirname, join, resolve } from 'node:path';
@@ -88,11 +90,13 @@ async function takeWorktree(root: string): Promise<GitFolders> {
   if (gitDir === common) return { gitCommonDir: common };
 
   // What the engineer does at this moment would be done to a repository that nobody looks at any more.
-  const locks = await lock(gitDir);
   try {
+    await lock(gitDir);
     return { gitCommonDir: await moveToRun(root, gitDir, common), borrowed: common };
   } finally {
-    await Promise.all(locks.map((path) => rm(path, { force: true })));
+    void sleep(UNLOCK_MS)
+      .then(() => removeOwnLocks(gitDir))
+      .catch(() => undefined);
   }
 }
 
@@ -134,7 +138,6 @@ async function moveToRun(root: string, gitDir: string, common: string): Promise<
     // settings.
     writeFile(join(folder, 'commondir'), '.\n'),
     writeFile(refsFile(folder), listOf(theirs)),
-    copyFile(join(root, '.git'), pointerFile(folder)),
     writeFile(
       join(folder, 'config'),
       [
@@ -152,6 +155,7 @@ async function moveToRun(root: string, gitDir: string, common: string): Promise<
       ].join('\n'),
     ),
   ]);
+  await copyFile(join(root, '.git'), pointerFile(folder));
   await replaceFile(join(root, '.git'), `gitdir: ${folder}\n`, 0o644);
   return folder;
 }
@@ -248,8 +252,6 @@ async function lostRunRepository(root: string): Promise<string | undefined> {
   const gitDir = await engineersGitDir(root);
   const folder = gitDir && join(gitDir, RUN_REPOSITORY);
   if (!folder || !existsSync(pointerFile(folder))) return undefined;
-  // The program was killed before the run had the worktree.
-  if (await isOwnLock(join(gitDir, 'HEAD.lock'))) return undefined;
   await copyFile(join(root, '.git'), pointerFile(folder));
   return folder;
 }
@@ -276,9 +278,10 @@ async function giveBack(root: string, folder: string): Promise<string | undefine
   const note = await takeBackRebase(root, folder);
   await lock(folder);
   try {
+    // A program that was killed may have left locks here too.
+    await unlock(gitDir);
     const { head, name, seen } = await fetchCommits(root, folder);
     if (head) {
-      await unlock(gitDir);
       const engineersGit = gitOf(root, gitDir);
       if (name === undefined) await engineersGit('update-ref', '--no-deref', 'HEAD', head);
       else await engineersGit('symbolic-ref', 'HEAD', name);
@@ -302,34 +305,31 @@ const LOCKS = ['HEAD.lock', 'index.lock'];
 const LOCK_TRIES = 20;
 const LOCK_RETRY_MS = 50;
 
-/** Tells this program's locks from those of git. */
-const LOCKED = 'The worktree is moving to another repository.\n';
+/** Git waits 100 ms for a lock. A command that began before the worktree moved must not get it. */
+const UNLOCK_MS = 200;
+
+/** This program's locks are links, which are there completely or not at all, even on a full disk. */
+const LOCKED = 'the worktree is moving to another repository';
 
 /**
  * Keeps the engineer's git from committing to a repository that they are about to leave, also if they
- * began before. Returns the locks that it has set. Others may be there already: commands that were
- * killed leave them, and an open editor can hold one for hours.
+ * began before. Commands that were killed may have left locks, and an open editor can hold one for
+ * hours.
  */
-async function lock(gitDir: string): Promise<string[]> {
+async function lock(gitDir: string): Promise<void> {
   const paths = LOCKS.map((name) => join(gitDir, name));
   for (let tries = 0; tries < LOCK_TRIES && paths.some((path) => existsSync(path)); tries += 1) {
     await sleep(LOCK_RETRY_MS);
   }
-  const set = paths.map((path) =>
-    writeFile(path, LOCKED, { flag: 'wx' }).then(
-      () => [path],
-      (error: NodeJS.ErrnoException) => {
-        if (error.code !== 'EEXIST') throw error;
-        return [];
-      },
-    ),
-  );
-  return (await Promise.all(set)).flat();
+  for (const path of paths) {
+    await symlink(LOCKED, path).catch((error: NodeJS.ErrnoException) => {
+      if (error.code !== 'EEXIST') throw error;
+    });
+  }
 }
 
-const isOwnLock = async (path: string) => (await readFile(path, 'utf8').catch(() => '')) === LOCKED;
+const isOwnLock = async (path: string) => (await readlink(path).catch(() => '')) === LOCKED;
 
-/** Removes what a program has left that was killed while it took the worktree. */
 async function removeOwnLocks(gitDir: string): Promise<void> {
   for (const path of LOCKS.map((name) => join(gitDir, name))) {
     if (await isOwnLock(path)) await rm(path, { force: true });
@@ -353,6 +353,7 @@ export function createCommitSharer(root: string): () => Promise<void> {
     const log = await stat(join(folder, 'logs', 'HEAD')).catch(() => undefined);
     if (log?.mtimeMs === last) return;
     last = log?.mtimeMs;
+    await removeOwnLocks(worktreeGitDir(folder));
     await fetchCommits(root, folder).catch(() => undefined);
   };
 }
