@@ -9,6 +9,7 @@ import { gitOutput } from '../../../shared/git.ts';
 import { runProgram } from '../../../shared/runProgram.ts';
 import { newTestFolder } from '../../../shared/testFolder.ts';
 import { newTestRepository, type TestRepository } from '../../../shared/testRepository.ts';
+import { fetchCommits, fetchLateRefs } from './fetchCommits.ts';
 import {
   closeRunRepository,
   continueRunRepository,
@@ -126,19 +127,12 @@ test('a commit that a run takes back is gone, even if the engineer’s repositor
   expect(await refs()).not.toContain('secret');
 });
 
-test('branches that the engineer creates while the worktree goes back are kept', async () => {
-  await createRunRepository(worktree);
-  let isBack = false;
-  const back = closeRunRepository(worktree).finally(() => (isBack = true));
-  const created: string[] = [];
-  while (!isBack) {
-    const name = `kelvo/fix.${created.length}`;
-    await git('branch', name);
-    created.push(name);
-  }
-  await back;
-  const branches = await engineers.git('branch', '--format=%(refname:short)');
-  expect(branches.split('\n')).toEqual(expect.arrayContaining(created));
+test('a branch that the engineer creates while the commits are being fetched is kept', async () => {
+  const { gitCommonDir = '' } = await createRunRepository(worktree);
+  const { seen } = await fetchCommits(worktree, gitCommonDir);
+  await git('branch', 'kelvo/fix.late');
+  await fetchLateRefs(worktree, gitCommonDir, seen);
+  expect(await refs()).toContain('kelvo/fix.late');
 });
 
 test('new tags arrive, unless the engineer’s git would take them for something else', async () => {

@@ -90,13 +90,12 @@ async function takeWorktree(root: string): Promise<GitFolders> {
   if (gitDir === common) return { gitCommonDir: common };
 
   // What the engineer does at this moment would be done to a repository that nobody looks at any more.
+  // Their `git gc` fails while HEAD is locked, so that stays free.
   try {
-    await lock(gitDir);
+    await lock(gitDir, ['index.lock']);
     return { gitCommonDir: await moveToRun(root, gitDir, common), borrowed: common };
   } finally {
-    void sleep(UNLOCK_MS)
-      .then(() => removeOwnLocks(gitDir))
-      .catch(() => undefined);
+    await removeOwnLock(gitDir);
   }
 }
 
@@ -155,8 +154,9 @@ async function moveToRun(root: string, gitDir: string, common: string): Promise<
       ].join('\n'),
     ),
   ]);
-  await copyFile(join(root, '.git'), pointerFile(folder));
+  const pointer = await readFile(join(root, '.git'));
   await replaceFile(join(root, '.git'), `gitdir: ${folder}\n`, 0o644);
+  await writeFile(pointerFile(folder), pointer);
   return folder;
 }
 
@@ -237,10 +237,14 @@ export async function closeRunRepository(root: string): Promise<string | undefin
   const note = folder && (await giveBack(root, folder));
   const gitDir = await engineersGitDir(root);
   if (gitDir === undefined) return note;
-  await removeOwnLocks(gitDir);
+  await removeOwnLock(gitDir);
   await cleanUp(root, gitDir);
-  const left = dirname(join(gitDir, RUN_REPOSITORY));
-  await rm(left, { recursive: true, force: true, maxRetries: 3 });
+  const unfinished = (await readdir(root)).filter((name) => /^\.git\.[\w-]+\.tmp$/.test(name));
+  const left = [
+    ...unfinished.map((name) => join(root, name)),
+    join(gitDir, dirname(RUN_REPOSITORY)),
+  ];
+  await Promise.all(left.map((path) => rm(path, { recursive: true, force: true, maxRetries: 3 })));
   return note;
 }
 
@@ -288,8 +292,9 @@ async function giveBack(root: string, folder: string): Promise<string | undefine
       await moveUnfinishedWork(root, folder);
     }
     await cleanUp(root, gitDir);
-    await replaceFile(join(root, '.git'), await readFile(pointerFile(folder)), 0o644);
+    const pointer = await readFile(pointerFile(folder)).catch(() => `gitdir: ${gitDir}\n`);
     await rm(pointerFile(folder), { force: true });
+    await replaceFile(join(root, '.git'), pointer, 0o644);
     await fetchLateRefs(root, folder, seen).catch((error: unknown) =>
       console.warn('[coding-agent] new branches or tags stay behind:', errorText(error)),
     );
@@ -305,9 +310,6 @@ const LOCKS = ['HEAD.lock', 'index.lock'];
 const LOCK_TRIES = 20;
 const LOCK_RETRY_MS = 50;
 
-/** Git waits 100 ms for a lock. A command that began before the worktree moved must not get it. */
-const UNLOCK_MS = 200;
-
 /** This program's locks are links, which are there completely or not at all, even on a full disk. */
 const LOCKED = 'the worktree is moving to another repository';
 
@@ -316,8 +318,8 @@ const LOCKED = 'the worktree is moving to another repository';
  * began before. Commands that were killed may have left locks, and an open editor can hold one for
  * hours.
  */
-async function lock(gitDir: string): Promise<void> {
-  const paths = LOCKS.map((name) => join(gitDir, name));
+async function lock(gitDir: string, locks: readonly string[] = LOCKS): Promise<void> {
+  const paths = locks.map((name) => join(gitDir, name));
   for (let tries = 0; tries < LOCK_TRIES && paths.some((path) => existsSync(path)); tries += 1) {
     await sleep(LOCK_RETRY_MS);
   }
@@ -328,12 +330,10 @@ async function lock(gitDir: string): Promise<void> {
   }
 }
 
-const isOwnLock = async (path: string) => (await readlink(path).catch(() => '')) === LOCKED;
-
-async function removeOwnLocks(gitDir: string): Promise<void> {
-  for (const path of LOCKS.map((name) => join(gitDir, name))) {
-    if (await isOwnLock(path)) await rm(path, { force: true });
-  }
+/** A program that was killed while it took the worktree has left one. */
+async function removeOwnLock(gitDir: string): Promise<void> {
+  const path = join(gitDir, 'index.lock');
+  if ((await readlink(path).catch(() => '')) === LOCKED) await rm(path, { force: true });
 }
 
 async function unlock(gitDir: string): Promise<void> {
@@ -353,7 +353,6 @@ export function createCommitSharer(root: string): () => Promise<void> {
     const log = await stat(join(folder, 'logs', 'HEAD')).catch(() => undefined);
     if (log?.mtimeMs === last) return;
     last = log?.mtimeMs;
-    await removeOwnLocks(worktreeGitDir(folder));
     await fetchCommits(root, folder).catch(() => undefined);
   };
 }
