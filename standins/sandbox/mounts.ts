@@ -1,4 +1,4 @@
-import { existsSync, readdirSync, statSync } from 'node:fs';
+import { existsSync, readdirSync, realpathSync, statSync } from 'node:fs';
 import { join } from 'node:path';
 
 import type { SandboxRules } from './readProfile.ts';
@@ -18,6 +18,8 @@ export function bubblewrapArgs(rules: SandboxRules, unreadable: string, tmp: str
   };
 
   for (const path of ['/tmp', '/var/tmp']) mount(path, '--bind', tmp, path);
+  mount('/run', '--tmpfs', '/run');
+  mountExisting('--ro-bind', [...KEPT_IN_RUN.map((name) => join('/run', name)), nameServers()]);
   if (existsSync('/dev/shm')) mount('/dev/shm', '--perms', '1777', '--tmpfs', '/dev/shm');
   for (const path of hidden) {
     if (existsSync(path) && !path.startsWith(`${home}/`)) mount(path, '--tmpfs', path);
@@ -52,13 +54,19 @@ export function bubblewrapArgs(rules: SandboxRules, unreadable: string, tmp: str
     else mount(path, '--ro-bind', unreadable, path);
   }
   mount(home, '--tmpfs', home);
-  // This is where the key ring can be reached.
-  if (existsSync('/run/user')) mount('/run/user', '--tmpfs', '/run/user');
 
   const depth = (path: string) => path.split('/').length;
   const outerFirst = [...mounts].toSorted(([a], [b]) => depth(a) - depth(b));
   const inner = outerFirst.flatMap(([, args]) => args);
-  return [...SYSTEM, ...inner, '--remount-ro', home, ...NO_RIGHTS];
+  // The folder's own path may be too long for browsers, which create sockets there.
+  const shortest = ['--setenv', 'TMPDIR', '/tmp'];
+  return [
+    ...SYSTEM,
+    ...inner,
+    ...['/run', home].flatMap((path) => ['--remount-ro', path]),
+    ...shortest,
+    ...NO_RIGHTS,
+  ];
 }
 
 const SYSTEM = [
@@ -67,9 +75,34 @@ const SYSTEM = [
   ['--dev', '/dev'],
   // Through the system's own, other programs' variables can be read, including keys.
   ['--unshare-pid', '--proc', '/proc'],
+  // Root may change these settings without any rights, and the kernel starts programs that they name.
+  ['--ro-bind', '/proc/sys', '/proc/sys'],
   // Programs draw their windows in memory that they share with the X server.
   '--unshare-ipc',
+  // A signal to the command's own group would otherwise reach the guard, a Node program, which would then
+  // take orders from anybody who connects to it.
+  '--new-session',
 ].flat();
+
+/**
+ * What builds and tests need of the folder where the system's services listen. Others there start
+ * programs, containers and virtual machines for the engineer, or open their key ring.
+ */
+const KEPT_IN_RUN = [
+  'current-system',
+  'media',
+  'mysqld',
+  'opengl-driver',
+  'postgresql',
+  'redis',
+  'udev/data',
+];
+
+/** Returns the file that says where names are looked up. On many systems, it is in that folder. */
+function nameServers(): string {
+  const path = '/etc/resolv.conf';
+  return existsSync(path) ? realpathSync(path) : path;
+}
 
 /** Root could read hidden files. */
 const NO_RIGHTS = ['--cap-drop', 'ALL', '--die-with-parent'];

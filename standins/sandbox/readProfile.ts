@@ -62,10 +62,12 @@ export function readProfile(profile: string): SandboxRules | undefined {
     home,
     hidden,
     readable: of(6, 'subpath', 'literal'),
-    // A socket that doesn't exist can't be reached.
+    // A socket that doesn't exist can't be reached, and neither can any in a hidden folder.
     closed: [
       ...of(7, 'subpath', 'literal'),
-      ...of(HEADS.indexOf('deny network-outbound'), 'subpath'),
+      ...of(HEADS.indexOf('deny network-outbound'), 'subpath').filter(
+        (path) => path !== home && !hidden.includes(path),
+      ),
     ],
   };
 }

@@ -104,7 +104,6 @@ test.skipIf(!HAS_SANDBOX)('a command can’t touch anything that it must not', a
     'a login': 'cat ~/.ssh/id',
     'a token beside the folders that can be read': 'cat ~/.npmrc',
     'a token among them': 'cat ~/.cargo/credentials.toml',
-    'a login that git remembers': 'cat ~/.cache/git/credential/socket',
     'one in a folder that another program uses': 'cat ~/.local/share/gem/credentials',
     'a file that their shell starts with': 'echo evil > ~/.cache/theme.zsh',
     'the commands’ own temporary folder, led elsewhere': 'mv $TMPDIR $XDG_CACHE_HOME/x',
@@ -216,6 +215,21 @@ test.skipIf(!HAS_SANDBOX)('key rings and other programs’ shared memory are clo
   expect((await perl(look)).stdout).toContain('memory');
   expect((await run(`perl -e '${look}'`)).stdout).toBe('nonenone');
 });
+
+test.skipIf(!HAS_SANDBOX)(
+  'a command can reach neither its guard nor the kernel’s settings',
+  async () => {
+    // At this signal, the guard would take orders from anybody who connects to it.
+    const signal = 'trap "" USR1; kill -USR1 0; echo alive';
+    // If the sandbox leaves these settings open, root can change them.
+    const settings = 'find /proc/sys/kernel /run -maxdepth 1 -writable';
+    expect(await run(`${signal}; ${settings}`)).toMatchObject({
+      code: 0,
+      stdout: 'alive\n',
+      stderr: '',
+    });
+  },
+);
 
 test.skipIf(!HAS_SANDBOX)('installed browsers are found, and more can be installed', async () => {
   const look = 'cd $PLAYWRIGHT_BROWSERS_PATH; cat */chrome';

@@ -147,56 +147,21 @@ const HOME_READ_DENY_SUBPATHS = [
   '.gradle/daemon',
 ];
 
-/** The sockets of programs that log in for the engineer. */
-const HOME_AGENTS = [
-  '.ssh',
-  '.gnupg',
-  '.1password',
-  '.bitwarden-ssh-agent.sock',
-  '.cache/git',
-  '.git-credential-cache',
-  'Library/Containers/com.bitwarden.desktop',
-  'Library/Containers/com.maxgoedjen.Secretive.SecretAgent',
-  'Library/Group Containers/2BUA8C4S2C.com.1password',
-];
-
 /**
- * Anybody who can start a container or a virtual machine can make it change any file on this one. The
- * others start any program outside the sandbox.
+ * Where other programs listen, besides the home folder. They log in for the engineer, start containers
+ * that can change any file, or run whatever is typed into a terminal.
  */
-const CONTROL_SOCKETS = [
-  '/run/dbus',
-  '/run/docker.sock',
-  '/run/libvirt',
-  '/run/podman',
-  '/run/screen',
-  '/run/systemd/private',
+const SOCKET_FOLDERS = [
   '/opt/homebrew/var/run/watchman',
+  '/private/tmp',
+  '/private/var/folders',
+  '/private/var/run/docker.sock',
   '/usr/local/var/run/watchman',
   '/var/lib/incus',
   '/var/lib/lxd',
   '/var/snap/lxd/common/lxd',
-  '/private/var/run/docker.sock',
 ];
-
-const HOME_CONTROL_SOCKETS = [
-  '.colima',
-  '.config/colima',
-  '.docker',
-  '.lima',
-  '.local/share/containers/podman',
-  '.local/state/watchman',
-  '.orbstack',
-  '.rd',
-  '.screen',
-  'Library/Containers/com.docker.docker',
-];
-
-/**
- * Where a Mac has the sockets of more such programs, including editors and terminals. Tests only need
- * those of databases.
- */
-const MAC_TMP = ['/private/tmp', '/private/var/folders'];
+/** Tests need these. */
 const MAC_DATABASES = String.raw`^/private/tmp/(\.s\.PGSQL\.[0-9]+|mysqlx?\.sock)$`;
 
 /** Returns the sandbox's profile, with one rule per line. If two rules conflict, the later one wins. */
@@ -244,14 +209,7 @@ export function sandboxProfile(folders: SandboxFolders): string {
     // At a certain signal, a Node program starts to take orders from anybody who connects to it. That
     // includes this program.
     "(if (defined? 'same-sandbox) (begin (deny signal) (allow signal (target same-sandbox))))",
-    rule(
-      'deny network-outbound',
-      subpaths([
-        ...CONTROL_SOCKETS,
-        ...MAC_TMP,
-        ...inHome([...HOME_AGENTS, ...HOME_CONTROL_SOCKETS]),
-      ]),
-    ),
+    rule('deny network-outbound', subpaths([home, ...hidden, ...SOCKET_FOLDERS])),
     rule('allow network-outbound', [...subpaths(writable), `(regex ${quoted(MAC_DATABASES)})`]),
   ].join('\n');
 }
