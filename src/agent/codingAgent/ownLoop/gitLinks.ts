@@ -4,13 +4,14 @@ import { dirname, join } from 'node:path';
 
 import { withPermissions } from './withPermissions.ts';
 
-/** Git writes nothing here, or only new files. Engineers do put their own links into these folders. */
-const LEFT_ALONE = new Set(['hooks', 'info', 'lfs', 'modules', 'objects']);
+/** Git writes nothing here. Engineers do put their own links into these folders. */
+const LEFT_ALONE = new Set(['hooks', 'info', 'modules']);
 
 /**
  * Git writes through links. A link in place of its index, its log or its last message would lead what
- * Kelvo commits, outside the sandbox, into any of the engineer's files. Removes all links from a git
- * folder in which commands work, and returns their paths.
+ * Kelvo commits, outside the sandbox, into any of the engineer's files. Through one among the objects, it
+ * would read from other repositories. Removes all links from a git folder in which commands work, and
+ * returns their paths.
  */
 export async function removeGitLinks(gitCommonDir: string): Promise<string[]> {
   const worktrees = join(gitCommonDir, 'worktrees');
