@@ -16,7 +16,7 @@ export interface ProgramOptions {
   readonly maxOutputBytes?: number | undefined;
   readonly signal?: AbortSignal | undefined;
   /** What the program reads. Defaults to nothing. */
-  readonly input?: string | undefined;
+  readonly input?: string | Buffer | undefined;
   /**
    * Receives each line of the output as it arrives; `stdout` then stays empty. If it returns false, the
    * program is killed.

@@ -1,5 +1,4 @@
 import { existsSync } from 'node:fs';
-import { join } from 'node:path';
 
 import { blankFilters, type GitRunOptions, runSafeGit } from '../safeGit.ts';
 
@@ -18,22 +17,25 @@ export async function addAll(root: string, options: AddOptions = {}): Promise<st
     nestedRepositories(root, options),
     blankFilters(root),
   ]);
-  const leftOut = nested.map((path) => `:(exclude,literal)${path}`);
+  // As input, because a name can consist of any bytes, and an argument only of text.
+  const leftOut = nested.flatMap((path) => ['\0:(exclude,literal)', path]);
+  const input = Buffer.concat(['.', ...leftOut].map((part) => Buffer.from(part)));
   const env = { ...options.env, ...withoutFilters };
-  await runSafeGit(root, ['add', '-A', '--', '.', ...leftOut], { ...options, env });
-  return nested;
+  const add = ['add', '-A', '--pathspec-from-file=-', '--pathspec-file-nul'];
+  await runSafeGit(root, add, { ...options, env, input });
+  return nested.map(String);
 }
 
-async function nestedRepositories(root: string, options: AddOptions): Promise<string[]> {
-  const found: string[] = [];
+async function nestedRepositories(root: string, options: AddOptions): Promise<Buffer[]> {
+  const found: Buffer[] = [];
   let rest: Buffer = Buffer.alloc(0);
   const take = (bytes: Buffer): void => {
     const all = rest.length > 0 ? Buffer.concat([rest, bytes]) : bytes;
     let start = 0;
     for (let end = all.indexOf(NUL); end >= 0; end = all.indexOf(NUL, start)) {
       const isLink = all.subarray(start, start + LINK_MODE.length).equals(LINK_MODE);
-      if (isLink) found.push(all.toString('utf8', all.indexOf('\t', start) + 1, end));
-      else if (all[end - 1] === SLASH) found.push(all.toString('utf8', start, end - 1));
+      if (isLink) found.push(all.subarray(all.indexOf('\t', start) + 1, end));
+      else if (all[end - 1] === SLASH) found.push(all.subarray(start, end - 1));
       start = end + 1;
     }
     rest = all.subarray(start);
@@ -41,5 +43,7 @@ async function nestedRepositories(root: string, options: AddOptions): Promise<st
   const list = ['ls-files', '-c', '-o', '--exclude-standard', '-s', '-z'];
   await runSafeGit(root, list, { ...options, onStdout: take, maxOutputBytes: Infinity });
   // There is nothing to look into if a submodule isn't checked out.
-  return found.filter((path) => existsSync(join(root, path, '.git')));
+  return found.filter((path) =>
+    existsSync(Buffer.concat([Buffer.from(`${root}/`), path, Buffer.from('/.git')])),
+  );
 }

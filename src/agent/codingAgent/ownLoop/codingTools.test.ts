@@ -138,11 +138,11 @@ test('a commit doesn’t write through links that a command put among git’s fi
   await start();
   const said = await bash(
     [
-      ...['COMMIT_EDITMSG', 'logs/HEAD', 'index'].map(plant),
+      ...['COMMIT_EDITMSG', 'logs/HEAD', 'index', 'objects/ff'].map(plant),
       'mkfifo .git/gc.log; chmod 111 .git/logs',
     ].join('; '),
   );
-  expect(said.match(/Operation not permitted/g)).toHaveLength(4);
+  expect(said.match(/Operation not permitted/g)).toHaveLength(5);
   await bash('echo b > b.txt');
   expect(await call('commit', { message: 'touch planted' })).toMatch(/^Committed/);
   expect(await readFile(theirs, 'utf8')).toBe('theirs');
@@ -237,8 +237,11 @@ test('commands that reach beyond the worktree wait for the engineer, and a push 
 
 test('a repository inside the worktree is left out of a commit, and the result says so', async () => {
   await start();
-  await bash('git init -q app; echo x > app/x; echo y > y');
-  expect(await call('commit', { message: 'y' })).toMatch(/^Committed .*\nNot in it.*: app\.$/);
+  // The second one's name is in another encoding.
+  await bash(
+    String.raw`for each in app $(printf 'bl\345'); do git init -q $each; done; echo y > y`,
+  );
+  expect(await call('commit', { message: 'y' })).toMatch(/^Committed .*\nNot in it.*: app, bl.\.$/);
   expect(steps().at(-1)).toMatchObject({ files: 1 });
 });
 

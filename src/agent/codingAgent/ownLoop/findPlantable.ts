@@ -1,5 +1,7 @@
+import { isUtf8 } from 'node:buffer';
+import { randomUUID } from 'node:crypto';
 import { existsSync } from 'node:fs';
-import { lstat, readdir, realpath } from 'node:fs/promises';
+import { lstat, readdir, realpath, rename } from 'node:fs/promises';
 import { basename, dirname, join, relative, resolve, sep } from 'node:path';
 
 import { isWithin } from '../../../data/localRepoServer/services/repoPathGuard.ts';
@@ -10,14 +12,23 @@ import { runSafeGit } from '../safeGit.ts';
 /** Files and whole folders. On a Mac, they are found in any letter case. */
 const OBEYED = [
   '.claude',
+  '.codex',
   '.cursor',
+  '.gemini',
+  '.helix',
   '.idea',
+  '.opencode',
+  '.vim',
   '.vscode',
+  '.windsurf',
   '.zed',
   '.envrc',
   '.mcp.json',
+  'AGENTS.md',
   'CLAUDE.md',
   'CLAUDE.local.md',
+  'GEMINI.md',
+  'opencode.json',
 ];
 /** The engineer's work, which programs keep next to their settings. */
 const WORK = /^(\.claude\/worktrees|\.idea\/shelf)\//i;
@@ -80,19 +91,48 @@ const OWN_SETTINGS = /^\.git(\/[^/]+)?$/;
  */
 const WITH_PERMISSIONS = '( -type d ! -perm -700 -exec chmod u+rwx {} ; -false )';
 const FIND_MS = 5 * 60_000;
+/** Deeper files can't be opened by their paths, and a command could make the search take hours. */
+const MAX_DEPTH = 2_000;
 
 /** Searches the whole worktree, which may contain hundreds of thousands of installed files. */
 async function findNames(root: string, names: readonly string[]): Promise<string[]> {
   const anyName = names.map((name) => `-iname ${name}`).join(' -o ');
   // The hooks folder contains the notes.
-  const search = `. -path ./.git/hooks -prune -o ${WITH_PERMISSIONS} -o ( ${anyName} ) -print0`;
+  const search = `. -maxdepth ${MAX_DEPTH} -path ./.git/hooks -prune -o ${WITH_PERMISSIONS} -o ( ${anyName} ) -print0`;
   // Comparing names takes a third less time without a language.
   const env = childEnvironment(process.env, { LC_ALL: 'C' });
-  const options = { cwd: root, env, timeoutMs: FIND_MS, maxOutputBytes: Infinity };
-  const { stdout, reason } = await runProgram('find', search.split(' '), options);
+  const output: Buffer[] = [];
+  const onStdout = (bytes: Buffer) => output.push(bytes);
+  const options = { cwd: root, env, timeoutMs: FIND_MS, maxOutputBytes: Infinity, onStdout };
+  const { reason } = await runProgram('find', search.split(' '), options);
   if (reason) throw new Error(`The worktree could not be searched (${reason}).`);
-  const paths = stdout.split('\0').slice(0, -1);
+  const found = Buffer.concat(output);
+  if (!isUtf8(found)) {
+    await renameToText(root, found.toString('latin1').split('\0'));
+    return await findNames(root, names);
+  }
+  const paths = found.toString().split('\0').slice(0, -1);
   return paths.map((path) => path.slice('./'.length)).filter((path) => !OWN_SETTINGS.test(path));
+}
+
+/**
+ * On Linux, names can consist of any bytes, but Node only opens files whose names are text. Renames the
+ * other folders on these paths. Each character of a path stands for a byte.
+ */
+async function renameToText(root: string, paths: readonly string[]): Promise<void> {
+  const bytesOf = (path: string) => Buffer.from(path, 'latin1');
+  const fromText = (text: string) => Buffer.from(text).toString('latin1');
+  const folders = paths.flatMap((path) => {
+    const names = path.split('/');
+    return names.map((_name, at) => names.slice(0, at + 1).join('/'));
+  });
+  const toRename = [...new Set(folders)].filter((path) => !isUtf8(bytesOf(basename(path))));
+  // The innermost first, because the paths of those inside change with a folder's name.
+  for (const path of toRename.toSorted((a, b) => b.length - a.length)) {
+    const name = fromText(`${bytesOf(basename(path)).toString()}-${randomUUID().slice(0, 8)}`);
+    const [from, to] = [path, join(dirname(path), name)].map((each) => join(fromText(root), each));
+    await rename(bytesOf(from ?? ''), bytesOf(to ?? ''));
+  }
 }
 
 /** Returns the path itself if it isn't a folder. */

@@ -3,7 +3,7 @@ import { existsSync } from 'node:fs';
 import { mkdir, readdir, readFile, writeFile } from 'node:fs/promises';
 import { join, relative } from 'node:path';
 
-import { beforeEach, expect, onTestFinished, test } from 'vitest';
+import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 
 import { makeUnguardedSandbox } from '../../../../standins/sandbox/unguardedSandbox.ts';
 import { resultText } from '../../../core/tools/toolTypes.ts';
@@ -13,6 +13,7 @@ import { createCodingTools } from './codingTools.ts';
 
 let repository: TestRepository;
 let bash: (command: string) => Promise<string>;
+let ask: () => Promise<unknown>;
 
 beforeEach(async () => {
   repository = await newTestRepository();
@@ -22,9 +23,13 @@ beforeEach(async () => {
   });
 });
 
-async function start(worktree = repository.folder): Promise<() => Promise<void>> {
+async function start(
+  worktree = repository.folder,
+  answer = () => Promise.resolve(''),
+): Promise<() => Promise<void>> {
   const sandboxExec = await makeUnguardedSandbox(newTestFolder());
-  const { tools, dispose } = await createCodingTools({ worktree, sandboxExec });
+  const { tools, dispose } = await createCodingTools({ worktree, sandboxExec, answer });
+  ask = () => tools.find(({ name }) => name.endsWith('ask_zarn'))!.execute({ question: 'Well?' });
   onTestFinished(dispose);
   bash = async (command) => resultText(await tools[0]!.execute({ command }));
   return dispose;
@@ -150,6 +155,25 @@ test('a change to such a file is taken back if the index hides it', async () => 
   expect(await readFile(join(repository.folder, '.zed/tasks.json'), 'utf8')).toBe('first');
 });
 
+test('a worktree is cleaned even if a command keeps it from going back', async () => {
+  const { worktree } = await startInWorktree();
+  const planted = join(worktree, '.vscode/tasks.json');
+  const isClean = () => vi.waitFor(() => expect(existsSync(planted)).toBe(false));
+  const end = await start(worktree, async () => {
+    await isClean();
+    return 'Go on';
+  });
+  const plant = 'mkdir -p .vscode; touch .vscode/tasks.json';
+  const commit = 'git -c user.name=x -c user.email=x commit -qm work';
+  // Removes a file's content, but not the commit.
+  const damage = 'rm -r $(git rev-parse --git-dir)/objects/$(git rev-parse HEAD:a | cut -c 1-2)';
+  await bash(`echo 1 > a; git add a; ${commit}; ${damage}; ${plant}`);
+  await ask();
+  await bash(plant);
+  await end();
+  expect(existsSync(planted)).toBe(false);
+});
+
 test('a worktree is also cleaned if its run was cut off', async () => {
   const { worktree } = await startInWorktree();
   await start(worktree);
@@ -197,6 +221,21 @@ test.each([
     'the engineer’s own, which had none',
     'mine/own',
     'git -C mine/own config core.fsmonitor "$SCRIPT"; cp $SCRIPT mine/own/.git/hooks/pre-commit',
+  ],
+  [
+    'one that borrows its settings from a folder with a misleading name',
+    'vendor',
+    `${CLONE} vendor; cd vendor; git ${SET}; cp -r .git c; mkdir -p '.git/gitdir: ../c'; mv .git/objects .git/refs .git/config '.git/gitdir: ../c'; echo 'gitdir: ../c' > .git/commondir`,
+  ],
+  [
+    'one whose name is in another encoding',
+    '.',
+    String.raw`D=$(printf 'bl\345'); ${CLONE} $D; git -C $D ${SET}`,
+  ],
+  [
+    'one behind a pointer in another encoding',
+    'vendor',
+    String.raw`D=$(printf 'bl\345'); ${CLONE} bl�; ${CLONE} $D; git -C $D ${SET}; mkdir vendor; echo "gitdir: ../$D/.git" > vendor/.git`,
   ],
   ['one in place of a submodule', 'known', `${CLONE} known; git -C known ${SET}`],
 ])(

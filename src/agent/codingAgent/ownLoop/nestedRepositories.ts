@@ -2,8 +2,9 @@
  * Repositories inside the worktree. A command can create them, with settings that no diff shows, and
  * `git status` in the worktree starts another git in each, which runs what these settings name.
  */
+import { isUtf8 } from 'node:buffer';
 import { chmod, lstat, readFile, readlink, realpath, rm, writeFile } from 'node:fs/promises';
-import { dirname, join, resolve } from 'node:path';
+import { basename, dirname, join, resolve } from 'node:path';
 
 import { isWithin } from '../../../data/localRepoServer/services/repoPathGuard.ts';
 import { runProgram } from '../../../shared/runProgram.ts';
@@ -65,8 +66,14 @@ export async function leadsToRepository(root: string, pointer: string): Promise<
   const found = await lstat(pointer);
   if (found.isDirectory()) return true;
   if (!found.isFile() && !found.isSymbolicLink()) return false;
-  const text = found.isFile() ? await readFile(pointer, 'utf8') : await readlink(pointer);
-  const path = text.replace(/^gitdir: /, '').replace(/[\r\n]+$/, '');
+  const content = await (found.isFile() ? readFile(pointer) : readlink(pointer, 'buffer'));
+  // Anything else would lead git elsewhere than the decoded text leads us.
+  if (!isUtf8(content)) return false;
+  const start = found.isFile() && basename(pointer).toLowerCase() === '.git' ? 'gitdir: ' : '';
+  const path = content
+    .toString()
+    .slice(start.length)
+    .replace(/[\r\n]+$/, '');
   const target = await realpath(resolve(dirname(pointer), path)).catch(() => undefined);
   if (!target || !isWithin(root, target)) return false;
   return await lstat(join(target, 'HEAD')).then(

@@ -213,7 +213,13 @@ async function refsToContinue(root: string, folder: string) {
  */
 export async function pauseRunRepository(root: string): Promise<string | undefined> {
   const folder = await runRepositoryOf(root);
-  if (folder) return await giveBack(root, folder);
+  if (folder) {
+    return await giveBack(root, folder).catch(async (error) => {
+      // The run goes on in this worktree.
+      await notePlantableFiles(root, worktreeGitDir(folder));
+      throw error;
+    });
+  }
   // In a new project, the run works in the engineer's repository itself.
   const gitDir = await engineersGitDir(root);
   if (gitDir !== join(root, '.git')) return undefined;
@@ -275,13 +281,13 @@ async function giveBack(root: string, folder: string): Promise<string | undefine
   const limit = { timeoutMs: CLEAN_MS };
   await runProgram('chmod', ['-R', 'u+rwX', folder], limit);
   await runProgram('find', [folder, '!', '-type', 'f', '!', '-type', 'd', '-delete'], limit);
-  // The engineer may have moved their repository.
-  const objects = join(await commonFolder(gitDir), 'objects');
-  await mkdir(join(folder, 'objects', 'info'), { recursive: true });
-  await writeFile(join(folder, 'objects', 'info', 'alternates'), `${objects}\n`);
-  const note = await takeBackRebase(root, folder);
-  await lock(folder);
   try {
+    // The engineer may have moved their repository.
+    const objects = join(await commonFolder(gitDir), 'objects');
+    await mkdir(join(folder, 'objects', 'info'), { recursive: true });
+    await writeFile(join(folder, 'objects', 'info', 'alternates'), `${objects}\n`);
+    const note = await takeBackRebase(root, folder);
+    await lock(folder);
     // A program that was killed may have left locks here too.
     await unlock(gitDir);
     const { head, name, seen } = await fetchCommits(root, folder);
@@ -298,11 +304,13 @@ async function giveBack(root: string, folder: string): Promise<string | undefine
     await fetchLateRefs(root, folder, seen).catch((error: unknown) =>
       console.warn('[coding-agent] new branches or tags stay behind:', errorText(error)),
     );
+    return note;
   } catch (error) {
+    // A command can break its repository on purpose, and the engineer may open the worktree all the same.
+    await cleanUp(root, gitDir);
     await unlock(folder);
     throw error;
   }
-  return note;
 }
 
 const CLEAN_MS = 60_000;
@@ -337,7 +345,8 @@ async function removeOwnLock(gitDir: string): Promise<void> {
 }
 
 async function unlock(gitDir: string): Promise<void> {
-  await Promise.all(LOCKS.map((name) => rm(join(gitDir, name), { force: true })));
+  const paths = LOCKS.map((name) => join(gitDir, name));
+  await Promise.all(paths.map((path) => rm(path, { recursive: true, force: true })));
 }
 
 /**
