@@ -31,8 +31,9 @@ test('a worktree reports its commit, its branch and what has been done since', a
     'main',
   ]);
   await commit('second', { 'blåbær.txt': 'b\n' });
-  await commit('third', { 'a.txt': 'c\n' });
-  expect(await reviewSummary(nodeExec, folder, base)).toEqual({ commits: 2, filesChanged: 2 });
+  // Git could take the second file for a commit.
+  await commit('third', { 'a.txt': 'c\n', HEAD: '' });
+  expect(await reviewSummary(nodeExec, folder, base)).toEqual({ commits: 2, filesChanged: 3 });
   await write({ 'a.txt': 'not committed\n' });
   expect(await worktreeDiff(folder, base)).toContain('\n-a\n+not committed\n');
   await expect(reviewSummary(nodeExec, '/gone', base)).rejects.toThrow();

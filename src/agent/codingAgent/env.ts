@@ -43,8 +43,8 @@ export async function reviewSummary(
   baseSha: string,
 ): Promise<{ commits: number; filesChanged: number }> {
   const [commits, files] = await Promise.all([
-    exec('git', ['-C', worktree, 'rev-list', '--count', `${baseSha}..HEAD`]),
-    exec('git', ['-C', worktree, 'diff', '--name-only', baseSha, 'HEAD']),
+    exec('git', ['-C', worktree, 'rev-list', '--count', `${baseSha}..HEAD`, '--']),
+    exec('git', ['-C', worktree, 'diff', '--name-only', baseSha, 'HEAD', '--']),
   ]);
   return {
     commits: Number.parseInt(commits.stdout, 10) || 0,
@@ -57,7 +57,7 @@ const MAX_DIFF_CHARS = 8 * 1024 * 1024;
 /** Returns how the worktree differs from the commit, for the next run to read. Rejects if git fails. */
 export async function worktreeDiff(worktree: string, baseSha: string): Promise<string> {
   const diff = createTextHead(MAX_DIFF_CHARS);
-  const args = ['diff', '--no-color', baseSha];
+  const args = ['diff', '--no-color', baseSha, '--'];
   await runSafeGit(worktree, args, { onStdout: diff.source(), maxOutputBytes: Infinity });
   return diff.toString();
 }

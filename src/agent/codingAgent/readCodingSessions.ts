@@ -119,8 +119,8 @@ async function describeChanges(
     }
   };
   const [commits, stat] = await Promise.all([
-    git('log', '--oneline', `-${SHOWN_COMMITS}`, range),
-    git('diff', '--stat', range),
+    git('log', '--oneline', `-${SHOWN_COMMITS}`, range, '--'),
+    git('diff', '--stat', range, '--'),
   ]);
   const files = stat?.split('\n').filter((line) => line.trim() !== '') ?? [];
   const more = files.length - SHOWN_FILES;

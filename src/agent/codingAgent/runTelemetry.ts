@@ -70,7 +70,7 @@ function outcomeOf(status: CodingRunOutcome['status'], isQuestionOpen: boolean) 
 async function newCommits(exec: ExecFn, worktree: string, from?: string): Promise<number> {
   if (from === undefined) return 0;
   try {
-    const args = ['-C', worktree, 'rev-list', '--count', `${from}..HEAD`];
+    const args = ['-C', worktree, 'rev-list', '--count', `${from}..HEAD`, '--'];
     return Number.parseInt((await exec('git', args)).stdout, 10) || 0;
   } catch {
     // The worktree may be gone.

@@ -161,13 +161,13 @@ export async function fetchCommits(
   });
   // A single branch that a command has broken would hold up all the others.
   const check = ['rev-list', '--no-walk', '--ignore-missing'];
-  const whole = await runsGit(...check, ...branches.map(({ commit }) => commit), 'HEAD');
+  const whole = await runsGit(...check, ...branches.map(({ commit }) => commit), 'HEAD', '--');
   const fetched = branches.filter(({ commit }) => whole.includes(commit));
   await keepOverwritten(root, folder, theirs, fetched);
   const specs = fetched.map(({ from, name }) => `+${from}:${name}`);
   await fetchFromRun(root, folder, ['HEAD', ...specs]);
   const commits = fetched.map(({ commit }) => commit);
-  await gitOf(root, gitDir)('rev-list', '--no-walk', head.trim(), ...commits);
+  await gitOf(root, gitDir)('rev-list', '--no-walk', head.trim(), ...commits, '--');
 
   const tags = newTags(refs);
   if (tags.length > 0) {
@@ -224,7 +224,7 @@ async function keepOverwritten(
   for (const { commit, name } of branches) {
     const last = theirs.get(name);
     if (last === undefined || ofThisRun.includes(last)) continue;
-    const isLost = await gitOf(root, folder)('rev-list', '-n', '1', last, `^${commit}`);
+    const isLost = await gitOf(root, folder)('rev-list', '-n', '1', last, `^${commit}`, '--');
     if (!isLost) continue;
     const kept = `${name}.was-${last.slice(0, 10)}`;
     await gitOf(root, worktreeGitDir(folder))('update-ref', kept, last);

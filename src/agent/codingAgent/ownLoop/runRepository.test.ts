@@ -54,8 +54,9 @@ test('the engineer’s repository gets a run’s commits and no other change', a
   await git('tag', '-d', 'v1');
   await git('branch', '-D', 'main');
   await git('replace', 'HEAD', 'develop');
-  await writeFile(join(worktree, 'new'), 'not committed');
-  await git('add', 'new');
+  // Git could take this file for a commit.
+  await writeFile(join(worktree, 'HEAD'), 'not committed');
+  await git('add', 'HEAD');
   await engineers.commit('meanwhile', { b: '' });
   await engineers.git('gc', '-q', '--prune=now');
   await closeRunRepository(worktree);
@@ -69,7 +70,7 @@ test('the engineer’s repository gets a run’s commits and no other change', a
     'tag: v1, develop: first',
   ]);
   expect(await engineers.git('show', 'kelvo/fix:a')).toBe('2\n');
-  expect(await git('status', '--porcelain', '-b')).toBe('## kelvo/fix\nA  new\n');
+  expect(await git('status', '--porcelain', '-b')).toBe('## kelvo/fix\nA  HEAD\n');
   await engineers.git('worktree', 'remove', '--force', worktree);
 });
 

@@ -103,7 +103,7 @@ export async function createSnapshots({
       const before = (tree ??= await start());
       await stage();
       const reader = createDiffReader(maxLines, onFile);
-      const diff = runSafeGit(root, ['diff', '--cached', ...DIFF_FORMAT, before], {
+      const diff = runSafeGit(root, ['diff', '--cached', ...DIFF_FORMAT, before, '--'], {
         ...options,
         maxOutputBytes: Infinity,
         onStdout: reader.take,

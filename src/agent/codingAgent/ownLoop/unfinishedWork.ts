@@ -83,6 +83,7 @@ async function stagedEntries(root: string, folder: string): Promise<string[]> {
       '--no-renames',
       '--ita-invisible-in-index',
       'HEAD',
+      '--',
     ),
     runsGit('ls-files', '-u', '-z'),
   ]);
@@ -142,7 +143,7 @@ export async function takeBackRebase(root: string, folder: string): Promise<stri
       const kept = await keepEverything(root, folder);
       const [branch] = /^refs\/heads\/\S+/.exec(files.get('head-name') ?? '') ?? [];
       if (branch !== undefined) await git('symbolic-ref', 'HEAD', branch);
-      await git('reset', '-q', '--hard', start);
+      await git('reset', '-q', '--hard', start, '--');
       const [, stash] = HASH.exec(files.get('autostash') ?? '') ?? [];
       if (stash !== undefined) await git('restore', '--source', stash, '--worktree', '--', '.');
       await rm(join(folder, state), { recursive: true, force: true });
