@@ -68,6 +68,13 @@ test('only the local page drives sessions, and its mistakes are answered with an
   const work = await run(0);
   await ask('coding-agent-page:open-in', confirm.ref, 'finder');
   expect(actions.openIn).toHaveBeenCalledWith(work.worktree, 'finder');
+  const openInClaude = () => ask('coding-agent-page:open-in', confirm.ref, 'claude');
+  expect(await openInClaude()).toMatchObject({
+    ok: false,
+    error: expect.stringContaining('still working'),
+  });
+  void work.ask({ question: 'Which one?' });
+  expect(await openInClaude()).toEqual({ ok: true });
 });
 
 test('a second click doesn’t answer the next question, or approve the same command again', async () => {

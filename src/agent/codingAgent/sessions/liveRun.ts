@@ -52,8 +52,11 @@ export interface LiveRun {
   readonly words: string[];
   /** Never rejects. */
   readonly done: Promise<CodingRunOutcome>;
-  /** Also works while the run is still being prepared. Anything said after that is for the next run. */
-  stop(): void;
+  /**
+   * Also works while the run is still being prepared. Anything said after that is for the next run, and
+   * if the program quits, also what the run hasn't read.
+   */
+  stop(isQuitting?: boolean): void;
   isStopped(): boolean;
   /** For telemetry, once the run is done. */
   facts(): CodingRunFacts;
@@ -160,8 +163,8 @@ export function startLiveRun(
     approvals,
     words,
     done: work(),
-    stop() {
-      if (!signal.aborted) words.length = 0;
+    stop(isQuitting = false) {
+      if (!signal.aborted && !isQuitting) words.length = 0;
       stop.abort();
       run?.stop();
     },

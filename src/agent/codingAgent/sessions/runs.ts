@@ -55,7 +55,10 @@ const END_NOTES = {
   failed: ({ detail }: CodingRunOutcome) => `Failed: ${detail ?? 'unknown error'}`,
 };
 
-export function createRuns(parts: RunsParts, { notify, update, note }: SessionUpdates): Runs {
+export function createRuns(
+  parts: RunsParts,
+  { notify, update, addStep, note }: SessionUpdates,
+): Runs {
   const { store, phone } = parts;
   const liveRuns = new Map<string, Live>();
   let isShuttingDown = false;
@@ -93,9 +96,10 @@ export function createRuns(parts: RunsParts, { notify, update, note }: SessionUp
     );
     letSleep();
     liveRuns.delete(session.ref);
-    // Words that came too late for this run begin the next one.
-    const words = live.words.join('\n');
-    if (words && !live.isQuiet) launch(session.ref, { origin: session.origin, words });
+    // Words that came too late for this run begin the next one, or wait for it among the steps.
+    const words = live.isQuiet ? '' : live.words.join('\n');
+    if (words && isShuttingDown) await addStep(session, { type: 'input', text: words });
+    else if (words) launch(session.ref, { origin: session.origin, words });
     if (liveRuns.size === 0 && !isShuttingDown) parts.onIdle();
   }
 
@@ -160,7 +164,7 @@ export function createRuns(parts: RunsParts, { notify, update, note }: SessionUp
     async shutdown() {
       isShuttingDown = true;
       const all = [...liveRuns.values()];
-      all.forEach((live) => live.stop());
+      all.forEach((live) => live.stop(true));
       await Promise.all(all.map(({ ended }) => ended));
     },
   };

@@ -1,6 +1,8 @@
 import { errorText } from '../../../shared/errors.ts';
 import { logText } from '../../../shared/text.ts';
 import type { CodingSessionRecord } from '../codingSession.ts';
+import type { CodingStep } from '../codingStep.ts';
+import type { SessionLog } from '../sessionLog.ts';
 import type { CodingAgentStore } from '../store.ts';
 import type { CodingPageEvent } from './views.ts';
 
@@ -13,6 +15,8 @@ export interface SessionUpdates {
    * deleted. Doesn't notify the listeners.
    */
   update(ref: string, change: Partial<CodingSessionRecord>): Promise<void>;
+  /** Adds a step to the session while no run is adding any. */
+  addStep(session: CodingSessionRecord, step: CodingStep): Promise<void>;
   /** Logs a line about the session. */
   note(session: CodingSessionRecord, what: string): void;
 }
@@ -27,16 +31,24 @@ export async function saved(write: Promise<void>): Promise<void> {
   );
 }
 
-export function createSessionUpdates(store: CodingAgentStore): SessionUpdates {
+export function createSessionUpdates(store: CodingAgentStore, log: SessionLog): SessionUpdates {
   const listeners: ((event: CodingPageEvent) => void)[] = [];
+  const notify = (event: CodingPageEvent) => listeners.forEach((listener) => listener(event));
   return {
     on: (listener) => void listeners.push(listener),
-    notify: (event) => listeners.forEach((listener) => listener(event)),
+    notify,
     async update(ref, change) {
       const session = store.session(ref);
       if (!session) return;
       const updatedAt = new Date().toISOString();
       await saved(store.putSession({ ...session, ...change, updatedAt }));
+    },
+    async addStep({ ref, lastSeq }, step) {
+      const steps = await log.read(ref);
+      const seq = Math.max(store.session(ref)?.lastSeq ?? lastSeq, steps.at(-1)?.seq ?? 0) + 1;
+      const event = { ...step, seq, at: new Date().toISOString() };
+      log.append(ref, event);
+      notify({ type: 'session', ref, event });
     },
     note({ ticketKey, title }, what) {
       console.log(`[coding-agent] ${logText(ticketKey ?? title)}: ${what}`);

@@ -348,7 +348,12 @@ test('quitting ends a run completely, and the phone learns about it at the next 
   const run = await first.start();
   void run.ask({ question: 'Which one?' });
   await first.until(() => first.postedTypes().includes('question'));
+  first.sessions.input('s1', 'Keep the logo.', 'desk');
   await first.quit();
+  expect((await first.sessions.view('s1'))?.events.at(-1)).toMatchObject({
+    type: 'input',
+    text: 'Keep the logo.',
+  });
   expect(first.telemetry).toMatchObject([
     { kind: 'coding_run', outcome: 'question', costUsd: 0.5 },
   ]);

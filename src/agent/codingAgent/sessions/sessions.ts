@@ -62,8 +62,10 @@ export interface CodingSessions {
    * tools wait for their own worktree alone.
    */
   repairWorktrees(): void;
-  /** Returns the session's folder, once the engineer can work there. */
+  /** Returns the session's folder, once no earlier run has it any more. */
   folder(ref: string): Promise<string>;
+  /** Returns whether a run is working in the session's folder, instead of waiting for the engineer. */
+  isWorking(ref: string): boolean;
   /** Returns whether a run is active. */
   isActive(): boolean;
   /**
@@ -77,15 +79,10 @@ export function createCodingSessions(
   parts: PrepareParts & Omit<RunsParts, 'repair'>,
 ): CodingSessions {
   const { store, log, phone, workspace } = parts;
-  const updates = createSessionUpdates(store);
-  const repair = createRepairs(async (session, text) => {
-    const { ref, lastSeq } = session;
-    const steps = await log.read(ref);
-    const seq = Math.max(lastSeq, steps.at(-1)?.seq ?? 0) + 1;
-    const event = { type: 'message', text, seq, at: new Date().toISOString() } as const;
-    log.append(ref, event);
-    updates.notify({ type: 'session', ref, event });
-  });
+  const updates = createSessionUpdates(store, log);
+  const repair = createRepairs((session, text) =>
+    updates.addStep(session, { type: 'message', text }),
+  );
   const runs = createRuns({ ...parts, repair }, updates);
   const starting = new Map<string, Promise<void>>();
   const removing = new Map<string, Promise<void>>();
@@ -290,6 +287,11 @@ export function createCodingSessions(
       const session = sessionOf(ref);
       if (session.state !== 'handed-off') await repair(session);
       return session.worktreePath;
+    },
+
+    isWorking(ref) {
+      const live = runs.live(ref);
+      return live !== undefined && !live.questions.open() && !live.approvals.open();
     },
 
     isActive: runs.isActive,
