@@ -15,6 +15,7 @@ import {
   readFile,
   readlink,
   realpath,
+  rename,
   rm,
   stat,
   symlink,
@@ -155,9 +156,18 @@ async function moveToRun(root: string, gitDir: string, common: string): Promise<
     ),
   ]);
   const pointer = await readFile(join(root, '.git'));
-  await replaceFile(join(root, '.git'), `gitdir: ${folder}\n`, 0o644);
+  await pointTo(root, `gitdir: ${folder}\n`);
   await writeFile(pointerFile(folder), pointer);
   return folder;
+}
+
+/**
+ * Replaces the worktree's `.git` file. It is written next to the worktree, where the engineer's `git add`
+ * can't find it before it is complete.
+ */
+async function pointTo(root: string, pointer: string | Uint8Array): Promise<void> {
+  await replaceFile(`${root}.git`, pointer, 0o644);
+  await rename(`${root}.git`, join(root, '.git'));
 }
 
 /** Files that aren't part of a checkout's state, or that are created again. */
@@ -245,12 +255,8 @@ export async function closeRunRepository(root: string): Promise<string | undefin
   if (gitDir === undefined) return note;
   await removeOwnLock(gitDir);
   await cleanUp(root, gitDir);
-  const unfinished = (await readdir(root)).filter((name) => /^\.git\.[\w-]+\.tmp$/.test(name));
-  const left = [
-    ...unfinished.map((name) => join(root, name)),
-    join(gitDir, dirname(RUN_REPOSITORY)),
-  ];
-  await Promise.all(left.map((path) => rm(path, { recursive: true, force: true, maxRetries: 3 })));
+  const left = dirname(join(gitDir, RUN_REPOSITORY));
+  await rm(left, { recursive: true, force: true, maxRetries: 3 });
   return note;
 }
 
@@ -300,7 +306,7 @@ async function giveBack(root: string, folder: string): Promise<string | undefine
     await cleanUp(root, gitDir);
     const pointer = await readFile(pointerFile(folder)).catch(() => `gitdir: ${gitDir}\n`);
     await rm(pointerFile(folder), { force: true });
-    await replaceFile(join(root, '.git'), pointer, 0o644);
+    await pointTo(root, pointer);
     await fetchLateRefs(root, folder, seen).catch((error: unknown) =>
       console.warn('[coding-agent] new branches or tags stay behind:', errorText(error)),
     );
