@@ -16,6 +16,9 @@ import { cleanGitSettings, leadsToRepository } from './nestedRepositories.ts';
 /** Commands can't write there, and git looks only for files with certain names. */
 const notesIn = (gitDir: string) => join(gitDir, 'hooks', 'kelvo-before');
 
+/** Returns whether a run has worked there and nothing has been taken back yet. */
+export const hasNotes = (gitDir: string): boolean => existsSync(notesIn(gitDir));
+
 /**
  * Has to be called before a run's first command. `gitDir` is the engineer's git folder for the worktree.
  * The notes are kept there, so the worktree can still be cleaned after a crash.
@@ -38,7 +41,7 @@ export async function notePlantableFiles(root: string, gitDir: string): Promise<
  */
 export async function removePlantedFiles(root: string, gitDir: string): Promise<string[]> {
   const notes = notesIn(gitDir);
-  if (!existsSync(notes)) return [];
+  if (!hasNotes(gitDir)) return [];
   // A file that the engineer's own checkout contains too is no danger. Package managers create the same
   // hooks in each.
   const [, checkout] = /^(.+)\/\.git\/worktrees\/[^/]+$/.exec(gitDir) ?? [];

@@ -201,6 +201,18 @@ test('a rebase that a run left halfway is taken back, and nothing gets lost or r
   expect(existsSync(ran)).toBe(false);
 });
 
+test('in a new project too, no steps of a rebase are left, even if the run was cut off', async () => {
+  await createRunRepository(engineers.folder);
+  await engineers.commit('second', { a: '2\n' });
+  const ran = join(newTestFolder(), 'ran');
+  const steps = ['-x', 'false', '-x', `touch ${ran}`, 'HEAD^'];
+  await expect(engineers.git('rebase', ...steps)).rejects.toThrow();
+  await engineers.git('checkout', '-q', 'main');
+  await closeRunRepository(engineers.folder);
+  await expect(engineers.git('rebase', '--continue')).rejects.toThrow(/[Nn]o rebase/);
+  expect(existsSync(ran)).toBe(false);
+});
+
 test('a run can resolve the conflicts of a rebase that the engineer began', async () => {
   await commit('ours', 'ours\n');
   await engineers.commit('theirs', { a: 'theirs\n' });

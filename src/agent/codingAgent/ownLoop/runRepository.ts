@@ -41,7 +41,7 @@ import {
   refsFile,
   worktreeGitDir,
 } from './fetchCommits.ts';
-import { notePlantableFiles, removePlantedFiles } from './plantedFiles.ts';
+import { hasNotes, notePlantableFiles, removePlantedFiles } from './plantedFiles.ts';
 import { moveUnfinishedWork, takeBackRebase } from './unfinishedWork.ts';
 
 /**
@@ -223,16 +223,19 @@ async function refsToContinue(root: string, folder: string) {
  */
 export async function pauseRunRepository(root: string): Promise<string | undefined> {
   const folder = await runRepositoryOf(root);
-  if (folder) {
-    return await giveBack(root, folder).catch(async (error) => {
-      // The run goes on in this worktree.
-      await notePlantableFiles(root, worktreeGitDir(folder));
-      throw error;
-    });
-  }
-  // In a new project, the run works in the engineer's repository itself.
-  const gitDir = await engineersGitDir(root);
-  if (gitDir !== join(root, '.git')) return undefined;
+  if (!folder) return await pauseProject(root);
+  return await giveBack(root, folder).catch(async (error) => {
+    // The run goes on in this worktree.
+    await notePlantableFiles(root, worktreeGitDir(folder));
+    throw error;
+  });
+}
+
+/** In a new project, a run works in the engineer's repository itself. */
+async function pauseProject(root: string): Promise<string | undefined> {
+  const gitDir = join(root, '.git');
+  // Without notes, no run has worked there since, and a rebase is the engineer's.
+  if (!hasNotes(gitDir)) return undefined;
   const note = await takeBackRebase(root, gitDir);
   await cleanUp(root, gitDir);
   return note;
@@ -250,7 +253,7 @@ const cleanUp = (root: string, gitDir: string) =>
  */
 export async function closeRunRepository(root: string): Promise<string | undefined> {
   const folder = (await runRepositoryOf(root)) ?? (await lostRunRepository(root));
-  const note = folder && (await giveBack(root, folder));
+  const note = await (folder ? giveBack(root, folder) : pauseProject(root));
   const gitDir = await engineersGitDir(root);
   if (gitDir === undefined) return note;
   await removeOwnLock(gitDir);

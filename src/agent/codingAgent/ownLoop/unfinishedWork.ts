@@ -134,22 +134,24 @@ const REBASES = ['rebase-merge', 'rebase-apply'];
 export async function takeBackRebase(root: string, folder: string): Promise<string | undefined> {
   const git = gitOf(root, folder);
   for (const state of REBASES) {
+    if (await isEngineersOwn(folder, state)) continue;
     const files = await readFiles(join(folder, state), ['head-name', 'orig-head', 'autostash']);
     const [, start] = HASH.exec(files.get('orig-head') ?? '') ?? [];
-    if (start === undefined || (await isEngineersOwn(folder, state))) continue;
-    // Somebody has left the rebase and gone on with a branch.
-    if (await git('symbolic-ref', '-q', 'HEAD').catch(() => '')) continue;
     try {
+      // If a branch is checked out, somebody has left the rebase and gone on.
+      const isOnBranch = (await git('symbolic-ref', '-q', 'HEAD').catch(() => '')) !== '';
+      if (start === undefined || isOnBranch) continue;
       const kept = await keepEverything(root, folder);
       const [branch] = /^refs\/heads\/\S+/.exec(files.get('head-name') ?? '') ?? [];
       if (branch !== undefined) await git('symbolic-ref', 'HEAD', branch);
       await git('reset', '-q', '--hard', start, '--');
       const [, stash] = HASH.exec(files.get('autostash') ?? '') ?? [];
       if (stash !== undefined) await git('restore', '--source', stash, '--worktree', '--', '.');
-      await rm(join(folder, state), { recursive: true, force: true });
       return `A rebase was under way. It has been taken back, because its steps could run commands outside the sandbox. What it had done so far is on the branch ${kept}.`;
     } catch (error) {
       console.warn('[coding-agent] a rebase could not be taken back:', errorText(error));
+    } finally {
+      await rm(join(folder, state), { recursive: true, force: true });
     }
   }
   return undefined;
