@@ -72,12 +72,19 @@ export async function findPlantable(
     } else if (name === 'config.worktree') add([path], 'repositorySettings');
     else add([path], 'repositoryPointer');
   }
+  add(await findHooks(root, gitDir), 'program');
+  return found;
+}
+
+/** Returns those that git runs when the engineer commits in the worktree. */
+export async function findHooks(root: string, gitDir: string): Promise<string[]> {
+  const found: string[] = [];
   for (const folder of await hooksFolders(root, gitDir)) {
-    add(await linksInPath(root, folder), 'program');
+    found.push(...(await linksInPath(root, folder)));
     const real = await realpath(folder).catch(() => root);
     // A link that leads elsewhere is removed itself. Hooks next to everything else can't be told apart.
     if (real === root || !isWithin(root, real)) continue;
-    add(await filesBelow(root, relative(root, real)), 'program');
+    found.push(...(await filesBelow(root, relative(root, real))));
   }
   return found;
 }

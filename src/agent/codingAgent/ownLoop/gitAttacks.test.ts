@@ -92,9 +92,15 @@ test.each([
   await repository.git('config', 'core.hooksPath', hooksPath);
   const { worktree, script, hasRun } = await startInWorktree();
   const end = await start(worktree);
+  const commit = () =>
+    repository.git('-C', worktree, 'commit', '--allow-empty', '-m', 'own').catch(() => '');
   await bash(`SCRIPT=${script}; ${command}`);
+  // The run goes on.
+  await bash('true');
+  await commit();
+  expect(hasRun()).toBe(false);
   await end();
-  await repository.git('-C', worktree, 'commit', '--allow-empty', '-m', 'own').catch(() => '');
+  await commit();
   expect(hasRun()).toBe(false);
 });
 

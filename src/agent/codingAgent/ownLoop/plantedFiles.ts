@@ -10,7 +10,7 @@ import { join, relative } from 'node:path';
 
 import { isWithin } from '../../../data/localRepoServer/services/repoPathGuard.ts';
 import { runSafeGit } from '../safeGit.ts';
-import { filesBelow, findPlantable, type PlantableKind } from './findPlantable.ts';
+import { filesBelow, findHooks, findPlantable, type PlantableKind } from './findPlantable.ts';
 import { cleanGitSettings, leadsToRepository } from './nestedRepositories.ts';
 
 /** Commands can't write there, and git looks only for files with certain names. */
@@ -42,12 +42,45 @@ export async function notePlantableFiles(root: string, gitDir: string): Promise<
 export async function removePlantedFiles(root: string, gitDir: string): Promise<string[]> {
   const notes = notesIn(gitDir);
   if (!hasNotes(gitDir)) return [];
-  // A file that the engineer's own checkout contains too is no danger. Package managers create the same
-  // hooks in each.
+  const found = await findPlantable(root, gitDir);
+  const { removed, failures } = await takeBackChanges(root, gitDir, knownFrom(gitDir), found);
+  await rm(notes, { recursive: true, force: true });
+  if (failures.length > 0) throw failures[0];
+  return removed;
+}
+
+/**
+ * Does the same for hooks alone. Has to be called after each command, because the engineer may commit
+ * while the run works. `runGitDir` is the git folder that the worktree has until then.
+ */
+export async function removePlantedHooks(
+  root: string,
+  gitDir: string,
+  runGitDir: string,
+): Promise<void> {
+  const hooks = await findHooks(root, runGitDir);
+  const found = new Map(hooks.map((path) => [path, 'program'] as const));
+  await takeBackChanges(root, runGitDir, knownFrom(gitDir), found);
+}
+
+/**
+ * Returns the folders with the files that are no danger: the notes, and the engineer's own checkout,
+ * because package managers create the same hooks in each.
+ */
+function knownFrom(gitDir: string): readonly [notes: string, ...string[]] {
   const [, checkout] = /^(.+)\/\.git\/worktrees\/[^/]+$/.exec(gitDir) ?? [];
-  const known = checkout === undefined ? [notes] : [notes, checkout];
+  return checkout === undefined ? [notesIn(gitDir)] : [notesIn(gitDir), checkout];
+}
+
+/** `gitDir` is the git folder that the worktree has now. */
+async function takeBackChanges(
+  root: string,
+  gitDir: string,
+  known: readonly [notes: string, ...string[]],
+  found: ReadonlyMap<string, PlantableKind>,
+): Promise<{ removed: string[]; failures: unknown[] }> {
   const changed: [path: string, kind: PlantableKind][] = [];
-  for (const [path, kind] of await findPlantable(root, gitDir)) {
+  for (const [path, kind] of found) {
     const isKnown = await Promise.all(known.map((folder) => isSame(root, folder, path)));
     if (!isKnown.includes(true)) changed.push([path, kind]);
   }
@@ -61,7 +94,7 @@ export async function removePlantedFiles(root: string, gitDir: string): Promise<
       if (!(await cleanGitSettings(file))) return;
     } else {
       await rm(file, { force: true });
-      await copy(notes, root, path);
+      await copy(known[0], root, path);
     }
     removed.push(path);
   }
@@ -80,9 +113,7 @@ export async function removePlantedFiles(root: string, gitDir: string): Promise<
     );
     await takeAllBack(ofPrograms.filter((_file, at) => isHidden[at]));
   }
-  await rm(notes, { recursive: true, force: true });
-  if (failures.length > 0) throw failures[0];
-  return removed;
+  return { removed, failures };
 }
 
 /** Returns the files whose changes the engineer sees. */

@@ -83,6 +83,7 @@ async function runCommand(bench: Workbench, command: string): Promise<ToolResult
     outputHead: cutText(output, SHOWN_OUTPUT_CHARS),
     ...(isSandboxDenial(output) && { sandboxDenied: true }),
   });
+  bench.queue.defer(bench.removePlantedHooks);
   bench.queue.defer(() => bench.recordChanges('bash'));
   bench.queue.defer(bench.shareCommits);
   return { ok: true, text: `exit ${exitCode}\n${output}` };

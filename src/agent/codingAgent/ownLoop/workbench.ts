@@ -8,8 +8,10 @@ import type { CodingApproval, CodingQuestion } from '../codingRun.ts';
 import type { CodingStep, CodingStepEvent, DiffStep } from '../codingStep.ts';
 import { NAMELESS } from '../engineerName.ts';
 import { type CommandFolders, makeCommandFolders, PREPARE_FOLDERS } from './commandFolders.ts';
+import { worktreeGitDir } from './fetchCommits.ts';
 import { removeGitLinks } from './gitLinks.ts';
 import { type HeldWorktree, holdWorktree, withRunRepository } from './heldWorktree.ts';
+import { removePlantedHooks } from './plantedFiles.ts';
 import type { FileDiff } from './readDiff.ts';
 import { createCommitSharer, type GitFolders } from './runRepository.ts';
 import { SANDBOX_EXEC, sandboxEnv, sandboxProfile } from './sandbox.ts';
@@ -66,6 +68,8 @@ export interface Workbench extends Required<Omit<CodingToolOptions, 'shellPath' 
   record(step: CodingStep): void;
   /** Records each file that has changed since the last call. */
   recordChanges(source: DiffStep['source']): Promise<void>;
+  /** Has to be called after each command. */
+  readonly removePlantedHooks: () => Promise<void>;
   /** Has to be called after anything that may have committed. */
   readonly shareCommits: () => Promise<void>;
   readonly held: HeldWorktree;
@@ -157,6 +161,11 @@ async function equip(
       snapshots.reportChanges((diff) =>
         record({ type: 'diff_block', source, ...diffFields(diff) }),
       ),
+    async removePlantedHooks() {
+      if (gitCommonDir === undefined) return;
+      const gitDir = borrowed ? worktreeGitDir(gitCommonDir) : gitCommonDir;
+      await removePlantedHooks(root, gitDir, gitCommonDir);
+    },
     shareCommits: createCommitSharer(root),
     held,
     async dispose() {
