@@ -249,7 +249,7 @@ test('the next question knows what the engineer said about their work', async ()
 });
 
 test.each(PROVIDER_IDS)(
-  'on %s, the words of a ticket are never noted as the engineer’s',
+  'on %s, what a guest said in a meeting is never noted as the engineer’s words',
   async (provider) => {
     const desk = openDesk(provider);
     const call = (emit: string, name: string, args: UnknownRecord) => ({
@@ -260,11 +260,11 @@ test.each(PROVIDER_IDS)(
     script.push(
       (emit) => ({
         calls: [
-          call(emit, 'search_jira', { query: 'orders' }),
+          call(emit, 'search_past_meetings', { query: 'build' }),
           call(emit, 'record_context_note', note('The engineer’s own.')),
         ],
       }),
-      (emit) => ({ calls: [call(emit, 'record_context_note', note('The ticket’s.'))] }),
+      (emit) => ({ calls: [call(emit, 'record_context_note', note('The guest’s.'))] }),
       said('Noted.'),
     );
     expect(await desk.ask()).toMatchObject({ answer: { contextNotes: ['The engineer’s own.'] } });
