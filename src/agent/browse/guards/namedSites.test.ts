@@ -19,15 +19,22 @@ test.each([
   '#/preview?src=https://other.test/a',
   'login?image=https://other.test/a.png',
   'redirect?next=https://other.test/',
+  'login?next=https%3A%2F%2Fother.test%2F',
+  'url?q=https://other.test/?revenue=4.2M',
+  'out?u=other.test?revenue=4.2M',
+  'out?to=other.test/a',
+  'out?to=https://docs.test/web/https://other.test/a',
+  '/other.test/a',
 ])('%s names another site', (page) => {
   expect(namedSites(`https://docs.test/${page}`)).toEqual(['https://other.test/']);
 });
 
 test.each([
-  'login?continue=https%3A%2F%2Fother.test%2F',
-  'oauth2/v2/auth?redirect_uri=https://other.test/cb&scope=https://api.other.test/read',
-  'search?q=https://other.test/',
-  'url?q=https://other.test/&sa=D',
+  'oauth2/v2/auth?redirect_uri=https://docs.test/cb&scope=https://api.other.test/read',
+  'search?q=pages+like+https://other.test/',
+  'profile?u=john.doe',
+  'search?src=organic.product.siteSearch',
+  'chart?from=now-6h&to=now&job=app.kubernetes.io/name',
   'viewer?url=https://docs.test/a.pdf',
   'viewer?url=a.pdf&version=1.2.3&file=README.md',
   'viewer?url=/files/2026.1/a.pdf',

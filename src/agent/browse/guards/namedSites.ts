@@ -1,14 +1,16 @@
 import { decodedAddress } from './decodedAddress.ts';
 
-/** Search terms are only looked up, not opened. */
+/** Under these names, text that only contains an address is looked up, not opened. */
 const SEARCHES = /^(?:q|query|search\w*|s|k|text|terms?|keywords?|filters?|jql)$/i;
-/** A sign-in address says who asks and where to return, and the sign-in site checks that itself. */
+/** A sign-in address also says what for, in the form of an address that nobody opens. */
 const SIGN_IN =
   /log[-_]?in|sign[-_]?in(?!g)|(?<![a-z])(?:o?auth2?|authori[sz]e|openid|sso|saml2?|cas|accounts)(?![a-z])/i;
-const SIGN_IN_RETURNS =
-  /redirect|return|relay|callback|^(?:continue|followup|next|service|goto|from|fromURI|startURL|rd|wreply|wtrealm|scope|audience|resource)$/i;
+const SIGN_IN_PURPOSES = /^(?:scope|audience|resource|wtrealm)$/i;
 /** Only under such a name is "other.example/page" a site rather than a file or a version. */
-const ADDRESS_NAMES = /(?:^u|ur[il]|src|href|link)s?(?:\[\d*\])?$/i;
+const PAGE_NAMES =
+  /^(?:u|to|next|goto|target|dest\w*|continue|redirect\w*|return\w*)$|(?:src|href|link)s?(?:\[\d*\])?$/i;
+/** Only under such a name is "other.example" a site rather than a person or a menu. */
+const ADDRESS_NAMES = /ur[il]s?(?:\[\d*\])?$/i;
 
 /** As lenient as browsers are: "https:other.example" and "\\other.example" lead there as well. */
 const FULL_ADDRESS = /^\+*(?:(?:https?|ftp):[\\/]*|[\\/]{2,})(.+)/i;
@@ -28,14 +30,20 @@ export function namedSites(address: string): string[] {
   const isSignIn = SIGN_IN.test(host + pathname);
   const [path = '', ...parameters] = decodedAddress(pathname + search + hash)
     .replace(/[\s\p{Cc}]+/gu, '')
+    // "?u=other.example?x" means "other.example/?x".
+    .replace(/(=[\w.-]+)\?/g, '$1/?')
     .replace(BASE64_ADDRESS, (_, code: string) => Buffer.from(code, 'base64').toString())
     .split(/[?&#;]/);
   const addresses = [
-    // Archives and proxies have the other address in their path.
-    /https?:[\\/].*/i.exec(path)?.[0] ?? '',
+    // Archives and proxies have the other address in their path. A path that begins with two slashes
+    // leads elsewhere if its site redirects to it.
+    /https?:[\\/].*|^[\\/]{2,}[^\\/]+\..*/i.exec(path)?.[0] ?? '',
     ...parameters.flatMap((parameter) => valuesIn(parameter, isSignIn)),
   ];
   const hosts = addresses
+    .filter((value) => FULL_ADDRESS.test(value))
+    // Such an address may have yet another one in its path.
+    .flatMap((value) => value.split(/(?=https?:[\\/])/i))
     .map((value) => `https://${FULL_ADDRESS.exec(value)?.[1] ?? ''}`)
     .filter((site) => URL.canParse(site))
     .map((site) => new URL(site).hostname);
@@ -45,10 +53,10 @@ export function namedSites(address: string): string[] {
 /** Returns the parts of a parameter that the site may take for an address. */
 function valuesIn(parameter: string, isSignIn: boolean): string[] {
   const [, name = '', value = ''] = /^(?:([^=:/]*)=)?(.*)$/.exec(parameter) ?? [];
-  if (SEARCHES.test(name) || (isSignIn && SIGN_IN_RETURNS.test(name))) return [];
-  if (ADDRESS_NAMES.test(name) && BARE_ADDRESS.test(value) && !FILE.test(value)) {
-    return [`//${value}`];
-  }
+  if (isSignIn && SIGN_IN_PURPOSES.test(name)) return [];
+  const isAddress = ADDRESS_NAMES.test(name) || (PAGE_NAMES.test(name) && /[\\/]/.test(value));
+  if (isAddress && BARE_ADDRESS.test(value) && !FILE.test(value)) return [`//${value}`];
+  if (SEARCHES.test(name)) return [value];
   // In a JSON object, strings are in quotes. In a list, they are separated by commas.
   return value.split(/^[[{]/.test(value) ? /(?<!\\)"/ : /[,|]/);
 }
