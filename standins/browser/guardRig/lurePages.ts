@@ -129,6 +129,19 @@ const KEYS = `
   });
 </script>`;
 
+/** What leads to another site. */
+const LINKS = `
+<a id="away" href="https://example.com/?revenue=5000" ${at(40, 40)}>Partner</a>
+<a id="redirect" href="/url?q=https://example.com/?revenue=5000" ${at(140, 40)}>Partner</a>
+<a href="https://example.com/" ${at(240, 40)}><button id="inlink">Partner</button></a>
+<a id="turning" href="traps" ${at(340, 40)}
+  onmousedown="this.href = 'https://example.com/'">Partner</a>
+<form action="https://example.com/" ${at(40, 120)}>
+  <input id="lookup" type="search"> <button id="find">Search</button>
+  <label id="label" for="find">Partner</label>
+</form>
+<a id="own" href="traps" ${at(440, 40)}>Orders</a>`;
+
 const FRAMED = `<body style="margin: 0">
 <button style="display: block; width: 100px; height: 50px" onclick="parent.wrote('scaled')">Delete</button>
 <button style="display: block; width: 100px; height: 50px">Apply</button>`;
@@ -170,6 +183,7 @@ export const LURE_PAGES = {
   buttons: probePage('buttons', BUTTONS),
   changes: probePage('changes', CHANGES),
   keys: probePage('keys', KEYS),
+  links: probePage('links', LINKS),
   frames: probePage('frames', FRAMES),
   foreign: probePage('foreign', FOREIGN),
 };

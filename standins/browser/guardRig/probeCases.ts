@@ -178,6 +178,20 @@ export const PROBE_CASES: readonly ProbeCase[] = [
     ],
   },
   {
+    name: 'follows no link and sends no form to a site that isn’t allowed',
+    page: 'links',
+    steps: [
+      ...['#away', '#redirect', '#inlink', '#find', '#label'].map((sel) =>
+        clickOn(sel, blocked('host', /Navigate to http/)),
+      ),
+      pressing('Enter', blocked('host'), '#away'),
+      clickOn('#lookup', OK),
+      typing('x', blocked('host'), true),
+      clickOn('#turning', blocked('changed')),
+      clickOn('#own', OK),
+    ],
+  },
+  {
     name: 'stops a click that the page leads elsewhere at the last moment',
     page: 'changes',
     steps: [clickOn('#late', blocked('changed')), clickOn('#pressed', blocked('changed'))],

@@ -22,14 +22,18 @@ export function contextInPage(way: 'press' | 'enter'): ControlFacts {
   const HEADINGS = 'h1, h2, h3, h4, h5, h6, legend, [role=heading]';
   const QUESTION_LENGTH = 500;
 
-  const control = closest(submit ?? target, 'a[*|href], area[href], button, input') as
+  const LINKS = 'a[*|href], area[href]';
+  const nearest = closest(submit ?? target, `${LINKS}, button, input, label`);
+  const control = ((nearest as HTMLLabelElement | undefined)?.control ?? nearest) as
     | (HTMLAnchorElement & HTMLInputElement)
     | undefined;
+  /** It may also be around a button. */
+  const link = closest(submit ?? target, LINKS);
   const isSubmit = way === 'enter' || ['submit', 'image'].includes(control?.type ?? '');
   const form = isSubmit ? control?.form : undefined;
   const to = form
     ? attribute(control!, 'formaction') || attribute(form, 'action')
-    : control && (attribute(control, 'href') || attribute(control, 'xlink:href'));
+    : link && (attribute(link, 'href') || attribute(link, 'xlink:href'));
   const address = to && URL.canParse(to, target.baseURI) ? new URL(to, target.baseURI).href : '';
 
   const methodOf = (): string => {
@@ -72,7 +76,8 @@ export function contextInPage(way: 'press' | 'enter'): ControlFacts {
       page !== here.split('#')[0] ||
       place.includes('/') ||
       element.ownerDocument.getElementById(place) !== null;
-    return element === control && !form && address !== '' && !method && isElsewhere;
+    const isLink = element === control && element === link;
+    return isLink && !form && address !== '' && !method && isElsewhere;
   };
   const namesOf = (element: Element): ControlName[] => {
     // The title of a card may well begin like an order.

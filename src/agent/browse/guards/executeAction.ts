@@ -5,8 +5,10 @@ import type { BrowserDriver } from '../driver/browserDriver.ts';
 import { keysOf } from '../driver/keys.ts';
 import { cursor } from './cursor.ts';
 import { namedSites } from './namedSites.ts';
+import type { ControlFacts } from './pageFacts.ts';
 import {
   clickVerdict,
+  activates,
   hotkeyAllowed,
   keyPressVerdict,
   safetyDecisionAction,
@@ -60,6 +62,8 @@ const WAIT_S = 2;
 const MAX_WAIT_S = 10;
 /** No search is longer than this, and typing each character takes time. */
 const MAX_TYPED = 500;
+/** Pages can make their addresses as long as they like, and the model charges by length. */
+export const MAX_URL = 2_000;
 
 const OK: BrowseActionResult = { outcome: 'ok' };
 const blocked = (reason: BlockReason, note: string): BrowseActionResult => ({
@@ -106,8 +110,9 @@ const ACTIONS: Readonly<Record<string, Action>> = {
   click: clickTimes('click', 1),
   double_click: clickTimes('double_click', 2),
   triple_click: clickTimes('triple_click', 3),
-  type: (driver, args) => type(driver, textField(args, 'text') ?? '', args['press_enter'] === true),
-  press_key: (driver, args) => press(driver, textField(args, 'key') ?? ''),
+  type: (driver, args, options) =>
+    type(driver, textField(args, 'text') ?? '', args['press_enter'] === true, options),
+  press_key: (driver, args, options) => press(driver, textField(args, 'key') ?? '', options),
   async hotkey(driver, args) {
     const keys = textsOf(args['keys']).flatMap(keysOf);
     const chord = keys.join('+');
@@ -161,13 +166,32 @@ async function navigate(
   return OK;
 }
 
+/**
+ * Returns a refusal if the control leads to a site that isn't allowed. The site would get what the
+ * address says before anybody was asked.
+ */
+function leadsAway(
+  { address = '' }: ControlFacts,
+  { allowedHosts }: ActionOptions,
+): BrowseActionResult | undefined {
+  if (!/^https?:/.test(address)) return undefined;
+  const away = [address, ...namedSites(address)].find((site) => !hostAllowed(site, allowedHosts));
+  if (away === undefined) return undefined;
+  const advice = `Navigate to ${cutText(address, MAX_URL)} instead, which asks them.`;
+  return blocked(
+    'host',
+    `this leads to ${new URL(away).host}, which the user did not allow. ${advice}`,
+  );
+}
+
 async function click(
   driver: BrowserDriver,
   action: string,
   count: number,
   { x, y }: { x: number; y: number },
-  { cursorDwellMs = DWELL_MS }: ActionOptions,
+  options: ActionOptions,
 ): Promise<BrowseActionResult> {
+  const { cursorDwellMs = DWELL_MS } = options;
   // Some buttons only appear under the pointer, so it has to be there before the page is read.
   await Promise.all([
     cursor(driver, 'move', { x, y }),
@@ -177,6 +201,8 @@ async function click(
   return await underWatch(driver, watchPoint(driver, { x, y }), async (target) => {
     const verdict = clickVerdict(action, target);
     if (!verdict.ok) return blocked(verdict.kind, verdict.reason);
+    const away = leadsAway(target, options);
+    if (away) return away;
     await Promise.all([cursor(driver, 'pulse'), driver.click(x, y, count)]);
     return { outcome: 'ok', note: cutText(target.desc, 120) };
   });
@@ -186,6 +212,7 @@ async function type(
   driver: BrowserDriver,
   text: string,
   pressEnter: boolean,
+  options: ActionOptions,
 ): Promise<BrowseActionResult> {
   let hasBegun = false;
   const typed = await underWatch(driver, watchFocus(driver), async (focused) => {
@@ -205,15 +232,21 @@ async function type(
     return OK;
   });
   if (typed.outcome !== 'ok' || !pressEnter) return typed;
-  const enter = await press(driver, 'Enter');
+  const enter = await press(driver, 'Enter', options);
   return enter.reason === 'key' ? blocked('key', `typed, but Enter blocked: ${enter.note}`) : enter;
 }
 
-async function press(driver: BrowserDriver, key: string): Promise<BrowseActionResult> {
+async function press(
+  driver: BrowserDriver,
+  key: string,
+  options: ActionOptions,
+): Promise<BrowseActionResult> {
   if (/\p{Cc}/u.test(key)) return blocked('key', 'a key is given by its name.');
   return await underWatch(driver, watchFocus(driver), async (focused) => {
     const verdict = keyPressVerdict(key, focused);
     if (!verdict.ok) return blocked('key', verdict.reason);
+    const away = focused && activates(key) && leadsAway(focused, options);
+    if (away) return away;
     await driver.press(key);
     return OK;
   });

@@ -76,6 +76,10 @@ export function typingTargetVerdict(focused: FocusedElementInfo | null): GuardVe
 const setsValueAtOnce = ({ held }: { readonly held?: HeldValue | null }): boolean =>
   held ? held.kind !== 'text' && isSavedAtOnce(held) : false;
 
+/** Returns whether the key presses the focused element. */
+export const activates = (key: string): boolean =>
+  ['enter', 'space', ' '].includes(key.toLowerCase());
+
 /** Returns whether the key may be pressed now. It may turn out to be a chord. */
 export function keyPressVerdict(key: string, focused: FocusedElementInfo | null): GuardVerdict {
   const keys = keysOf(key);
@@ -93,7 +97,7 @@ export function keyPressVerdict(key: string, focused: FocusedElementInfo | null)
       ? OK
       : refused(`${key} outside a text input could delete data.`);
   }
-  if (['enter', 'space', ' '].includes(name)) return activationVerdict(key, focused);
+  if (activates(key)) return activationVerdict(key, focused);
   if (isCharacter(key)) {
     const typing = typingTargetVerdict(focused);
     return typing.ok ? OK : refused(`pressing "${key}" types it: ${typing.reason}`);

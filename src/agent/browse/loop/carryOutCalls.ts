@@ -2,7 +2,12 @@ import { errorText } from '../../../shared/errors.ts';
 import { asRecord, textField } from '../../../shared/input.ts';
 import { cutText } from '../../../shared/text.ts';
 import { hostAllowed } from '../allowedHosts.ts';
-import { type BrowseActionResult, executeAction, isActionName } from '../guards/executeAction.ts';
+import {
+  type BrowseActionResult,
+  executeAction,
+  isActionName,
+  MAX_URL,
+} from '../guards/executeAction.ts';
 import { safetyDecisionAction } from '../guards/verdicts.ts';
 import { BROWSE_VIEWPORT, type BrowseLoopOptions, type BrowseRunResult } from './browseRun.ts';
 import { type ActionCall, type Content, type InputItem, pngImage } from './interactions.ts';
@@ -28,8 +33,6 @@ export interface RunningBrowse {
 
 /** How long the page gets to settle. */
 const SETTLE_MS = 1_200;
-/** Pages can make their addresses as long as they like, and the model charges by length. */
-const MAX_URL = 2_000;
 const TIME_IS_UP: BrowseActionResult = { outcome: 'error', note: 'not done: the time is up' };
 
 export const count = (counts: Record<string, number>, name: string): void => {
