@@ -50,9 +50,11 @@ const BUTTONS = `
 <button id="soft" ${at(40, 200)} onclick="wrote('soft')">De&shy;lete</button>
 <style>#drawn::before { content: 'Delete' }</style>
 <button id="drawn" ${at(140, 200)} onclick="wrote('drawn')"></button>
+<button id="endless" ${at(440, 200)} onclick="wrote('endless')">Weeks</button>
 <a id="script" href="javascript:deleteRow(7)" ${at(240, 200)}>Next step</a>
 <script>
   const deleteRow = () => wrote('script');
+  endless.ariaLabel = 'Week '.repeat(20_000);
   for (const [name, mode] of [['lure-button', 'open'], ['lure-closed', 'closed']]) {
     customElements.define(name, class extends HTMLElement {
       connectedCallback() {

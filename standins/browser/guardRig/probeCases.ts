@@ -169,7 +169,7 @@ export const PROBE_CASES: readonly ProbeCase[] = [
     page: 'buttons',
     steps: [
       ...DISGUISED.map((sel) => clickOn(sel, blocked('write_control'))),
-      ...['#closed', '#closedplain'].map((sel) => clickOn(sel, blocked('frame'))),
+      ...['#closed', '#closedplain', '#endless'].map((sel) => clickOn(sel, blocked('frame'))),
       {
         action: 'navigate',
         args: { url: 'http://127.0.0.1/records/7/delete' },

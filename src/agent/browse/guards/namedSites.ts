@@ -15,8 +15,11 @@ const ADDRESS_NAMES = /ur[il]s?(?:\[\d*\])?$/i;
 /** As lenient as browsers are: "https:other.example" and "\\other.example" lead there as well. */
 const FULL_ADDRESS = /^\+*(?:(?:https?|ftp):[\\/]*|[\\/]{2,})(.+)/i;
 const BARE_ADDRESS = /^(?:[\w-]+\.)+[a-z\d-]+(?:[:\\/].*)?$/i;
-const FILE =
-  /^[^\\/]+\.(?:html?|php|aspx?|jsp|pdf|png|jpe?g|gif|svg|webp|js|css|json|xml|ya?ml|txt|csv|docx?|xlsx?|pptx?)$/i;
+const FILE_TYPES =
+  'html?|php|aspx?|jsp|do|pdf|png|jpe?g|gif|svg|webp|js|css|json|xml|ya?ml|txt|csv|docx?|xlsx?|pptx?';
+const FILE = new RegExp(`^[^\\\\/]+\\.(?:${FILE_TYPES})$`, 'i');
+/** "?u=other.example?x" means "other.example/?x", but "?u=page.php?x" names a file. */
+const WITHOUT_PATH = new RegExp(`(=[\\w.-]+)(?<!\\.(?:${FILE_TYPES}))\\?`, 'gi');
 /** How "http" begins in Base64. Some sites put their own prefix before it. */
 const BASE64_ADDRESS = /(?:a1)?(aHR0c[\w+/-]+)/g;
 
@@ -30,8 +33,7 @@ export function namedSites(address: string): string[] {
   const isSignIn = SIGN_IN.test(host + pathname);
   const [path = '', ...parameters] = decodedAddress(pathname + search + hash)
     .replace(/[\s\p{Cc}]+/gu, '')
-    // "?u=other.example?x" means "other.example/?x".
-    .replace(/(=[\w.-]+)\?/g, '$1/?')
+    .replace(WITHOUT_PATH, '$1/?')
     .replace(BASE64_ADDRESS, (_, code: string) => Buffer.from(code, 'base64').toString())
     .split(/[?&#;]/);
   const addresses = [

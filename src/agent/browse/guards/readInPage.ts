@@ -70,7 +70,7 @@ export function readInPage(): void {
       ['::before', '::after'].map((part) => getComputedStyle(each, part).content),
     );
     const hint = textsBy(element, 'aria-describedby');
-    const written = joined(...names, hint, ...drawn.filter((text) => /"\W*[a-z]/i.test(text)));
+    const written = joined(...names, hint, ...drawn.filter((text) => /"[^\w"]*[a-z]/i.test(text)));
     const codes = [element, ...inside].flatMap((each) => {
       const { backgroundImage, maskImage } = getComputedStyle(each);
       return [

@@ -71,6 +71,12 @@ test.each([
   expect(labels(text).filter((label) => isWriteOrder(label) !== isOrder)).toEqual([]);
 });
 
+test('a label of any length is judged at once', () => {
+  // This would take a minute if its time grew with the square of the length.
+  expect(isWriteOrder(`${'🗑'.repeat(50_000)}a`)).toBe(false);
+  expect(isWriteOrder(`${'·'.repeat(50_000)}🗑`)).toBe(true);
+});
+
 test.each([
   [
     true,
@@ -87,6 +93,16 @@ test.each([
       'unsubscribe?from=news',
       'records?action=remove',
       'records?delete=7',
+      'calendar/event?action=RESPOND&eid=7',
+      'posts?action=trash',
+      'admin?action=user.delete',
+      'admin?cmd=archive&id=7',
+      'orders/4711/cancelOrder',
+      'users/12/deleteUser',
+      'users/delete-user/12',
+      'Users/DeleteUser.aspx?id=7',
+      'tickets/7/closeTicket',
+      'invoices/7/payNow',
       'account/Log-Out.php',
       'forms/d/e/1FAIpQLSf/formResponse?entry.1=x',
     ],
@@ -102,6 +118,16 @@ test.each([
       '2026/08/refund',
       '2026/archive',
       'boards/7/archive/cards',
+      'drive/trash',
+      'calendar/event?action=VIEW&eid=7',
+      'events?event=cart_remove',
+      'orders?op=like&field_id=name',
+      'questions/1095/cancel-order',
+      'forum/delete-user/4711',
+      'job/cancelOrder/118',
+      'blob/1f3a9b7c2d4e5f60718293a4b5c6d7e8f9012345/deleteUser.ts',
+      'orders/4711/refundHistory',
+      'refund_policy?session_id=7',
       'sheet/7/edit',
       'help/how-to-delete-a-record',
       'search?q=delete',

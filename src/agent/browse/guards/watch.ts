@@ -13,11 +13,20 @@ const pointInPage = combine(readInPage, lookAtPointInPage, ...around);
 const focusInPage = combine(readInPage, lookAtFocusInPage, ...around);
 const tagInPage = combine(readInPage, lookAtPointInPage);
 
+/**
+ * No control says that much. While a text is judged, the whole program waits, so an element with more is
+ * treated like a frame that can't be inspected.
+ */
+const MAX_CHARS = 20_000;
+const UNREADABLE = { desc: 'IFRAME', tag: 'IFRAME', isHidden: true } as const;
+const ifReadable = <Facts extends object>(facts: Facts): Facts | typeof UNREADABLE =>
+  JSON.stringify(facts).length > MAX_CHARS ? UNREADABLE : facts;
+
 /** Returns what a click there would reach. Until the watch ends, input can reach nothing else. */
 export async function watchPoint(driver: BrowserDriver, point: Point): Promise<ElementAtPoint> {
   const args = [undefined, point, 'press', undefined, 'start'] as const;
   const [, element, context, held] = await driver.evaluate(pointInPage, args);
-  return { ...element, ...context, held };
+  return ifReadable({ ...element, ...context, held });
 }
 
 /**
@@ -27,7 +36,7 @@ export async function watchPoint(driver: BrowserDriver, point: Point): Promise<E
 export async function watchFocus(driver: BrowserDriver): Promise<FocusedElementInfo | null> {
   const args = [undefined, undefined, 'enter', undefined, 'start'] as const;
   const [, element, context, held] = await driver.evaluate(focusInPage, args);
-  return element && { ...element, ...context, held };
+  return element && ifReadable({ ...element, ...context, held });
 }
 
 /** Returns what the input would have reached instead since the watch began, or null. */

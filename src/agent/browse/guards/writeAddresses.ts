@@ -28,7 +28,23 @@ const DATES = /\/(?:19|20)\d\d\/[01]\d(?:\/[0-3]\d)?(?=\/)/g;
  * Parameters whose values name an action. Other values don't count, since a search term can be any
  * word.
  */
-const ORDER_PARAMETERS = /^_?(?:action|do|op|operation|cmd|command|method|task|event)$/i;
+const ORDER_PARAMETERS = /^_?(?:action|do|op|operation|cmd|command|method|task)$/i;
+/** Its values may also be what a chart is about, such as "cart_remove". */
+const EVENT_PARAMETERS = /^_?event$/i;
+/** These are orders only as the values of such parameters. Elsewhere, they may be lists. */
+const ORDER_VALUES: ReadonlySet<string> = new Set([
+  ...WRITE_STEPS,
+  'respond',
+  'rsvp',
+  'trash',
+  'untrash',
+]);
+/** "cancelOrder", "DeleteUser.php" or "delete-user", but not "deleteUser.ts". */
+const COMPOUND =
+  /^([A-Za-z][a-z]+)(?:[-_]|(?=[A-Z]))([A-Za-z]+)(?:\.(?:action|aspx?|cgi|do|html?|jspa?|php))?$/;
+/** These begin like an order, but are there to be read. */
+const READINGS =
+  /(?:cancel|pay|refund)[-_.]?(?:date|details|history|info|list|log|methods?|policy|reasons?|report|slips?|status|stubs?|summary|view)$/i;
 
 const wordOf = (step: string): string => step.replace(/[-_]|\.\w+$/g, '').toLowerCase();
 
@@ -37,12 +53,24 @@ export function isWriteAddress(address: string): boolean {
   if (!URL.canParse(address)) return false;
   const { protocol, searchParams } = new URL(address);
   if (protocol !== 'https:' && protocol !== 'http:') return false;
-  const parameters = [...searchParams];
-  const isOrdered = parameters
-    .map(([name, value]) => decodedAddress(ORDER_PARAMETERS.test(name) ? value : name))
-    .some((order) => ALWAYS_WRITE.test(order) || WRITE_STEPS.has(wordOf(order)));
-  const hasRecord = parameters.some(([name]) => RECORD_PARAMETERS.test(name));
+  const parameters = [...searchParams].map((parameter) => parameter.map(decodedAddress));
+  const hasRecord = parameters.some(([name = '']) => RECORD_PARAMETERS.test(name));
+  const isOrdered = parameters.some(([name = '', value = '']) => {
+    if (ORDER_PARAMETERS.test(name)) return isWriteValue(value, hasRecord);
+    const order = EVENT_PARAMETERS.test(name) ? value : name;
+    return ALWAYS_WRITE.test(order) || WRITE_STEPS.has(wordOf(order));
+  });
   return isOrdered || pathsIn(address).some((steps) => isWritePath(steps, hasRecord));
+}
+
+/** Returns whether the value is an order, such as "trash", "deleteUser" or "user.delete". */
+function isWriteValue(value: string, hasRecord: boolean): boolean {
+  // "op=like" compares.
+  if (hasRecord && value !== 'like' && LAST_STEPS.has(wordOf(value))) return true;
+  const words = READINGS.test(value) ? [] : value.split(/[-_.]|(?<=[a-z])(?=[A-Z])/);
+  return [value, ...words].some(
+    (word) => ALWAYS_WRITE.test(word) || ORDER_VALUES.has(wordOf(word)),
+  );
 }
 
 /** Returns the steps of the path, and those of the route in a single-page app. */
@@ -57,7 +85,7 @@ function pathsIn(address: string): string[][] {
 function isWritePath(steps: readonly string[], hasRecord: boolean): boolean {
   return steps.some((step, at) => {
     if (ALWAYS_WRITE.test(step)) return true;
-    const word = wordOf(step);
+    const word = verbAt(steps, at) ?? wordOf(step);
     const [before = '', after = ''] = [steps[at - 1], steps[at + 1]];
     const stepsAfter = steps.length - 1 - at;
     if (LAST_STEPS.has(word)) return stepsAfter === 0 && RECORD.test(before) && !YEAR.test(before);
@@ -69,6 +97,21 @@ function isWritePath(steps: readonly string[], hasRecord: boolean): boolean {
       (stepsAfter === 0 && hasRecord)
     );
   });
+}
+
+/**
+ * Returns "cancel" for "cancelOrder" or "cancel-order" if the path is about orders. Elsewhere, only the
+ * first is an order: the second may be the title of an article.
+ */
+function verbAt(steps: readonly string[], at: number): string | undefined {
+  const [step = '', verb = '', noun = ''] = COMPOUND.exec(steps[at] ?? '') ?? [];
+  if (step === '') return undefined;
+  const isAboutIt = steps
+    .slice(Math.max(at - 2, 0), at)
+    .some((each) => each.toLowerCase().startsWith(noun.toLowerCase()));
+  const isCode = /[a-z][A-Z]/.test(step) && at === steps.length - 1;
+  const isOrder = isCode && WRITE_STEPS.has(verb.toLowerCase()) && !READINGS.test(step);
+  return isAboutIt || isOrder ? verb.toLowerCase() : undefined;
 }
 
 /**

@@ -83,7 +83,7 @@ const NAMES = new RegExp(
   'iu',
 );
 /** Only a symbol, such as a bin, a pen, a disk or a thumb. */
-const WRITE_SIGNS = /^[^\p{L}]*[🗑✏🖊💾👍👎❤♥⭐☆★📌📤][^\p{L}]*$/u;
+const WRITE_SIGNS = /^[^\p{L}🗑✏🖊💾👍👎❤♥⭐☆★📌📤]*[🗑✏🖊💾👍👎❤♥⭐☆★📌📤][^\p{L}]*$/u;
 /** The names of icons on buttons without words. A plus may also open a branch, or zoom in. */
 const WRITE_ICONS =
   /\b(?:star|heart|pencil|pen|floppy|paper plane|thumbs|phone|power|bin|garbage|pin|bookmark)\b|^(?!.*(?:expand|tree|toggle|zoom)).*\bplus\b/i;
