@@ -1,4 +1,4 @@
-import { writeFile } from 'node:fs/promises';
+import { stat, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 
 import { expect, test } from 'vitest';
@@ -9,8 +9,9 @@ import { writeToolPreload } from './build.ts';
 
 test('a tool that uses the stand-ins gets no key from the shell, even with other options for Node', async () => {
   const preload = join(newTestFolder(), 'preload.cjs');
+  const folder = newTestFolder();
   await writeFile(preload, `console.log('led to', process.env.OPENAI_BASE_URL);`);
-  const file = await writeToolPreload(preload, {
+  const file = await writeToolPreload(preload, folder, {
     OPENAI_API_KEY: 'sample',
     OPENAI_BASE_URL: 'http://127.0.0.1:9/v1',
   });
@@ -22,4 +23,5 @@ test('a tool that uses the stand-ins gets no key from the shell, even with other
   const tool = ['--require', file, '--print', 'process.env.OPENAI_API_KEY'];
   const { stdout } = await runProgram(process.execPath, tool, { env: own, timeoutMs: 300_000 });
   expect(stdout).toBe('led to http://127.0.0.1:9/v1\nsample\n');
+  expect((await stat(join(folder, 'standins.cjs'))).mode & 0o777).toBe(0o600);
 });

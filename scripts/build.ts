@@ -1,5 +1,5 @@
 import { chmod, copyFile, mkdir, readFile, rm, symlink, writeFile } from 'node:fs/promises';
-import { dirname, join } from 'node:path';
+import { basename, dirname, join, resolve } from 'node:path';
 import { fileURLToPath } from 'node:url';
 
 import type { Plugin } from 'esbuild';
@@ -76,14 +76,11 @@ const keepPaths: Plugin = {
   },
 };
 
-/**
- * Builds the module that `npm start` preloads into the program, so that sample keys lead to the
- * stand-ins.
- */
-export async function buildPreload(): Promise<string> {
-  const outfile = join(PROGRAM_FOLDER, 'leadSampleRequests.cjs');
+/** Builds a module that `npm start` preloads into the program. */
+export async function buildPreload(source: string): Promise<string> {
+  const outfile = join(PROGRAM_FOLDER, `${basename(source, '.ts')}.cjs`);
   await bundle({
-    entryPoints: [join(root, 'standins/services/leadSampleRequests.ts')],
+    entryPoints: [join(root, source)],
     outfile,
     bundle: true,
     platform: 'node',
@@ -99,18 +96,25 @@ export async function buildPreload(): Promise<string> {
  * Writes a module to preload into a developers' tool. It sets the variables that the tool needs, and then
  * loads `preload`. They override those of the shell, unlike the ones in an `.env` file: with the
  * developer's own key and address, the tool would cost money.
+ *
+ * They include the secret of the back end, so the module is in `folder`, which others can't read. Returns
+ * a link to it next to `preload`.
  */
 export async function writeToolPreload(
   preload: string,
+  folder: string,
   variables: Readonly<Record<string, string>>,
 ): Promise<string> {
-  const file = join(dirname(preload), 'standins.cjs');
+  const file = resolve(folder, 'standins.cjs');
+  const link = join(dirname(preload), 'standins.cjs');
   const settings = JSON.stringify(variables, null, 2);
   await writeFile(
     file,
     `Object.assign(process.env, ${settings});\nrequire(${JSON.stringify(preload)});\n`,
+    { mode: 0o600 },
   );
-  return file;
+  await symlink(file, link);
+  return link;
 }
 
 /**

@@ -12,6 +12,7 @@ import { isHeadless } from '../src/shell/isHeadless.ts';
 import { defaultUserDataFolder, openUserDataFolder } from '../src/shell/userDataFolder.ts';
 import { DEV_WEB_URL } from '../src/trust/appRuntime.ts';
 import { createSampleBrowser } from '../standins/browser/sampleBrowser.ts';
+import { onParentGone } from '../standins/onParentGone.ts';
 import { connectSampleRepository } from '../standins/repository/sampleRepository.ts';
 import { hasBubblewrap } from '../standins/sandbox/hasBubblewrap.ts';
 import { startStandins } from '../standins/startStandins.ts';
@@ -91,8 +92,9 @@ await buildProgram().catch((error: NodeJS.ErrnoException) => {
   console.error(`Kelvo is built in ${PROGRAM_FOLDER}, which you can't write to.`);
   process.exit(1);
 });
-const [preload, calendar, sandbox] = await Promise.all([
-  buildPreload(),
+const [preload, endWithStandins, calendar, sandbox] = await Promise.all([
+  buildPreload('standins/services/leadSampleRequests.ts'),
+  buildPreload('standins/endWithStandins.ts'),
   buildCalendar(),
   hasBubblewrap() ? buildSandbox() : undefined,
   connectSampleRepository(ownFolder).catch((error: unknown) =>
@@ -102,7 +104,7 @@ const [preload, calendar, sandbox] = await Promise.all([
 // At the end, because a Mac has the real program.
 const path = [process.env['PATH'], calendar].join(delimiter);
 
-const toolPreload = await writeToolPreload(preload, {
+const toolPreload = await writeToolPreload(preload, join(ownFolder, 'standins'), {
   ...standins.toolEnv,
   ...(sandbox && { KELVO_SANDBOX_EXEC: sandbox }),
 });
@@ -110,7 +112,7 @@ const toolPreload = await writeToolPreload(preload, {
 const logFile = join(ownFolder, 'kelvo.log');
 const preparedVendors = standins.preparedVendors();
 console.log(`
-Kelvo is starting. Its web app and back end run on this machine: ${standins.web.url}
+Kelvo is starting. Its web app and back end use port ${PORT} of this machine.
 ${
   preparedVendors.length > 0
     ? `No key is set for ${preparedVendors.join(', ')}: prepared answers are used instead. A key that you add in the settings takes effect immediately.`
@@ -135,6 +137,8 @@ const program = spawn(
     ...process.argv.slice(2),
     '--require',
     preload,
+    '--require',
+    endWithStandins,
     // Electron reads the name and the version from the package.
     electron ? join(PROGRAM_FOLDER, '..') : join(PROGRAM_FOLDER, 'main.js'),
   ],
@@ -159,11 +163,7 @@ for (const signal of ['SIGINT', 'SIGTERM'] as const) {
 }
 // npm passes a signal on to its shell, which doesn't pass it any further. The program would keep
 // running and hold its port.
-const watch = setInterval(() => {
-  if (process.ppid === parent) return;
-  clearInterval(watch);
-  end();
-}, 500).unref();
+onParentGone(end, parent);
 const [code] = (await once(program, 'exit')) as [number | null];
 const logged = readFileSync(logFile, 'utf8').trimEnd().split('\n');
 // If it exits before it is ready, it has logged little more than the reason.
