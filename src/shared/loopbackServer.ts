@@ -154,7 +154,7 @@ async function answer(
 }
 
 /** If a page makes its own host name point here, the request has that name and no origin. */
-function isLoopbackHost(host: string | undefined): boolean {
+export function isLoopbackHost(host: string | undefined): boolean {
   return host !== undefined && LOOPBACK_NAMES.includes(host.replace(/:\d+$/, '').toLowerCase());
 }
 

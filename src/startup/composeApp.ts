@@ -99,7 +99,9 @@ export function composeApp({ shell, flavour, programFolder }: ComposeOptions): M
         late.disclosure,
         (options) => shell.dialog.showMessageBox(window, options),
         openExternal,
-        `${webAppUrl}/terms`,
+        // While the user's browser starts, its address is visible to all users of this machine. A
+        // development web app may have a secret path.
+        `${runtime.appOrigin}/terms`,
       );
     },
   });

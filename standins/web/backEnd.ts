@@ -58,11 +58,11 @@ const MAX_SYNC_RECORDS = 50;
 
 /**
  * `recordsFile` keeps the received records across restarts, and a file next to it what phones have
- * stored. `getUrl` returns the web app's address.
+ * stored. `getDatabaseUrl` returns the address of the realtime database.
  */
 export async function createBackEnd(options: {
   recordsFile?: string | undefined;
-  getUrl: () => string;
+  getDatabaseUrl: () => string;
 }): Promise<BackEnd> {
   const records = new Map<string, Map<string, UnknownRecord>>();
   const telemetryEvents = new Map<string, Map<string, UnknownRecord>>();
@@ -125,7 +125,7 @@ export async function createBackEnd(options: {
     return { status: 200, json: { acceptedIds, rejected: events.length - accepted.length } };
   };
 
-  const phone = createPhoneSide(phoneRecords, options.getUrl);
+  const phone = createPhoneSide(phoneRecords, options.getDatabaseUrl);
   const keepPhones = async (method: string, reply: ApiReply): Promise<ApiReply> => {
     if (method !== 'GET') await phoneRecords.save();
     return reply;

@@ -523,10 +523,11 @@ test('neither page turns text into markup, loads images or sends requests to ano
   const { evaluate, until } = window;
   try {
     await until(`document.querySelector('.person')`);
-    for (const path of ['/dashboard', '/phone']) {
-      await evaluate(`location.pathname === '${path}' || void (location.href = '${path}')`);
+    for (const page of ['dashboard', 'phone']) {
+      const address = `${standin.url}/${page}`;
+      await evaluate(`location.href === '${address}' || void (location.href = '${address}')`);
       // Questions to a page that is being left get no answer.
-      await vi.waitFor(async () => expect(await evaluate('location.pathname')).toBe(path));
+      await vi.waitFor(async () => expect(await evaluate('location.href')).toBe(address));
       await until(`document.readyState === 'complete'`);
       const refused = await evaluate(`(async () => {
         const seen = new Set();

@@ -1,3 +1,4 @@
+import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 
 import { expect, test, vi } from 'vitest';
@@ -5,6 +6,7 @@ import { expect, test, vi } from 'vitest';
 import type { CodingAgentEvent } from '../../src/agent/codingAgent/relayContract.ts';
 import type { MobileBundleV1 } from '../../src/agent/mobile/relay/bundle.ts';
 import { asRecord, recordsOf } from '../../src/shared/input.ts';
+import { newTestFolder } from '../../src/shared/testFolder.ts';
 import { SAMPLE_ACCOUNTS } from './accounts.ts';
 import { startWebStandin } from './server.ts';
 import { openTestWindow } from './testWindow.ts';
@@ -35,6 +37,28 @@ function bundleFor(briefDate: string): MobileBundleV1 {
     recentSummaries: [],
   };
 }
+
+test('after a restart, the phone’s page asks for its new address, and is still paired there', async () => {
+  const recordsFile = join(newTestFolder(), 'records.ndjson');
+  const first = await startWebStandin({ port: 0, recordsFile });
+  const window = await openTestWindow(first, () => undefined);
+  const says = (words: string) =>
+    window.until(`document.documentElement.innerText.includes(${JSON.stringify(words)})`);
+  const open = (address: string) =>
+    window.evaluate(`void (location.href = ${JSON.stringify(address)})`);
+  await open(`${first.url}/phone#${first.backEnd.phone.newPairingCode(mira)}`);
+  await vi.waitFor(() => says('Mira Solberg’s desktop'));
+  await first.close();
+  const second = await startWebStandin({ port: first.port, recordsFile });
+  try {
+    await says('This address is no longer valid.');
+    await open(`${second.url}/phone`);
+    await vi.waitFor(() => says('Mira Solberg’s desktop'));
+  } finally {
+    await window.close();
+    await second.close();
+  }
+});
 
 test('a browser is paired by a link, asks, and reads the evening’s bundle', async () => {
   const standin = await startWebStandin({ port: 0 });
@@ -70,7 +94,7 @@ test('a browser is paired by a link, asks, and reads the evening’s bundle', as
     await until(`document.querySelector('p[role=status] a')`);
     const link = String(await evaluate(`document.querySelector('p[role=status] a').href`));
 
-    await evaluate(`location.href = '/phone#WRONG'`);
+    await evaluate(`location.href = 'phone#WRONG'`);
     // Requests to a page that is being left get no answer.
     const shows = async (selector: string) =>
       expect(await evaluate(`document.querySelector('${selector}') !== null`)).toBe(true);
@@ -166,7 +190,7 @@ test('a browser is paired by a link, asks, and reads the evening’s bundle', as
     await until(signOut);
     await evaluate(`${signOut}.click()`);
     await vi.waitFor(() => shows('.person'));
-    await evaluate(`location.href = '/phone'`);
+    await evaluate(`location.href = 'phone'`);
     await vi.waitFor(() => shows('.pairing'));
   } finally {
     await window.close();

@@ -1,6 +1,10 @@
+import { once } from 'node:events';
+import { get, type IncomingMessage } from 'node:http';
+import { type AddressInfo, createServer } from 'node:net';
 import { join } from 'node:path';
 
 import { expect, onTestFinished, test } from 'vitest';
+import { WebSocket } from 'ws';
 
 import { httpRequest } from '../../src/shared/http.ts';
 import { textField } from '../../src/shared/input.ts';
@@ -24,6 +28,55 @@ const ask = (standin: WebStandin, path: string, token?: string, json?: unknown) 
     json,
     timeoutMs: 120_000,
   });
+
+test('nothing is answered without the secret of this start, or for another machine’s name', async () => {
+  const [standin, earlier] = await Promise.all([start(), start()]);
+  const { origin, pathname: secret } = new URL(standin.url);
+  const { pathname: oldSecret } = new URL(earlier.url);
+  const evil = `evil.example:${standin.port}`;
+  const statusOf = async (path: string, host = `localhost:${standin.port}`) => {
+    const [reply] = (await once(get(origin + path, { headers: { host } }), 'response')) as [
+      IncomingMessage,
+    ];
+    reply.resume();
+    return reply.statusCode;
+  };
+  for (const path of ['/dashboard', '/phone', '/sample/meeting.wav', '/api/standins']) {
+    expect([await statusOf(path), await statusOf(oldSecret + path)], path).toEqual([403, 403]);
+    expect(await statusOf(secret + path, evil), path).toBe(403);
+  }
+  expect(await statusOf(`${secret}/api/standins`)).toBe(200);
+  expect(await statusOf('/terms')).toBe(200);
+
+  const listens = async (namespace: string, host = 'localhost') => {
+    const address = `ws://localhost:${standin.port}/.ws?v=5&ns=${namespace}`;
+    const client = new WebSocket(address, { headers: { host } });
+    const isOpen = await once(client, 'open').then(
+      () => true,
+      () => false,
+    );
+    client.terminate();
+    return isOpen;
+  };
+  expect([await listens(secret.slice(1)), await listens('kelvo')]).toEqual([true, false]);
+  expect(await listens(secret.slice(1), evil)).toBe(false);
+});
+
+test('it starts only if nobody else listens at an address of localhost, and nobody can later', async () => {
+  const listen = async (address: string, port = 0) => {
+    const other = createServer().listen(port, address);
+    onTestFinished(() => void other.close());
+    await once(other, 'listening');
+    return (other.address() as AddressInfo).port;
+  };
+  const { port } = await start();
+  for (const address of ['127.0.0.1', '::1']) {
+    // The second reason is a machine without IPv6.
+    await expect(listen(address, port)).rejects.toThrow(/EADDRINUSE|EADDRNOTAVAIL/);
+    const taken = await listen(address).catch(() => undefined);
+    if (taken) await expect(startWebStandin({ port: taken })).rejects.toThrow('EADDRINUSE');
+  }
+});
 
 test('only the app policy can be read without a token', async () => {
   const standin = await start();

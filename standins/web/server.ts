@@ -1,8 +1,10 @@
+import { randomBytes } from 'node:crypto';
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
 
 import { parseJson } from '../../src/shared/input.ts';
+import { isLoopbackHost } from '../../src/shared/loopbackServer.ts';
 import { KEEPS_CONNECTIONS } from '../models/scriptedServer.ts';
-import { startServer } from '../startServer.ts';
+import { startLocalhostServer } from '../startServer.ts';
 import type { Account } from './accounts.ts';
 import { type BackEnd, createBackEnd } from './backEnd.ts';
 import { loadPages, type StaticFile } from './pages.ts';
@@ -47,7 +49,10 @@ export type Availability =
   | 'unreachable';
 
 export interface WebStandin {
-  /** The web app's origin, without a path. */
+  /**
+   * The web app's address. Its path is a secret, because every program and user of this machine can reach
+   * the port.
+   */
   readonly url: string;
   readonly port: number;
   readonly backEnd: BackEnd;
@@ -69,14 +74,25 @@ const POLICY = [
   "require-trusted-types-for 'script'",
 ].join('; ');
 
+/**
+ * Served to everybody. The program opens the terms in the user's browser, and while that starts, the
+ * address is visible to all users of this machine.
+ */
+const PUBLIC_PATHS = ['/terms', '/assets/kelvo.css'];
+
+const OLD_ADDRESS =
+  'This address is no longer valid. In the Kelvo window, open Settings, then Phone, and choose \u201CPair a browser\u201D.';
+
 const MAX_BODY_BYTES = 16 * 1024 * 1024;
 
 /** The web app that the program's window shows, and the back end that the program connects to. */
 export async function startWebStandin(options: WebStandinOptions): Promise<WebStandin> {
   const { sampleMeeting, preparedVendors = () => [], onTranscript } = options;
+  const secret = randomBytes(8).toString('hex');
   const backEnd = await createBackEnd({
     recordsFile: options.recordsFile,
-    getUrl: () => standin.url,
+    // The database's client allows no path.
+    getDatabaseUrl: () => `http://localhost:${port}?ns=${secret}`,
   });
   /** Bundled again whenever a document is loaded, so that edits show up. */
   let pages: ReturnType<typeof loadPages> | undefined;
@@ -93,7 +109,13 @@ export async function startWebStandin(options: WebStandinOptions): Promise<WebSt
   });
 
   const answer = async (request: IncomingMessage, response: ServerResponse): Promise<void> => {
-    const { pathname, searchParams } = new URL(request.url ?? '/', 'http://localhost');
+    const { pathname: path, searchParams } = new URL(request.url ?? '/', 'http://localhost');
+    const isKnown = path.startsWith(`/${secret}/`);
+    if (!isLoopbackHost(request.headers.host) || !(isKnown || PUBLIC_PATHS.includes(path))) {
+      refuse(response, path);
+      return;
+    }
+    const pathname = isKnown ? path.slice(secret.length + 1) : path;
     if (pathname === '/sample/meeting.wav') {
       sendFile(response, sampleMeeting && { type: 'audio/wav', body: sampleMeeting });
       return;
@@ -145,14 +167,17 @@ export async function startWebStandin(options: WebStandinOptions): Promise<WebSt
   };
 
   server.on('upgrade', (request, socket, head) => {
-    if (standin.availability === 'up') backEnd.phone.database.upgrade(request, socket, head);
-    else socket.destroy();
+    const query = new URLSearchParams(request.url?.split('?')[1]);
+    const isKnown = query.get('ns') === secret && isLoopbackHost(request.headers.host);
+    if (isKnown && standin.availability === 'up') {
+      backEnd.phone.database.upgrade(request, socket, head);
+    } else socket.destroy();
   });
 
-  const { port, close } = await startServer(server, options.port);
+  const { port, close } = await startLocalhostServer(server, options.port);
 
   const standin: WebStandin = {
-    url: `http://localhost:${port}`,
+    url: `http://localhost:${port}/${secret}`,
     port,
     backEnd,
     availability: 'up',
@@ -162,6 +187,11 @@ export async function startWebStandin(options: WebStandinOptions): Promise<WebSt
     },
   };
   return standin;
+}
+
+function refuse(response: ServerResponse, path: string): void {
+  if (path.includes('/api/')) sendJson(response, 403, { error: OLD_ADDRESS });
+  else response.writeHead(403, { 'content-type': 'text/plain; charset=utf-8' }).end(OLD_ADDRESS);
 }
 
 function sendFile(response: ServerResponse, file: StaticFile | undefined): void {

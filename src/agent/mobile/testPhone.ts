@@ -50,7 +50,7 @@ export async function openTestPhone() {
       // No test waits for this, and a busy machine may take long.
       timeoutMs: 60_000,
       fetchFn: (async (url: string, init: RequestInit) => {
-        const route = new URL(url).pathname.replace('/api/mobile/', '');
+        const route = new URL(url).pathname.replace(/^.*\/api\/mobile\//, '');
         const body = typeof init.body === 'string' ? init.body : '';
         return await (test.interfere(route, body) ?? fetch(url, init));
       }) as FetchFn,

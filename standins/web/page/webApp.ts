@@ -4,17 +4,17 @@ import type { StandinsInfo } from '../server.ts';
 
 /** Returns what replaces real services around the program. */
 export async function standinsInfo(): Promise<StandinsInfo> {
-  const reply = await fetch('/api/standins');
+  const reply = await fetch('api/standins');
   return (await reply.json()) as StandinsInfo;
 }
 
 export async function printInTerminal(text: string): Promise<void> {
-  await fetch('/api/standins/transcript', { method: 'POST', body: text });
+  await fetch('api/standins/transcript', { method: 'POST', body: text });
 }
 
 /** Opens a browser with Kelvo's extension and a business tool for questions. */
 export async function openSampleBrowser(): Promise<void> {
-  const reply = await fetch('/api/standins/browser', { method: 'POST' });
+  const reply = await fetch('api/standins/browser', { method: 'POST' });
   if (!reply.ok) throw new Error('The sample browser could not be opened.');
 }
 
@@ -35,7 +35,7 @@ export async function letQuestionsBeRead(account: Account, optedIn: boolean): Pr
 
 /** Returns the web app's answer to its own page. */
 async function ask(account: Account, what: string, content?: object): Promise<UnknownRecord> {
-  const reply = await fetch(`/api/web/${what}`, {
+  const reply = await fetch(`api/web/${what}`, {
     method: content ? 'POST' : 'GET',
     headers: { authorization: `Bearer ${account.token}` },
     ...(content ? { body: JSON.stringify(content) } : {}),

@@ -7,7 +7,7 @@ export function showOutside(): void {
   welcome(
     'Kelvo lives in its own window',
     quiet('This page is the inside of the Kelvo desktop app. Open it there to see your meetings.'),
-    el('p', {}, el('a', { className: 'button main', href: '/download' }, 'Get the app')),
+    el('p', {}, el('a', { className: 'button main', href: 'download' }, 'Get the app')),
   );
 }
 
@@ -30,7 +30,7 @@ export function showSignIn(accounts: readonly Account[], choose: (account: Accou
     ),
     quiet(
       'These are sample accounts. By signing in you accept the ',
-      el('a', { href: '/terms', target: '_blank' }, 'terms'),
+      el('a', { href: 'terms', target: '_blank' }, 'terms'),
       '.',
     ),
   );

@@ -42,8 +42,7 @@ export interface ShownQuestion {
 const CODE_ALPHABET = 'ABCDEFGHJKLMNPQRSTUVWXYZ23456789';
 const CODE_LIFETIME_MS = 10 * 60_000;
 
-/** `getUrl` returns the address of the web app, which is also that of the realtime database. */
-export function createPhoneSide(records: PhoneRecords, getUrl: () => string): PhoneSide {
+export function createPhoneSide(records: PhoneRecords, getDatabaseUrl: () => string): PhoneSide {
   const { phones, bundles } = records;
   const codes = new Map<string, { account: Account; until: number }>();
   const database = createRealtimeDatabase();
@@ -109,7 +108,7 @@ export function createPhoneSide(records: PhoneRecords, getUrl: () => string): Ph
       const grant = {
         customToken: customTokenFor(account.id),
         uid: account.id,
-        databaseUrl: `${getUrl()}?ns=kelvo`,
+        databaseUrl: getDatabaseUrl(),
         refreshAfterSeconds: 1800,
       };
       return { status: 200, json: grant };

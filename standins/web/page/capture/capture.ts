@@ -23,7 +23,7 @@ export async function startCapture(options: CaptureOptions): Promise<Capture> {
   const { source, windowMs, onPiece, onWindow, onLevels } = options;
   const context = new AudioContext({ sampleRate: SAMPLE_RATE });
   try {
-    await context.audioWorklet.addModule('/assets/recorderWorklet.js');
+    await context.audioWorklet.addModule('assets/recorderWorklet.js');
     await context.resume();
   } catch (error) {
     await context.close();

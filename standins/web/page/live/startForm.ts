@@ -90,7 +90,7 @@ export function createStartForm(
   };
 
   const open = async () => {
-    if (kind === 'sample') return openSampleMeeting('/sample/meeting.wav', account.name);
+    if (kind === 'sample') return openSampleMeeting('sample/meeting.wav', account.name);
     if (kind === 'room') return openRoom();
     const access = await call(bridge.getScreenRecordingAccess()).catch(() => 'granted');
     if (access === 'granted') return openSharedMeeting(bridge);

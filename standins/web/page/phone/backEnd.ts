@@ -12,6 +12,9 @@ const CODE_KEY = 'kelvo.phone.code';
 /** The back end no longer knows this phone. */
 export class NotPaired extends Error {}
 
+/** Kelvo has started again since, and will never answer this address. */
+export class OldAddress extends Error {}
+
 const tokenNow = (): string | null => localStorage.getItem(TOKEN_KEY);
 
 export const isPaired = (): boolean => tokenNow() !== null;
@@ -79,7 +82,7 @@ export async function respondToCoding(id: string, response: object): Promise<voi
 
 async function send(method: string, route: string, body?: unknown): Promise<unknown> {
   const token = tokenNow();
-  const reply = await fetch(`/api/phone/${route}`, {
+  const reply = await fetch(`api/phone/${route}`, {
     method,
     headers: { authorization: `Bearer ${token ?? ''}` },
     ...(body !== undefined && { body: JSON.stringify(body) }),
@@ -90,6 +93,7 @@ async function send(method: string, route: string, body?: unknown): Promise<unkn
     throw new NotPaired('This phone needs to be paired again.');
   }
   const json = (await reply.json()) as { error?: string };
+  if (reply.status === 403) throw new OldAddress(json.error);
   if (!reply.ok) throw new Error(json.error ?? 'That didn’t work. Try again in a moment.');
   return json;
 }

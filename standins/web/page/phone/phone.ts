@@ -8,6 +8,7 @@ import {
   isPaired,
   isPairedBy,
   NotPaired,
+  OldAddress,
   onPairingChanged,
   pair,
   readCoding,
@@ -124,6 +125,10 @@ function showDay(): void {
     } catch (error) {
       // After any other failure, the next attempt may succeed.
       if (error instanceof NotPaired && main.isConnected) await leave();
+      if (error instanceof OldAddress) {
+        fill(day, quiet(error.message));
+        return;
+      }
     }
     if (!main.isConnected) return;
     const lookAgain = (): void => void look();

@@ -37,7 +37,7 @@ export const accountPage: SettingsPage = {
       Promise.resolve([
         quiet(
           `Kelvo ${bridge.appVersion}. Once installed, it updates itself, and never during a meeting. `,
-          el('a', { href: '/download', target: '_blank' }, 'Download it manually'),
+          el('a', { href: 'download', target: '_blank' }, 'Download it manually'),
         ),
       ]),
     ),

@@ -48,7 +48,7 @@ export const phonePage: SettingsPage = {
         const status = el('p', { role: 'status' });
         const show = async (): Promise<void> => {
           const code = await newPairingCode(account);
-          const page = `${location.origin}/phone`;
+          const page = new URL('phone', location.href).href;
           fill(
             status,
             'Open ',
