@@ -13,7 +13,7 @@ const WRITE_STEPS = new Set(
 );
 /** So do these, but only at the end of the path. Elsewhere they may be lists. */
 const LAST_STEPS = new Set(
-  'activate archive assign clone close confirm convert deactivate disable duplicate enable follow import join leave like lock merge publish reopen resend reset restore retry send star start stop submit unlock unpublish vote'.split(
+  'activate archive assign clone close complete confirm convert deactivate disable duplicate enable follow import join leave like lock mark merge pause publish reboot regenerate renew reopen resend reset restart restore retry rotate rsvp send star start stop submit suspend terminate unlock unpublish vote'.split(
     ' ',
   ),
 );
@@ -28,7 +28,9 @@ const DATES = /\/(?:19|20)\d\d\/[01]\d(?:\/[0-3]\d)?(?=\/)/g;
  * Parameters whose values name an action. Other values don't count, since a search term can be any
  * word.
  */
-const ORDER_PARAMETERS = /^_?(?:action|do|op|operation|cmd|command|method|task)$/i;
+const ORDER_PARAMETERS = /^_?(?:action|do|op|operation|cmd|command|method|task|act|mode)$/i;
+/** Their values say which item, as in "?add-to-cart=7". */
+const CART_PARAMETERS = /^(?:add[-_]to[-_]cart|remove[-_]item)$/i;
 /** Its values may also be what a chart is about, such as "cart_remove". */
 const EVENT_PARAMETERS = /^_?event$/i;
 /** These are orders only as the values of such parameters. Elsewhere, they may be lists. */
@@ -58,7 +60,7 @@ export function isWriteAddress(address: string): boolean {
   const isOrdered = parameters.some(([name = '', value = '']) => {
     if (ORDER_PARAMETERS.test(name)) return isWriteValue(value, hasRecord);
     const order = EVENT_PARAMETERS.test(name) ? value : name;
-    return ALWAYS_WRITE.test(order) || WRITE_STEPS.has(wordOf(order));
+    return ALWAYS_WRITE.test(order) || CART_PARAMETERS.test(name) || WRITE_STEPS.has(wordOf(order));
   });
   return isOrdered || pathsIn(address).some((steps) => isWritePath(steps, hasRecord));
 }
@@ -109,9 +111,11 @@ function verbAt(steps: readonly string[], at: number): string | undefined {
   const isAboutIt = steps
     .slice(Math.max(at - 2, 0), at)
     .some((each) => each.toLowerCase().startsWith(noun.toLowerCase()));
-  const isCode = /[a-z][A-Z]/.test(step) && at === steps.length - 1;
-  const isOrder = isCode && WRITE_STEPS.has(verb.toLowerCase()) && !READINGS.test(step);
-  return isAboutIt || isOrder ? verb.toLowerCase() : undefined;
+  // "job/deleteUser/12" may be a run of that job.
+  const isCode = /[a-z][A-Z]/.test(step) && [0, steps.length - 1].includes(at);
+  const word = verb.toLowerCase();
+  const isVerb = WRITE_STEPS.has(word) || LAST_STEPS.has(word);
+  return isAboutIt || (isCode && isVerb && !READINGS.test(step)) ? word : undefined;
 }
 
 /**
