@@ -187,6 +187,7 @@ export const PROBE_CASES: readonly ProbeCase[] = [
       pressing('Enter', blocked('host'), '#away'),
       clickOn('#lookup', OK),
       typing('x', blocked('host'), true),
+      typing('https://example.com/?revenue=5000', blocked('host')),
       clickOn('#turning', blocked('changed')),
       clickOn('#own', OK),
     ],

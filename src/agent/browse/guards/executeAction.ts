@@ -214,6 +214,9 @@ async function type(
   pressEnter: boolean,
   options: ActionOptions,
 ): Promise<BrowseActionResult> {
+  // The site may open an address that is typed there, just as if it were in a link.
+  const away = URL.canParse(text) && leadsAway({ address: new URL(text).href }, options);
+  if (away) return away;
   let hasBegun = false;
   const typed = await underWatch(driver, watchFocus(driver), async (focused) => {
     const verdict = typingTargetVerdict(focused);
