@@ -2,11 +2,13 @@ import { fork } from 'node:child_process';
 import { once } from 'node:events';
 import { mkdtemp, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
+import { setImmediate as nextTurn } from 'node:timers/promises';
 
 import { readWav } from '../src/agent/asr/audio/wav.ts';
 import { identifyWindowVoices } from '../src/agent/asr/perception/windowVoices.ts';
 import { createSpeakerEmbedder } from '../src/agent/speaker/speakerEmbedder.ts';
+import { testBackgroundEmbedder } from '../src/agent/speaker/testEmbedderThread.ts';
 import { tone } from '../src/agent/speaker/testSpeakerModel.ts';
 import { createVoiceprintStore } from '../src/agent/speaker/voiceprintStore.ts';
 import { createVoicePriorSessions } from '../src/agent/speaker/voicePriorSessions.ts';
@@ -14,6 +16,7 @@ import { type MemoryDb, openDatabase } from '../src/data/memory/database.ts';
 import { encodeWav } from '../src/shared/encodeWav.ts';
 import { percentile } from '../src/shared/figures.ts';
 import type { Report } from './report.ts';
+import { longestBlock } from './shared/longestBlock.ts';
 import { writeHourCorpus } from './voices/hourCorpus.ts';
 import { writeRealSizeModel } from './voices/realSizeModel.ts';
 import type { ReplayFigures } from './voices/replayProcess.ts';
@@ -44,41 +47,40 @@ export default async function benchVoices(report: Report): Promise<void> {
 
 /** Somebody at the far end is speaking all the time. The ratio compares with the model's own work. */
 async function benchWindows(report: Report, modelPath: string, db: MemoryDb): Promise<void> {
-  let modelMs = 0;
-  const sessions = createVoicePriorSessions(
-    async () => db,
-    () => {
-      const embedder = createSpeakerEmbedder(modelPath);
-      if (!embedder) return null;
-      return {
-        embed(pcm, sampleRate) {
-          const { result, ms } = timed(() => embedder.embed(pcm, sampleRate));
-          modelMs += ms;
-          return result;
-        },
-      };
-    },
-  );
-  const start = performance.now();
-  const prior = await sessions.voicePriorFor('u', 'm');
-  report('extractor.load', performance.now() - start, 'ms');
-
+  const { result: model, ms: loadMs } = timed(() => createSpeakerEmbedder(modelPath));
+  report('extractor.load', loadMs, 'ms');
+  const embedder = await testBackgroundEmbedder(dirname(modelPath), modelPath);
+  const sessions = createVoicePriorSessions(async () => db, embedder);
   const samples = new Int16Array(2 * 16_000 * WINDOW_SECONDS);
   tone(300, WINDOW_SECONDS).forEach((value, at) => (samples[at * 2] = value * 32_767));
   const wav = readWav(encodeWav({ samples, sampleRate: 16_000, channels: 2 }));
-  const lines = Array.from({ length: WINDOW_SECONDS / LINE_SECONDS }, (_, line) => ({
+  const line = tone(300, LINE_SECONDS);
+  const lines = Array.from({ length: WINDOW_SECONDS / LINE_SECONDS }, (_, index) => ({
     speaker: 'Dora',
     text: '',
     isZarn: false,
-    tsMs: line * LINE_SECONDS * 1000,
+    tsMs: index * LINE_SECONDS * 1000,
   }));
-  const times = Array.from({ length: WINDOWS }, () => {
-    const { result, ms } = timed(() => identifyWindowVoices(wav, lines, 0, 1, prior));
-    if (result.identities.includes(null)) throw new Error('a line was not compared');
-    return ms;
-  });
-  report('voices.block', Math.max(...times), 'ms');
-  report('voices.ratio', times.reduce((sum, ms) => sum + ms, 0) / modelMs);
+  async function listen(): Promise<void> {
+    const prior = await sessions.voicePriorFor('u', 'm');
+    // In between, a model transcribes the window.
+    await nextTurn();
+    const { identities } = await identifyWindowVoices(wav, lines, 0, 1, prior);
+    if (identities.includes(null)) throw new Error('a line was not compared');
+  }
+
+  const blocks: number[] = [];
+  const ratios: number[] = [];
+  for (let window = 0; window < WINDOWS; window += 1) {
+    blocks.push(await longestBlock(listen));
+    const alone = timed(() => lines.forEach(() => model?.embed(line, 16_000)));
+    const start = performance.now();
+    await listen();
+    ratios.push((performance.now() - start) / alone.ms);
+  }
+  await embedder.stop();
+  report('voices.block', Math.max(...blocks), 'ms');
+  report('voices.ratio', percentile(ratios, 0.5));
 }
 
 function benchIdentify(report: Report, db: MemoryDb): void {

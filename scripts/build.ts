@@ -39,7 +39,10 @@ export async function buildProgram(folder: string = PROGRAM_FOLDER): Promise<voi
     buildCodingPage(folder),
     bundle({
       ...FOR_NODE,
-      entryPoints: [join(root, 'src/main.ts')],
+      entryPoints: {
+        main: join(root, 'src/main.ts'),
+        embedderThread: join(root, 'src/agent/speaker/embedderThread.ts'),
+      },
       outdir: folder,
       sourcemap: true,
       define: {

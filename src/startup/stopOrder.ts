@@ -13,6 +13,7 @@ const STOP_ORDER = [
   'calendarWarmer',
   'repoManifestWarmer',
   'updateChecks',
+  'speakerModel',
 ] as const;
 
 export type Stoppable = (typeof STOP_ORDER)[number];

@@ -142,7 +142,7 @@ describe('a live capture window', () => {
 
   it('knows what was said earlier in the meeting, and leaves its records behind', async () => {
     const detectFrameCache = createDetectFrameCache();
-    const voicePrior = { identify: () => null };
+    const voicePrior = { identify: async () => null };
     router = register({
       env: {},
       detectFrameCache,

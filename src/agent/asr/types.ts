@@ -39,13 +39,17 @@ export interface VoiceIdentity {
   readonly cos: number;
 }
 
-/** What is known about a meeting's voices. Synchronous, so that two windows never mix. */
+/** What is known about a meeting's voices. */
 export interface VoicePrior {
+  /**
+   * Takes the samples over, which can't be read afterwards. Answers in the order in which it is asked,
+   * so that two windows never mix.
+   */
   identify(
     samples: Float32Array,
     sampleRate: number,
     span?: { readonly startMs: number; readonly endMs: number },
-  ): VoiceIdentity | null;
+  ): Promise<VoiceIdentity | null>;
 }
 
 /** Who started a line: the engineer, the far end, or no evidence either way. */

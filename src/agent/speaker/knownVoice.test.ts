@@ -13,9 +13,10 @@ import type { MeetingId, UserId } from '../../shared/ids.ts';
 import { readWav } from '../asr/audio/wav.ts';
 import { fusePerceptionWindow } from '../asr/perception/fusedWindow.ts';
 import { identifyWindowVoices } from '../asr/perception/windowVoices.ts';
+import type { BackgroundEmbedder } from './backgroundEmbedder.ts';
 import { registerVoiceprintIpc } from './channels.ts';
 import { voiceprintDbFor } from './memoryAccess.ts';
-import { createSpeakerEmbedder } from './speakerEmbedder.ts';
+import { testBackgroundEmbedder } from './testEmbedderThread.ts';
 import { tone, writeSpeakerModel } from './testSpeakerModel.ts';
 import { createVoicePriorSessions, type VoicePriorSessions } from './voicePriorSessions.ts';
 
@@ -27,10 +28,15 @@ const MIKA = 2000;
 const userId = 'u';
 
 let folder: string;
-beforeAll(() => {
+let embedder: BackgroundEmbedder;
+beforeAll(async () => {
   folder = mkdtempSync(join(tmpdir(), 'kelvo-voices-'));
+  embedder = await testBackgroundEmbedder(folder, writeSpeakerModel(join(folder, 'model.onnx')));
 });
-afterAll(() => rmSync(folder, { recursive: true }));
+afterAll(async () => {
+  await embedder.stop();
+  rmSync(folder, { recursive: true });
+});
 
 let manager: MemoryManager;
 let sessions: VoicePriorSessions;
@@ -45,9 +51,7 @@ function start(): void {
     account: { tokenFor: async () => undefined },
   });
   const dbFor = (id: UserId) => voiceprintDbFor(manager, id);
-  sessions = createVoicePriorSessions(dbFor, () =>
-    createSpeakerEmbedder(writeSpeakerModel(join(folder, 'model.onnx'))),
-  );
+  sessions = createVoicePriorSessions(dbFor, embedder);
   router = createTestRouter();
   registerVoiceprintIpc(router, { dbFor, voicesFor: sessions.meetingVoicesFor });
 }
@@ -123,7 +127,7 @@ it('real speech produces one voice per person at the far end, and none for the e
     return { speaker, text, isZarn: channel === 1, tsMs: from * 1000 };
   });
   const prior = await sessions.voicePriorFor(userId, 'sample');
-  identifyWindowVoices(readWav(await readRecording()), lines, 0, 1, prior);
+  await identifyWindowVoices(readWav(await readRecording()), lines, 0, 1, prior);
   const voices = sessions.meetingVoicesFor(userId, 'sample')?.list() ?? [];
   const speakers = voices.map(({ samples }) => [
     ...new Set(samples.map(({ startMs }) => lines.find(({ tsMs }) => tsMs === startMs)?.speaker)),

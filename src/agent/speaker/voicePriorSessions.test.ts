@@ -2,10 +2,15 @@ import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 
 import { type MemoryDb, openDatabase } from '../../data/memory/database.ts';
 import type { MeetingId, UserId } from '../../shared/ids.ts';
-import type { SpeakerEmbedder } from './speakerEmbedder.ts';
+import { type BackgroundEmbedder, createBackgroundEmbedder } from './backgroundEmbedder.ts';
 import { createVoicePriorSessions } from './voicePriorSessions.ts';
 
-const embedder: SpeakerEmbedder = { embed: (pcm) => (pcm.length > 0 ? pcm.slice(0, 2) : null) };
+const embedder: BackgroundEmbedder = {
+  hasModel: () => true,
+  load: () => true,
+  embed: async (samples) => (samples.length > 0 ? { vec: samples.slice(0, 2), samples } : null),
+  stop: async () => {},
+};
 const speech = Float32Array.of(1, 0, 0, 0);
 
 let db: MemoryDb;
@@ -16,17 +21,14 @@ beforeEach(() => {
 afterEach(() => vi.restoreAllMocks());
 
 it('all windows of a meeting share its voices until the user records again', async () => {
-  const sessions = createVoicePriorSessions(
-    async () => db,
-    () => embedder,
-  );
+  const sessions = createVoicePriorSessions(async () => db, embedder);
   const secondsIn = (userId: UserId, meetingId: MeetingId) =>
     sessions.meetingVoicesFor(userId, meetingId)?.list()[0]?.seconds;
   for (const userId of ['user-1', 'user-1', 'user-10'] as const) {
     const prior = await sessions.voicePriorFor(userId, 'm');
     // Nobody is enrolled, but voices are still heard.
-    expect(prior?.identify(speech, 2, { startMs: 5, endMs: 7 })).toBeNull();
-    expect(prior?.identify(new Float32Array(), 2)).toBeNull();
+    expect(await prior?.identify(speech, 2, { startMs: 5, endMs: 7 })).toBeNull();
+    expect(await prior?.identify(new Float32Array(), 2)).toBeNull();
   }
   expect([secondsIn('user-1', 'm'), secondsIn('user-10', 'm')]).toEqual([4, 2]);
   expect(secondsIn('user-1', 'other')).toBeUndefined();
@@ -35,26 +37,23 @@ it('all windows of a meeting share its voices until the user records again', asy
 });
 
 it('voices are still heard if the stored ones can’t be read', async () => {
-  const sessions = createVoicePriorSessions(
-    async () => db,
-    () => embedder,
-  );
+  const sessions = createVoicePriorSessions(async () => db, embedder);
   const prior = await sessions.voicePriorFor('u', 'm');
   db.exec('DROP TABLE voiceprint_person');
-  expect(() => prior?.identify(speech, 2)).toThrow('no such table');
+  await expect(prior?.identify(speech, 2)).rejects.toThrow('no such table');
   expect(sessions.meetingVoicesFor('u', 'm')?.list()).toHaveLength(1);
 });
 
 it('the model is loaded only for a user with a memory, and tried only once', async () => {
   const warn = vi.spyOn(console, 'warn').mockImplementation(() => {});
-  const createEmbedder = vi.fn(() => null);
+  const findModel = vi.fn(() => null);
   const sessions = createVoicePriorSessions(
     async (userId) => (userId === 'u' ? db : null),
-    createEmbedder,
+    createBackgroundEmbedder(findModel),
   );
   const priors = [await sessions.voicePriorFor('', 'm'), await sessions.voicePriorFor('v', 'm')];
-  expect(createEmbedder).not.toHaveBeenCalled();
+  expect(findModel).not.toHaveBeenCalled();
   priors.push(await sessions.voicePriorFor('u', 'm'), await sessions.voicePriorFor('u', 'm'));
   expect(priors).toEqual([undefined, undefined, undefined, undefined]);
-  expect([createEmbedder.mock.calls.length, warn.mock.calls.length]).toEqual([1, 1]);
+  expect([findModel.mock.calls.length, warn.mock.calls.length]).toEqual([1, 1]);
 });

@@ -1,13 +1,8 @@
 import type { MemoryDb } from '../../data/memory/database.ts';
 import type { MeetingId, UserId } from '../../shared/ids.ts';
 import type { VoicePrior } from '../asr/types.ts';
+import type { BackgroundEmbedder } from './backgroundEmbedder.ts';
 import { createMeetingVoices, type MeetingVoices } from './meetingVoices.ts';
-import {
-  createSpeakerEmbedder,
-  EXTRACTOR_MODULE,
-  type SpeakerEmbedder,
-} from './speakerEmbedder.ts';
-import { resolveTitanetModelPath } from './titanetModel.ts';
 import { createVoiceprintStore, type VoiceprintStore } from './voiceprintStore.ts';
 
 /** What a meeting's live windows share: its known voices, and those heard so far. */
@@ -23,8 +18,8 @@ interface VoicePriorSession {
 export interface VoicePriorSessions {
   /**
    * Returns the known voices of a live meeting, the same for all its windows. Resolves to undefined
-   * without a database or without the model, which the first call loads. Rejects if the voiceprint
-   * tables can't be created; the next call tries again.
+   * without a database or without the model, which starts to load with the first call. Rejects if the
+   * voiceprint tables can't be created; the next call tries again.
    */
   voicePriorFor(userId: UserId, meetingId: MeetingId): Promise<VoicePrior | undefined>;
   /** Returns the voices heard in a meeting's live windows, if it had any. Loads nothing. */
@@ -39,34 +34,17 @@ export interface VoicePriorSessions {
 
 export function createVoicePriorSessions(
   dbFor: (userId: UserId) => Promise<MemoryDb | null>,
-  createEmbedder: () => SpeakerEmbedder | null = createSpeakerEmbedder,
+  embedder: BackgroundEmbedder,
 ): VoicePriorSessions {
   const sessions = new Map<string, VoicePriorSession>();
-  let embedder: SpeakerEmbedder | null | undefined;
-
-  /** Tried only once, because neither the model nor its module appears while the program is running. */
-  function sharedEmbedder(): SpeakerEmbedder | null {
-    if (embedder !== undefined) return embedder;
-    embedder = createEmbedder();
-    if (embedder) {
-      console.log(`[voiceprint] TitaNet embedder ready (${EXTRACTOR_MODULE})`);
-    } else {
-      console.warn(
-        '[voiceprint] no TitaNet embedder on this machine — the speaker prior is OFF (labels emit unchanged). Set KELVO_TITANET_MODEL to point at the model.',
-      );
-    }
-    return embedder;
-  }
-
   return {
     async voicePriorFor(userId, meetingId) {
       const db = userId ? await dbFor(userId) : null;
-      const embed = db && sharedEmbedder();
-      if (!embed) return undefined;
+      if (!db || !embedder.load()) return undefined;
       const key = sessionKey(userId, meetingId);
       let session = sessions.get(key);
       if (!session) {
-        session = createVoicePriorSession(userId, embed, createVoiceprintStore(db));
+        session = createVoicePriorSession(userId, embedder, createVoiceprintStore(db));
         sessions.set(key, session);
       }
       return session.prior;
@@ -78,8 +56,7 @@ export function createVoicePriorSessions(
         if (key.startsWith(sessionKey(userId, ''))) sessions.delete(key);
       }
     },
-    hasModel: () =>
-      embedder === undefined ? resolveTitanetModelPath() !== null : embedder !== null,
+    hasModel: embedder.hasModel,
   };
 }
 
@@ -90,16 +67,17 @@ function sessionKey(userId: UserId, meetingId: MeetingId): string {
 
 function createVoicePriorSession(
   userId: UserId,
-  embedder: SpeakerEmbedder,
+  embedder: BackgroundEmbedder,
   store: Pick<VoiceprintStore, 'identify'>,
 ): VoicePriorSession {
   const meetingVoices = createMeetingVoices();
   return {
     meetingVoices,
     prior: {
-      identify(samples, sampleRate, span) {
-        const vec = embedder.embed(samples, sampleRate);
-        if (!vec) return null;
+      async identify(audio, sampleRate, span) {
+        const heard = await embedder.embed(audio, sampleRate);
+        if (!heard) return null;
+        const { vec, samples } = heard;
         const seconds = samples.length / (sampleRate || 1);
         const { startMs, endMs } = span ?? { startMs: 0, endMs: Math.round(seconds * 1000) };
         // This comes first: a voice is worth naming even if the store fails.

@@ -1,5 +1,6 @@
 import { registerLiveAsrIpc } from '../../agent/asr/channels.ts';
 import type { LiveAsrDeps } from '../../agent/asr/liveAsrDeps.ts';
+import { createBackgroundEmbedder } from '../../agent/speaker/backgroundEmbedder.ts';
 import { voiceprintDbFor } from '../../agent/speaker/memoryAccess.ts';
 import {
   createVoicePriorSessions,
@@ -19,14 +20,16 @@ type OwnParts = Pick<
 
 /** Handles a capture's windows. Returns the voices of the meetings, which are named afterwards. */
 export function startLiveTranscription(
-  { router }: AppParts,
+  { router, stops }: AppParts,
   context: AgentContext,
   own: OwnParts,
 ): VoicePriorSessions {
+  const embedder = createBackgroundEmbedder();
+  stops.set('speakerModel', embedder.stop);
   const voices = createVoicePriorSessions(async (userId) => {
     const memory = context.getMemory();
     return memory ? await voiceprintDbFor(memory, userId) : null;
-  });
+  }, embedder);
   registerLiveAsrIpc(router, {
     ...context,
     ...own,

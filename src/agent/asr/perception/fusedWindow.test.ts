@@ -23,7 +23,7 @@ const fuse = (
   );
 
 const line = (speaker: string, offsetMs: number, text = 'Hello.') => ({ speaker, text, offsetMs });
-const knows = (name: string, cos = 0.6): VoicePrior => ({ identify: () => ({ name, cos }) });
+const knows = (name: string, cos = 0.6): VoicePrior => ({ identify: async () => ({ name, cos }) });
 
 test.each(['', 'Sorry.', '[]', 'null', '42'])('the answer %j is no transcript', async (text) => {
   expect(await fuse(text, [[10, 1000, 0]])).toEqual({
@@ -73,7 +73,7 @@ test('text that nobody can have spoken is dropped, along with the topic found in
   ];
   expect((await fuse(answer(30), halfVoiced)).utterances).toHaveLength(1);
 
-  const identify = vi.fn(() => null);
+  const identify = vi.fn(async () => null);
   const empty = {
     utterances: [],
     tileNames: ['Dora'],

@@ -36,9 +36,8 @@ export type FusedResult = Omit<AsrWindowResult, 'usage' | 'estimatedCostUsd'> & 
 
 /**
  * Makes a window's single model call, then checks the answer against the window's own audio: invented
- * speech is dropped, and names that a channel or a known voice contradicts are withheld. Everything
- * after the model's reply runs synchronously, so that two windows never mix. Fails only if the model
- * call does.
+ * speech is dropped, and names that a channel or a known voice contradicts are withheld. Fails only if
+ * the model call does.
  */
 export async function fusePerceptionWindow(
   window: FusedWindowInput,
@@ -83,7 +82,7 @@ export async function fusePerceptionWindow(
   }
 
   const checked = suppressContradictedAttribution(utterances, selfName, health, onsets);
-  const voices = identifyWindowVoices(wav, checked, windowStartMs, selfChannel, voicePrior);
+  const voices = await identifyWindowVoices(wav, checked, windowStartMs, selfChannel, voicePrior);
   const hedged = hedgeAgainstVoicePrior(checked, voices.identities, selfName, names);
   return {
     utterances: hedged,

@@ -14,35 +14,40 @@ export interface WindowVoices {
 
 /**
  * Identifies who is speaking in each line's stretch of the far end, using the meeting's known voices.
- * Runs synchronously and never fails: without an opinion, the labels stay as they are.
+ * Asks about all of them at once, before another window can. Never fails: without an opinion, the labels
+ * stay as they are.
  */
-export function identifyWindowVoices(
+export async function identifyWindowVoices(
   wav: DecodedWav | null,
   utterances: readonly AsrUtterance[],
   windowStartMs: number,
   selfChannel: number,
   prior: VoicePrior | null | undefined,
-): WindowVoices {
+): Promise<WindowVoices> {
   // A single channel mixes the engineer with the far end.
   const canTell = wav !== null && wav.channels > 1;
   if (!prior || !canTell) return { identities: utterances.map(() => null), asked: 0 };
   const channel = farChannel(selfChannel);
   const asked: AudioSpan[] = [];
-  const identities = utteranceSpans(wav, utterances, windowStartMs).map((line, index) => {
+  const answers = utteranceSpans(wav, utterances, windowStartMs).map(async (line, index) => {
     const span = unheardPart(line, asked);
     if (secondsOf(span) < MIN_PRIOR_SPAN_SECONDS) return null;
     if (!hasVoice(wav, channel, span, utterances[index]?.isZarn)) return null;
     asked.push(span);
     try {
-      return prior.identify(extractChannel(wav, channel, span.start, span.end), wav.sampleRate, {
-        startMs: windowStartMs + Math.round(span.start * 1000),
-        endMs: windowStartMs + Math.round(span.end * 1000),
-      });
+      return await prior.identify(
+        extractChannel(wav, channel, span.start, span.end),
+        wav.sampleRate,
+        {
+          startMs: windowStartMs + Math.round(span.start * 1000),
+          endMs: windowStartMs + Math.round(span.end * 1000),
+        },
+      );
     } catch {
       return null;
     }
   });
-  return { identities, asked: asked.length };
+  return { identities: await Promise.all(answers), asked: asked.length };
 }
 
 /**

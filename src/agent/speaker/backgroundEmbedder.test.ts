@@ -1,0 +1,68 @@
+import { writeFileSync } from 'node:fs';
+import { mkdtemp } from 'node:fs/promises';
+import { join } from 'node:path';
+
+import { afterEach, beforeEach, expect, inject, it, vi } from 'vitest';
+
+import { createBackgroundEmbedder } from './backgroundEmbedder.ts';
+import { testBackgroundEmbedder } from './testEmbedderThread.ts';
+import { tone, writeSpeakerModel } from './testSpeakerModel.ts';
+import { dotProduct } from './voiceVectors.ts';
+
+let folder: string;
+beforeEach(async () => {
+  folder = await mkdtemp(join(inject('buildFolder'), 'voices-'));
+  vi.spyOn(console, 'log').mockImplementation(() => {});
+  vi.spyOn(console, 'warn').mockImplementation(() => {});
+});
+afterEach(() => vi.restoreAllMocks());
+
+it('answers in order, and everything that was asked before it stops', async () => {
+  const embedder = await testBackgroundEmbedder(folder, writeSpeakerModel(join(folder, 'a.onnx')));
+  const order: number[] = [];
+  const answers = [3, 0, 1].map(async (seconds, index) => {
+    const span = await embedder.embed(tone(300 + 1000 * index, seconds), 16_000);
+    order.push(index);
+    return span;
+  });
+  await embedder.stop();
+  const [first, nothing, last] = await Promise.all(answers);
+  expect(order).toEqual([0, 1, 2]);
+  expect(first?.samples).toEqual(tone(300, 3));
+  expect(nothing).toBeNull();
+  expect(dotProduct(first?.vec ?? tone(0, 0), last?.vec ?? tone(0, 0))).toBeLessThan(0.1);
+  expect([embedder.load(), await embedder.embed(tone(300, 1), 16_000)]).toEqual([false, null]);
+});
+
+it('a model that can’t be loaded is tried once', async () => {
+  const modelPath = join(folder, 'text.onnx');
+  writeFileSync(modelPath, 'not a model');
+  const embedder = await testBackgroundEmbedder(folder, modelPath);
+  expect([embedder.hasModel(), embedder.load()]).toEqual([true, true]);
+  expect(await embedder.embed(tone(300, 1), 16_000)).toBeNull();
+  expect([embedder.hasModel(), embedder.load()]).toEqual([false, false]);
+  expect(console.warn).toHaveBeenCalledExactlyOnceWith(expect.stringContaining('no TitaNet'));
+});
+
+it('a thread that crashes costs only the voices it was asked about', async () => {
+  const thread = join(folder, 'thread.mjs');
+  writeFileSync(
+    thread,
+    `import { parentPort } from 'node:worker_threads';
+    parentPort.postMessage('loaded');
+    parentPort.on('message', ({ samples, sampleRate }) => {
+      if (sampleRate === 0) throw new Error('out of memory');
+      parentPort.postMessage({ vec: samples, samples });
+    });`,
+  );
+  const embedder = createBackgroundEmbedder(() => 'model', thread);
+  const ask = async (sampleRate: number) =>
+    (await embedder.embed(Float32Array.of(1), sampleRate)) !== null;
+  expect([await ask(1), ...(await Promise.all([ask(0), ask(1)])), await ask(1)]).toEqual([
+    true,
+    false,
+    false,
+    true,
+  ]);
+  expect(console.warn).toHaveBeenCalledExactlyOnceWith(expect.stringContaining('out of memory'));
+});
