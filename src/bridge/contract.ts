@@ -294,8 +294,8 @@ interface CardRequest extends OfMeeting {
 
 interface LiveLook extends CardRequest {
   screenChangeTriggered: boolean;
-  /** What came with the text of the window in question. */
-  detect?: FusedDetect & { windowStartMs: number };
+  /** The topic, if it was found before: in the window's text, or by an earlier attempt. */
+  detect?: Partial<FusedDetect & { windowStartMs: number }>;
   recentCards: readonly RecentCard[];
   captureStartBrief: boolean;
 }

@@ -3,10 +3,10 @@ import { type ToolLoopUsage, estimateCostUsd } from '../../models/pricing.ts';
 import { errorText } from '../../shared/errors.ts';
 import type { TelemetryEvent } from '../../shared/telemetry.ts';
 import { cutText } from '../../shared/text.ts';
-import { withoutAnswered } from './answeredQuestions.ts';
 import { debugLine } from './debugLine.ts';
 import { createDetectComplete } from './detectComplete.ts';
 import { detectSurfacingTopic } from './detectTopic.ts';
+import { newTopicIn } from './knownTopics.ts';
 import type { LiveSurfaceDeps, LiveSurfaceInput } from './liveSurfaceTypes.ts';
 import { readSurfacingTopic, type SurfacingTopic } from './surfacingTopic.ts';
 
@@ -54,7 +54,7 @@ async function detect(
     const named = JSON.stringify(verdict.topic ?? '');
     debugLine(`DETECT detected=${verdict.detected} materiality=${materiality} topic=${named}`);
     const topic = verdict.detected
-      ? withoutAnswered(verdict, transcriptWindow, normalizeSurfacedRefs(alreadySurfacedTitles))
+      ? newTopicIn(verdict, transcriptWindow, normalizeSurfacedRefs(alreadySurfacedTitles))
       : undefined;
     const report = usage && {
       detectInputTokens: usage.inputTokens,

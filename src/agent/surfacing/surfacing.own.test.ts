@@ -109,7 +109,7 @@ test('a question that has its card no longer counts, even if the window still co
   const meeting = openMeeting(world, 'openai');
   world.sayInstead = ({ schema }) => schema && { text: JSON.stringify(ASKED) };
   const title = ASKED.directedQuestion;
-  await meeting.run({ alreadySurfacedTitles: ['Retries', { title, isQuestion: true }] });
+  await meeting.run({ alreadySurfacedTitles: ['Retries', { ...ASKED, title }] });
   expect(meeting.pushedTypes()).toEqual(['detecting_topic', 'no_topic', 'complete']);
   expect(world.asks[0]?.userTexts[0]).toContain(`\n- Retries\n- Answered: ${title}`);
   await meeting.run({ alreadySurfacedTitles: [{ cardId: 'srf_0', title }], requestId: 'r2' });

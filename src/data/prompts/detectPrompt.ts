@@ -35,7 +35,11 @@ export function buildDetectUserPrompt(input: DetectInput): string {
     lines.push(
       '',
       'Already surfaced earlier this meeting — a topic matching any of these is NOT new (return detected:false if it is the only candidate):',
-      ...surfaced.map(({ title, isQuestion }) => `- ${isQuestion ? 'Answered: ' : ''}${title}`),
+      ...surfaced.flatMap(({ title, directedQuestion }) => [
+        // A question without a card is its own title.
+        ...(title === directedQuestion ? [] : [`- ${title}`]),
+        ...(directedQuestion ? [`- Answered: ${directedQuestion}`] : []),
+      ]),
     );
   }
   return lines.join('\n');

@@ -1,26 +1,40 @@
-import { asRecord, textField } from '../../shared/input.ts';
+import { textField } from '../../shared/input.ts';
 
-/** A card that has already been surfaced in this meeting. */
+/**
+ * What is known about a topic that has come up in this meeting: it has a card, will get one, came to
+ * nothing or failed.
+ */
 export interface SurfacedRef {
   readonly cardId?: string;
   readonly title: string;
-  /**
-   * Set if the title is a question to the engineer that has a card, or will get one. The page includes
-   * it for as long as the transcript contains it.
-   */
-  readonly isQuestion?: boolean;
+  // As the topic was found. The page includes this for as long as the transcript contains the words.
+  readonly topic?: string;
+  readonly triggerPhrase?: string;
+  readonly directedQuestion?: string;
 }
 
 /**
- * Reads what the page sent as already surfaced: titles, or records with a title and possibly a card id.
+ * Reads what the page sent as already surfaced: titles, or records with a title and possibly more.
  */
 export function normalizeSurfacedRefs(sent: unknown): SurfacedRef[] {
   if (!Array.isArray(sent)) return [];
   return sent.flatMap((entry: unknown) => {
     const title = (typeof entry === 'string' ? entry : textField(entry, 'title'))?.trim();
     if (!title) return [];
-    const cardId = textField(entry, 'cardId')?.trim();
-    const isQuestion = asRecord(entry)['isQuestion'] === true;
-    return [{ ...(cardId && { cardId }), title, ...(isQuestion && { isQuestion }) }];
+    const [cardId, topic, triggerPhrase, directedQuestion] = [
+      'cardId',
+      'topic',
+      'triggerPhrase',
+      'directedQuestion',
+    ].map((name) => textField(entry, name)?.trim());
+    return [
+      {
+        ...(cardId && { cardId }),
+        title,
+        ...(topic && { topic }),
+        ...(triggerPhrase && { triggerPhrase }),
+        ...(directedQuestion && { directedQuestion }),
+      },
+    ];
   });
 }

@@ -15,12 +15,14 @@ function setUp() {
   const runs: ((reply: object) => void)[] = [];
   const ids: string[] = [];
   const titles: unknown[] = [];
+  const requests: { talk: string; detect: unknown }[] = [];
   let take!: (envelope: SurfacingEnvelope) => void;
   const bridge = {
     liveSurfacing: {
-      run: (_talk: string, id: string, surfaced: unknown) => {
+      run: (talk: string, id: string, surfaced: unknown, _isScreen: boolean, detect: unknown) => {
         ids.push(id);
         titles.push(surfaced);
+        requests.push({ talk, detect });
         return new Promise((answer) => runs.push(answer));
       },
       onEvent: (listener: typeof take) => (take = listener),
@@ -36,15 +38,17 @@ function setUp() {
   cards.begin(meeting);
   const report = (run: number, ...steps: SurfacingStep[]): void =>
     steps.forEach((step) => take({ requestId: ids[run]!, event: { timestamp: 0, ...step } }));
-  return { cards, meeting, runs, report, titles };
+  return { cards, meeting, runs, report, titles, requests };
 }
 
-test('words that the model repeats get no second card; a question, a new turn and a failed card do', async () => {
+test('words that the model repeats get no second card, even if the first one failed; a question and a new turn do', async () => {
   const { cards, meeting, runs } = setUp();
   const hear = (kind: Notice['kind'], text: string, said = text): void => {
     const line = { speaker: 'Priya', text: said, mine: false, atMs: Date.now() };
     const part: Part = { startMs: Date.now(), lines: [line], notice: { kind, text, said } };
-    cards.hear(meeting, part, { detected: true } as Verdict, () => undefined);
+    const verdict = { detected: true, topic: text, triggerPhrase: said } as Verdict;
+    meeting.parts.push(part);
+    cards.hear(meeting, part, verdict, () => undefined);
   };
   hear('topic', 'Retry delay', 'Sixty seconds?');
   hear('topic', 'Retry delay', 'Sixty seconds?');
@@ -61,7 +65,7 @@ test('words that the model repeats get no second card; a question, a new turn an
   runs[0]!({ ok: false, error: 'Gone' });
   await vi.waitFor(() => expect(cards.cards[0]?.state).toBe('failed'));
   hear('topic', 'Retry delay', 'Sixty seconds?');
-  expect(cards.cards).toHaveLength(5);
+  expect(cards.cards).toHaveLength(4);
 });
 
 test('if topics are detected separately, the user learns when that fails, until it works again', async () => {
@@ -97,9 +101,10 @@ test('runs know which topics in the text they read were already answered or came
   report(1, { type: 'complete', data: { card } });
 
   hear(3);
+  const growth = { title: 'Growth', topic: 'Growth' };
   const finished = { cardId: cards.cards[0]!.id, title: 'Sharding' };
-  const answered = { title: directedQuestion, isQuestion: true };
-  expect(titles.at(-1)).toEqual([{ title: 'Growth' }, finished, answered]);
+  const answered = { topic: 'Ledger', directedQuestion };
+  expect(titles.at(-1)).toEqual([growth, { ...finished, ...answered }]);
   // A better card replaces the answer, but the question counts as answered either way.
   const better = { ...card, title: 'Ledger', supersedes: finished.cardId };
   report(2, { type: 'topic_detected', data: { topic: 'Ledger' } });
@@ -107,10 +112,33 @@ test('runs know which topics in the text they read were already answered or came
 
   hear(4);
   const latest = { cardId: cards.cards[0]!.id, title: 'Ledger' };
-  expect(titles.at(-1)).toEqual([{ title: 'Growth' }, answered, latest]);
+  expect(titles.at(-1)).toEqual([
+    growth,
+    { title: directedQuestion, ...answered },
+    { ...latest, topic: 'Ledger' },
+  ]);
   report(3, { type: 'no_topic' }, { type: 'complete' });
   hear(6 * 60_000);
   expect(titles.at(-1)).toEqual([latest]);
+});
+
+test('a topic whose card failed waits, and another attempt is about the same words', async () => {
+  const { cards, meeting, report, titles, requests } = setUp();
+  const hear = (text: string, atMs: number): void => {
+    const part = { startMs: Date.now(), lines: [{ speaker: 'Priya', text, mine: false, atMs }] };
+    meeting.parts.push(part);
+    cards.hear(meeting, part, undefined, () => undefined);
+  };
+  hear('Kafka or RabbitMQ?', 1);
+  const data = { topic: 'Message broker', triggerPhrase: 'Kafka or RabbitMQ?' };
+  const failure = { type: 'error', data: { errorCode: 'NETWORK' } } as const;
+  report(0, { type: 'topic_detected', data }, failure, { type: 'complete' });
+  await vi.waitFor(() => expect(cards.cards[0]?.state).toBe('failed'));
+
+  hear('The ledger grows.', 2);
+  expect(titles.at(-1)).toEqual([{ title: data.topic, ...data }]);
+  cards.tryAgain(cards.cards[0]!.id);
+  expect(requests.at(-1)).toEqual({ talk: requests[0]!.talk, detect: data });
 });
 
 test('text that arrives during the search for a topic is checked once that search ends', async () => {
@@ -129,7 +157,7 @@ test('text that arrives during the search for a topic is checked once that searc
     expect(titles).toHaveLength(1);
     const data = { topic: 'Sharding', triggerPhrase: 'the ledger sharded?' };
     report(0, { type: 'topic_detected', data }, { type: 'surfacing' });
-    expect(titles.slice(1)).toEqual([[{ title: 'Sharding' }]]);
+    expect(titles.slice(1)).toEqual([[{ title: 'Sharding', ...data }]]);
     // It was found in other words than those for which the run was started.
     expect(cards.cards).toMatchObject([{ atMs: 1 }]);
     expect(noticed).toHaveBeenCalledWith(meeting.parts[1], expect.anything());

@@ -11,7 +11,7 @@ import type { Meeting, Notice, Part } from '../transcripts.ts';
 import { sourceOf } from '../transcriptTurns.ts';
 import { note, reasonOf, toast } from '../ui.ts';
 import { type MeetingCard, placed, readContent, storedFields } from './meetingCard.ts';
-import { recentTalk, shownCards } from './recentTalk.ts';
+import { hasCard, knownCards, recentTalk, shownCards } from './recentTalk.ts';
 
 /** The cards of the meeting that is being recorded, and of the last one until the next starts. */
 export interface LiveCards {
@@ -67,8 +67,6 @@ export function createLiveCards(session: Session): LiveCards {
   /** The text in which each run searches for a topic. */
   const heard = new Map<string, { part: Part; onNoticed: (part: Part, notice: Notice) => void }>();
   const failures = new Map<string, SurfacingFailure>();
-  /** The card of each topic, by the words that led to it. */
-  const topics = new Map<string, string>();
   /**
    * Runs that still have to find out whether there is a topic, starting with the current one. Each
    * needs to know what the previous one found: two at a time would find the same topic and make two
@@ -81,7 +79,7 @@ export function createLiveCards(session: Session): LiveCards {
     cards = next;
     for (const listener of listeners) listener();
   };
-  const add = (card: Pick<MeetingCard, 'id' | 'reason' | 'title' | 'atMs' | 'quote'>): void =>
+  const add = (card: Omit<MeetingCard, 'state' | 'say'>): void =>
     set([...cards, { state: 'gathering', say: '', ...card }]);
   const patch = (id: string, change: Partial<MeetingCard>): void => {
     if (cards.some((card) => card.id === id)) {
@@ -92,8 +90,6 @@ export function createLiveCards(session: Session): LiveCards {
     blindness = problem;
     set(cards);
   };
-  const hasCard = (id: string | undefined): boolean =>
-    cards.some((card) => card.id === id && ['gathering', 'finished'].includes(card.state));
   const fail = async (id: string, reason?: string): Promise<void> => {
     const reported = await problemOf(session, failures.get(id) ?? {});
     const problem = reason === undefined ? reported : { text: reason, isInSettings: false };
@@ -135,22 +131,23 @@ export function createLiveCards(session: Session): LiveCards {
   const surface = (
     of: Meeting,
     requestId: string,
-    {
-      verdict,
-      isScreen = false,
-      isStart = false,
-    }: { verdict?: Verdict | undefined; isScreen?: boolean; isStart?: boolean },
-  ): void =>
-    run(`srf_${requestId}`, () => {
-      const others = [...closed, ...cards].filter(({ id }) => id !== `srf_${requestId}`);
-      const { titles, recent } = shownCards(others, of);
+    { isScreen = false, isStart = false } = {},
+  ): void => {
+    const id = `srf_${requestId}`;
+    // Another attempt is about the same words.
+    const talk = recentTalk(of);
+    run(id, () => {
+      const found = cards.find((card) => card.id === id)?.found;
+      const others = [...closed, ...cards].filter((card) => card.id !== id);
+      // What came to nothing matters only while looking for a topic.
+      const { titles, recent } = shownCards(found ? others.filter(hasCard) : others, of);
       return call(
         bridge.liveSurfacing.run(
-          recentTalk(of),
+          talk,
           requestId,
           titles,
           isScreen,
-          verdict,
+          found,
           account.id,
           of.id,
           recent,
@@ -158,6 +155,7 @@ export function createLiveCards(session: Session): LiveCards {
         ),
       );
     });
+  };
 
   /**
    * On a full disk, retries until there is room, and includes everything that the engineer has done to
@@ -237,6 +235,7 @@ export function createLiveCards(session: Session): LiveCards {
           title: text,
           atMs: source?.atMs ?? event.timestamp,
           quote: triggerPhrase,
+          found: event.data,
         });
         if (part) look.onNoticed(part, notice);
       }
@@ -268,7 +267,6 @@ export function createLiveCards(session: Session): LiveCards {
       starts.clear();
       heard.clear();
       failures.clear();
-      topics.clear();
       looks = [];
       clearTimeout(lookIsOver);
       blindness = undefined;
@@ -283,9 +281,10 @@ export function createLiveCards(session: Session): LiveCards {
       const requestId = crypto.randomUUID();
       if (notice) {
         // The same words again are the model's own echo, unless somebody is waiting for an answer.
-        const words = notice.said ?? notice.text;
-        if (notice.kind === 'topic' && hasCard(topics.get(words))) return;
-        topics.set(words, `srf_${requestId}`);
+        const isEcho = knownCards([...closed, ...cards], of).some(
+          ({ found }) => (found?.triggerPhrase || found?.topic) === (notice.said ?? notice.text),
+        );
+        if (notice.kind === 'topic' && isEcho) return;
         const source = sourceOf(notice, lines);
         add({
           id: `srf_${requestId}`,
@@ -293,13 +292,14 @@ export function createLiveCards(session: Session): LiveCards {
           title: notice.text,
           atMs: source?.atMs ?? startMs,
           quote: source?.text ?? '',
+          found: verdict,
         });
-        surface(of, requestId, { verdict });
+        surface(of, requestId);
         return;
       }
       const id = `srf_${requestId}`;
       heard.set(id, { part, onNoticed });
-      looks = [...looks, { id, start: () => surface(of, requestId, {}) }];
+      looks = [...looks, { id, start: () => surface(of, requestId) }];
       if (looks.length === 1) startLook();
     },
     look: (of) => surface(of, crypto.randomUUID(), { isScreen: true }),
@@ -309,13 +309,11 @@ export function createLiveCards(session: Session): LiveCards {
       const requestId = crypto.randomUUID();
       const id = `ask_${requestId}`;
       // An earlier empty topic may be exactly what the question is about.
-      const { titles } = shownCards(
-        cards.filter(({ state }) => state !== 'empty'),
-        of,
-      );
+      const { titles } = shownCards(cards.filter(hasCard), of);
+      const talk = recentTalk(of);
       add({ id, reason: 'request', title: question, atMs: Date.now(), quote: '' });
       run(id, () =>
-        call(bridge.askKelvo.run(recentTalk(of), question, requestId, titles, account.id, of.id)),
+        call(bridge.askKelvo.run(talk, question, requestId, titles, account.id, of.id)),
       );
     },
     tryAgain(id) {

@@ -3,6 +3,7 @@ import { readContents } from '../../../../src/data/memory/cardContents.ts';
 import type { StoredCard } from '../../../../src/data/memory/cardStore.ts';
 import { textField } from '../../../../src/shared/input.ts';
 import type { Problem } from '../problems.ts';
+import type { Verdict } from '../scribe.ts';
 
 /** A card of a meeting as this page shows it, from the first sign of it. */
 export interface MeetingCard {
@@ -16,6 +17,8 @@ export interface MeetingCard {
   readonly atMs: number;
   /** The words that led to it. */
   readonly quote: string;
+  /** What was found in these words. Undefined if the engineer asked, and for past meetings. */
+  readonly found?: Partial<Verdict> | undefined;
   /** What the engineer can say before the card is ready. */
   readonly say: string;
   readonly content?: CardContent | undefined;

@@ -28,13 +28,23 @@ function lineOf({ speaker, mine, text }: Line): string {
   return `${speaker || 'Someone'}${mine ? ' (engineer)' : ''}: ${text}`;
 }
 
+export const hasCard = ({ state }: MeetingCard): boolean =>
+  state === 'gathering' || state === 'finished';
+
 /**
- * Returns what already has a card or came to nothing: titles to avoid, and the latest cards in full.
+ * Returns the cards whose topic isn't new. If a topic has no card because it came to nothing or failed,
+ * it waits for as long as a run still reads the words that led to it, and would find it again.
  */
+export function knownCards(cards: readonly MeetingCard[], meeting: Meeting): MeetingCard[] {
+  const isRecent = isRecentIn(meeting);
+  return cards.filter((card) => hasCard(card) || isRecent(card));
+}
+
+/** Returns what a run needs to know about these cards: their topics, and the latest ones in full. */
 export function shownCards(cards: readonly MeetingCard[], meeting: Meeting) {
   const isRecent = isRecentIn(meeting);
   return {
-    titles: cards.flatMap((card) => titlesOf(card, isRecent(card))),
+    titles: knownCards(cards, meeting).map((card) => refTo(card, isRecent(card))),
     recent: cards
       .flatMap(({ id, title, content }) =>
         content ? [{ cardId: id, title, content: textOf(content) }] : [],
@@ -43,16 +53,15 @@ export function shownCards(cards: readonly MeetingCard[], meeting: Meeting) {
   };
 }
 
-/** As long as a run still reads the words that led to a card, it would find the same topic again. */
-function titlesOf(
-  { id, reason, state, title, content }: MeetingCard,
-  isRecent: boolean,
-): SurfacedRef[] {
-  if (state === 'failed' || (state === 'empty' && !isRecent)) return [];
-  const own = content && { cardId: id, title: textField(content.stored, 'title') ?? title };
-  if (reason !== 'question' || !isRecent) return [own ?? { title }];
-  const question = { title, isQuestion: true };
-  return own ? [own, question] : [question];
+function refTo({ id, title, found, content }: MeetingCard, isRecent: boolean): SurfacedRef {
+  const { topic, triggerPhrase, directedQuestion } = (isRecent && found) || {};
+  return {
+    ...(content && { cardId: id }),
+    title: textField(content?.stored, 'title') ?? title,
+    ...(topic && { topic }),
+    ...(triggerPhrase && { triggerPhrase }),
+    ...(directedQuestion && { directedQuestion }),
+  };
 }
 
 const LINES: CardForm<string> = {
