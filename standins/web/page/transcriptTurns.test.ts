@@ -77,6 +77,37 @@ test('an incomplete sentence waits for its end, as long as that is on its way', 
   }
 });
 
+test.each([
+  ['Hindi', 'हम समय बढ़ाएँगे। फिर', 'देखेंगे।', 'हम समय बढ़ाएँगे। फिर देखेंगे।'],
+  ['Arabic', 'هل سنزيد المهلة؟ ثم', 'نرى.', 'هل سنزيد المهلة؟ ثم نرى.'],
+  ['Armenian', 'Մենք կգնանք։ Հետո', 'կտեսնենք։', 'Մենք կգնանք։ Հետո կտեսնենք։'],
+  ['Japanese', '「行こう。」次は', 'テストを書く。', '「行こう。」次はテストを書く。'],
+  ['Burmese', 'သွားမယ်။ ပြီးတော့', 'ကြည့်မယ်။', 'သွားမယ်။ ပြီးတော့ကြည့်မယ်။'],
+])('sentences in %s are shown as soon as they are complete', (_script, before, after, whole) => {
+  expect(shown(parts([line('Ana', before)]), true)).toEqual([`Ana: ${before}`]);
+  expect(shown(parts([line('Ana', before)], [line('Ana', after)]), true)).toEqual([
+    `Ana: ${whole}`,
+  ]);
+});
+
+test('of a text without any full stop, at most the latest part waits', () => {
+  const thai = ['เราจะเพิ่มเวลารอ', 'เป็นหกสิบวินาที', 'แล้วดูผล'].map((text) => [line('Ana', text)]);
+  expect(shown(parts(...thai.slice(0, 1)), true)).toEqual(['(writing)']);
+  expect(shown(parts(...thai), true)).toEqual(['Ana: เราจะเพิ่มเวลารอเป็นหกสิบวินาทีแล้วดูผล']);
+});
+
+test('the label of an unnamed voice counts only within its part', () => {
+  const said = parts(
+    [line('A', 'We raise it.'), line('B', 'No.'), line('B', 'So we'), line('Ana', 'Why')],
+    [line('Ana', 'not?'), line('A', 'It is')],
+    [line('A', 'no, we keep it.')],
+  );
+  const expected = [': We raise it.', ': No.', 'So we', 'Ana: Why not?', ': It is'];
+  expect(shown(said)).toEqual([...expected, ': no, we keep it.']);
+  // Nobody can complete its sentence.
+  expect(shown(said.slice(0, 2), true)).toEqual(expected);
+});
+
 test('words that Kelvo noticed are marked, even if their sentence started in the previous part', () => {
   const noticed = (of: readonly Part[]) =>
     turnsOf(of).flatMap((row) =>
