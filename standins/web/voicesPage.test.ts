@@ -72,8 +72,12 @@ test('a meeting’s voices appear once its last words have been transcribed', as
     router.handle('voiceprint:voices', () => ({
       ok: true,
       knownNames: [],
-      candidates: { attendees: [], heard: [], known: [] },
-      voices: [{ id: 0, seconds: 9, turns: 2, sample: null, enrollable: false, excerpts: 0 }],
+      candidates: {
+        attendees: [],
+        heard: [],
+        known: [{ value: 'Dora', label: 'Dora Quill', continues: true }],
+      },
+      voices: [{ id: 0, seconds: 9, turns: 2, sample: null, enrollable: true, excerpts: 0 }],
     }));
     router.handle(
       'live-asr:window',
@@ -95,6 +99,10 @@ test('a meeting’s voices appear once its last words have been transcribed', as
     writeDown?.();
     await until(`document.querySelector('.voices .stage').innerText.includes('9 s in 2 turns')`);
     expect(await evaluate(`document.querySelector('.voices .log').innerText`)).toContain('Hello.');
+    // The name that will be stored comes first.
+    expect(await evaluate(`document.querySelector('option[value="Dora"]').textContent`)).toBe(
+      'Dora (Dora Quill)',
+    );
   } finally {
     await page.close();
     await standin.close();

@@ -14,7 +14,8 @@ it.each([
   ['Dora', 'Dora Quill'],
   ['Dora Q', 'Dora Quill'],
   ['Dora Quill', 'Dora Anne Quill'],
-  ['Bella', 'Annabella Quill'],
+  ['Quill Dora', 'Dora Anne Quill'],
+  ['Дора', 'Дора Квилл'],
 ])('"%s" on file and "%s" are the same person', (short, long) => {
   expect(offered([short], [long])).toEqual({ known: [`${short}=${long}`], others: [] });
   expect(offered([long], [], [short])).toEqual({ known: [long], others: [] });
@@ -30,14 +31,20 @@ it.each([
   ['Jo', 'John Park'],
   ['Samira Khan', 'Sam'],
   ['Erik', 'Mika Eriksson'],
+  ['Paul', 'Paula'],
+  ['Eva Stone', 'Evan Stone'],
+  ['Berg Martin', 'Berg Martina'],
+  ['Bella', 'Annabella Quill'],
+  ['Anne Quill', 'Dora Anne Quill'],
+  ['M. Berg', 'Mika Berg'],
 ])('"%s" on file and "%s" are different people', (known, other) => {
   expect(offered([known], [other])).toEqual({ known: [known], others: [other] });
 });
 
-it('a short name on file is offered for one of two colleagues, never for both', () => {
+it('a short name on file stands for neither of two colleagues', () => {
   expect(offered(['Dora'], ['Dora Quill', 'Dora Vanderberg'])).toEqual({
-    known: ['Dora=Dora Quill'],
-    others: ['Dora Vanderberg'],
+    known: ['Dora'],
+    others: ['Dora Quill', 'Dora Vanderberg'],
   });
 });
 
@@ -46,6 +53,10 @@ it('a name that is on file exactly doesn’t continue a shorter one', () => {
     known: ['Erik=Erik Dahl', 'Erik Eriksson'],
     others: [],
   });
+});
+
+it('names on file that differ only in capitals stay separate', () => {
+  expect(offered(['Dora', 'DORA'], ['Dora'])).toEqual({ known: ['Dora', 'DORA'], others: [] });
 });
 
 it('each new name is offered once, and labels that aren’t names never are', () => {

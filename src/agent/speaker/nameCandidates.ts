@@ -1,12 +1,13 @@
 import { isPlaceholderName } from '../asr/nameResolution/anonymousLabels.ts';
-import { namesMatch } from '../asr/roster/namesMatch.ts';
 import { isPersonName } from '../asr/roster/personName.ts';
+import { isShortFor } from '../asr/roster/samePerson.ts';
+import { uniqueTexts, withNewTexts } from '../asr/uniqueTexts.ts';
 
 /** A name suggested for a voice. */
 export interface NameCandidate {
   /** What to send back as the name. */
   readonly value: string;
-  /** What to show: the longest known spelling of the person's name. */
+  /** The longest known spelling of the person's name, to be shown with it. */
   readonly label: string;
   /** Whether the name is on file. If so, the voice is added to what is known about that person. */
   readonly continues: boolean;
@@ -19,38 +20,28 @@ export interface NameCandidates {
 }
 
 /**
- * Returns each person once. Voices are matched only under the same spelling, so the one on file comes
- * first.
+ * Returns each person once, under the name on file if there is one: voices are matched only under the
+ * same spelling.
  */
 export function nameCandidates(
   knownNames: readonly string[],
   attendeeNames: readonly string[],
   heardNames: readonly string[],
 ): NameCandidates {
-  const known = personNames(knownNames).map((name) => ({
-    value: name,
-    label: name,
-    continues: true,
-  }));
-  const usedNames = new Set(known.map(({ value }) => value.toLowerCase()));
-
-  function newAmong(names: readonly string[]): NameCandidate[] {
-    const candidates: NameCandidate[] = [];
-    for (const name of personNames(names)) {
-      const onFile =
-        known.find(({ value }) => value.toLowerCase() === name.toLowerCase()) ??
-        known.find(({ value, label }) => namesMatch(name, value) && isSamePerson(name, label));
-      if (onFile) {
-        if (name.length > onFile.label.length) onFile.label = name;
-      } else if (!usedNames.has(name.toLowerCase())) {
-        usedNames.add(name.toLowerCase());
-        candidates.push({ value: name, label: name, continues: false });
-      }
-    }
-    return candidates;
-  }
-
-  return { attendees: newAmong(attendeeNames), heard: newAmong(heardNames), known };
+  const onFile = personNames(knownNames);
+  const attendees = uniqueTexts(personNames(attendeeNames));
+  const heard = withNewTexts(attendees, uniqueTexts(personNames(heardNames))).slice(
+    attendees.length,
+  );
+  const others = withNewTexts(onFile, [...attendees, ...heard]).slice(onFile.length);
+  const known = onFile.map((value) => {
+    return { value, label: fullNameOf(value, others), continues: true };
+  });
+  const newAmong = (names: readonly string[]): NameCandidate[] =>
+    names
+      .filter((name) => !known.some(({ label }) => isAbbreviation(name, label)))
+      .map((name) => ({ value: name, label: name, continues: false }));
+  return { attendees: newAmong(attendees), heard: newAmong(heard), known };
 }
 
 /** Leaves out what the speech model calls people it can't name. */
@@ -60,37 +51,15 @@ function personNames(names: readonly string[]): string[] {
     .filter((name) => isPersonName(name) && !isPlaceholderName(name));
 }
 
-/**
- * Returns whether each word of the shorter name matches a different word of the longer one, as in
- * "Bella Q" and "Annabella Quill". If one common word were enough, two colleagues would become one, and
- * the voice of one would get the other's name.
- */
-function isSamePerson(one: string, other: string): boolean {
-  const [short = [], long = []] = [one, other].map(wordsOf).toSorted((a, b) => a.length - b.length);
-  return canPair(short, long);
+/** Returns the longest of the names that this one may stand for, unless they belong to two people. */
+function fullNameOf(name: string, others: readonly string[]): string {
+  const longer = others.filter((other) => isAbbreviation(name, other));
+  const [longest = name] = [name, ...longer].toSorted((a, b) => b.length - a.length);
+  return longer.every((other) => isAbbreviation(other, longest)) ? longest : name;
 }
 
-interface Word {
-  readonly text: string;
-  readonly isFirst: boolean;
-}
-
-function canPair([word, ...others]: readonly Word[], words: readonly Word[]): boolean {
-  if (word === undefined) return true;
-  return words.some(
-    (whole, at) => isCounterpart(word, whole) && canPair(others, words.toSpliced(at, 1)),
-  );
-}
-
-/** Part of a first name doesn't match a surname: Erik is not Mika Eriksson. */
-function isCounterpart(one: Word, other: Word): boolean {
-  if (one.text === other.text) return true;
-  if (one.isFirst !== other.isFirst) return false;
-  const [a, b] = [one.text, other.text];
-  return a.startsWith(b) || b.startsWith(a) || namesMatch(a, b);
-}
-
-function wordsOf(name: string): Word[] {
-  const words = name.toLowerCase().match(/[^\s.]+/g) ?? [];
-  return words.map((text, at) => ({ text, isFirst: at === 0 }));
+/** Both names must contain the first name. Otherwise, a voice would get the name of a colleague. */
+function isAbbreviation(short: string, full: string): boolean {
+  const [first = ''] = full.split(/\s+/);
+  return isShortFor(short, full) && isShortFor(first, short);
 }

@@ -1,7 +1,7 @@
 import { existsSync } from 'node:fs';
 import { readdir } from 'node:fs/promises';
 
-import { namesMatch } from '../../agent/asr/roster/namesMatch.ts';
+import { isSamePerson } from '../../agent/asr/roster/samePerson.ts';
 import {
   corpusPaths,
   type CorpusTranscriptEntry,
@@ -43,7 +43,7 @@ export function repairEntries(
       skippedNoName += 1;
       return entry;
     }
-    const channel = namesMatch(selfName, name) ? 1 : 0;
+    const channel = isSamePerson(selfName, name) ? 1 : 0;
     decisions.set(name, channel);
     return channel === entry.channel ? entry : { ...entry, channel };
   });

@@ -1,4 +1,4 @@
-import { namesMatch } from '../../agent/asr/roster/namesMatch.ts';
+import { isSamePerson } from '../../agent/asr/roster/samePerson.ts';
 import type { CorpusTranscriptEntry } from '../../data/recording/corpusBundle.ts';
 
 /** A line of a meeting, as stored in the engineer's memory. */
@@ -25,7 +25,7 @@ export function mapSegmentsToEntries(
     .map(({ text, speaker, atMs, is_final, confidence }) => {
       const name = speaker?.trim() ?? '';
       // Never matches if either name is empty.
-      const isSelf = namesMatch(selfName, name);
+      const isSelf = isSamePerson(selfName, name);
       if (!isSelf && name !== '' && !numbers.has(name)) numbers.set(name, numbers.size);
       return {
         tsMs: Math.max(0, Math.round(atMs - startedAt)),

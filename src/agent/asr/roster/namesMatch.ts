@@ -2,8 +2,9 @@
 const MIN_FRAGMENT = 4;
 
 /**
- * Returns whether two labels name the same person. Deliberately generous: a false match lets one wrong
- * name through, but a missed match erases a correct one.
+ * Returns whether two labels may name the same person. Deliberately generous: a false match lets one
+ * wrong name through, but a missed match erases a correct one. To decide who somebody is, use
+ * `isSamePerson`.
  */
 export function namesMatch(one: string, other: string): boolean {
   const [a, b] = [normalizeName(one), normalizeName(other)];

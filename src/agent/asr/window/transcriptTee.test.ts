@@ -7,6 +7,7 @@ import { createTranscriptTee } from './transcriptTee.ts';
 test.each<[string, 0 | 1, Partial<HeardSegment>]>([
   ['name', 1, { speaker: ' Sam ', onset: 'other' }],
   ['name', 0, { speaker: 'Ana Ruiz', onset: 'self', channel: 'right' }],
+  ['name', 0, { speaker: 'Samantha Holt' }],
   ['onset', 1, { onset: 'self', speakerRejected: 'Ana Ruiz' }],
   ['onset', 0, { onset: 'other', channel: 'right' }],
   ['dominance', 1, { onset: 'unknown', channel: 'right' }],

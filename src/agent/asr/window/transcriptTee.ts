@@ -2,7 +2,7 @@ import type { MemoryManager } from '../../../data/memory/memoryManager.ts';
 import type { ChannelEvidence } from '../../../data/recording/corpusBundle.ts';
 import type { CorpusRecorderPort } from '../../../data/recording/corpusRecorder.ts';
 import type { MeetingId, UserId } from '../../../shared/ids.ts';
-import { namesMatch } from '../roster/namesMatch.ts';
+import { isSamePerson } from '../roster/samePerson.ts';
 import type { HeardSegment } from './runAsrWindow.ts';
 import type { TranscriptKeeper } from './transcriptKeeper.ts';
 
@@ -56,7 +56,7 @@ function sideOf(
   selfName: string,
 ): [isSelf: boolean, ChannelEvidence] {
   const name = speaker.trim();
-  if (name) return [selfName !== '' && namesMatch(selfName, name), 'name'];
+  if (name) return [isSamePerson(selfName, name), 'name'];
   if (onset === 'self' || onset === 'other') return [onset === 'self', 'onset'];
   return channel === 'right' ? [true, 'dominance'] : [false, 'default'];
 }

@@ -66,7 +66,9 @@ export function heardVoices(
       el(
         'optgroup',
         { label },
-        ...of.map((name) => el('option', { value: name.value }, name.label)),
+        ...of.map(({ value, label }) =>
+          el('option', { value }, label === value ? value : `${value} (${label})`),
+        ),
       );
     const chooser = el(
       'select',
