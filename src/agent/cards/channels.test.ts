@@ -57,10 +57,22 @@ test('a correction marks the card and is known from then on', async () => {
     },
   ]);
   expect(onMemoryChanged).toHaveBeenCalledWith('u');
-  await correct('Callum does.', { section: 'team' });
-  await correct('Nobody does.', { section: 'architecture' });
-  const { team, user } = getProjectMemory(store).sections;
-  expect([team.length, user.length]).toEqual([1, 2]);
+});
+
+test('a card that is corrected again leaves only its latest correction in the memory', async () => {
+  await save(CARD);
+  await save({ ...CARD, id: 'c2', title: 'The retry delay' });
+  await correct('The delay is 30 seconds.', { cardId: 'c2' });
+  await correct('Priya owns them.');
+  await correct('Callum owns them.', { section: 'team' });
+  await correct('Nobody owns them.', { section: 'architecture' });
+  await correct('The delay is 60 seconds.', { cardId: 'c2' });
+  const { user, team } = getProjectMemory(store).sections;
+  expect(user.map(({ content }) => content)).toEqual([
+    'Nobody owns them.',
+    'The delay is 60 seconds.',
+  ]);
+  expect(team).toEqual([]);
 });
 
 test('a correction that can’t be stored completely leaves nothing behind, so that it can be tried again', async () => {

@@ -92,7 +92,7 @@ describe('project memory', () => {
     ['in another spelling', [['use  redis.']], ['Use Redis', 'No cron']],
     ['twice in one call', [['A'], ['A.']], ['Use Redis', 'No cron', 'A']],
     ['as its own replacement', [['Use Redis', 'Use Redis']], ['Use Redis', 'No cron']],
-    ['as the replacement of another', [['Use Redis', 'No cron']], ['Use Redis', 'Use Redis']],
+    ['as the replacement of another', [['Use Redis', 'No cron']], ['Use Redis']],
     ['after its correction', [['B', 'No cron'], ['No cron']], ['Use Redis', 'B', 'No cron']],
   ])('adds no fact that it already has: %s', async (_, entries, shown) => {
     const store = newStore();
@@ -118,6 +118,7 @@ describe('project memory', () => {
     ['a space before the full stop', [['A'], ['B', 'A .']], ['A', 'B']],
     ['a chain', [['A'], ['B', 'A'], ['C', 'B']], ['C']],
     ['the same fact again later', [['A'], ['B', 'A'], ['A']], ['B', 'A']],
+    ['the same fact in another spelling', [['A.'], ['B'], [' a']], ['B', ' a']],
     [
       'a correction before the fact, and of itself',
       [

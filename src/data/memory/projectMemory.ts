@@ -153,12 +153,13 @@ export function lastCorrectedAt({ db }: LocalStore, meetingId: MeetingId): strin
 }
 
 /**
- * Takes the newest entry first. An entry is left out if a later one names its text as what it replaces.
- * If it is stated again after that, it appears again.
+ * Takes the newest entry first. An entry is left out if a later one states the same fact, names it as
+ * what it replaces, or corrects the same card again. If it is stated again after that, it appears
+ * again.
  */
 function createView() {
   const sections = emptyProjectMemorySections();
-  const replaced = new Set<string>();
+  const outdated = new Set<string>();
   return {
     add({ id, payload, createdAt }: Pick<MemoryRecord, 'id' | 'payload' | 'createdAt'>): void {
       const stored = asRecord(payload);
@@ -166,8 +167,15 @@ function createView() {
       if (typeof content !== 'string' || typeof reason !== 'string') return;
       if (!isProjectMemorySection(section)) return;
       const entry = { id, content, reason, createdAt, ...presentFields(stored) };
-      if (!replaced.has(factIn(section, content))) sections[section].push(entry);
-      if (entry.supersedes) replaced.add(factIn(section, entry.supersedes));
+      const { kind, supersedes, sourceMeetingId } = entry;
+      const own = [factIn(section, content)];
+      // A card is known by its meeting and its title.
+      if (kind === 'correction' && supersedes && sourceMeetingId) {
+        own.push(factIn(sourceMeetingId, supersedes));
+      }
+      if (!own.some((key) => outdated.has(key))) sections[section].push(entry);
+      own.forEach((key) => outdated.add(key));
+      if (supersedes) outdated.add(factIn(section, supersedes));
     },
     end(): ProjectMemory {
       for (const section of PROJECT_MEMORY_SECTIONS) sections[section].reverse();
@@ -232,6 +240,6 @@ function presentFields(
 }
 
 /** Returns the same key for all spellings of the same fact. */
-function factIn(section: ProjectMemorySection, text: string): string {
-  return `${section} ${text.trim().replaceAll(/\s+/g, ' ').replace(/\.$/, '').toLowerCase()}`;
+function factIn(place: ProjectMemorySection | MeetingId, text: string): string {
+  return `${place} ${text.trim().replaceAll(/\s+/g, ' ').replace(/\.$/, '').toLowerCase()}`;
 }
