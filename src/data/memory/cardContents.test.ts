@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 
 import type { CardContents } from './card.ts';
-import { contentPieces, readContents } from './cardContents.ts';
+import { contentPieces, hasContents, readContents } from './cardContents.ts';
 
 const EVERY_KIND: Required<CardContents> = {
   sections: [{ heading: 'Why', items: ['Twice'], source: 'jira' }, { items: [] }],
@@ -32,4 +32,14 @@ test('a text lists the kinds of content in the order of its form', () => {
     sections: (sections) => sections.flatMap(({ items }) => items),
   });
   expect(pieces).toEqual(['queue', 'rows', 'a -> b', 'c', 'Twice']);
+});
+
+test.each<[string, object, boolean]>([
+  ['a point', { sections: [{ heading: 'Why', items: [] }, { items: [' ', 'Twice'] }] }, true],
+  ['a diagram', { sections: [], diagrams: [{ content: 'a -> b' }] }, true],
+  ['only headings', { sections: [{ heading: 'Why', items: [] }] }, false],
+  ['blank points', { sections: [{ heading: 'Why', items: ['', ' '] }] }, false],
+  ['a blank diagram', { sections: [], diagrams: [{ label: 'Flow', content: '\n' }] }, false],
+])('a card with %s says something, or not', (_name, card, says) => {
+  expect(hasContents(readContents(card))).toBe(says);
 });

@@ -32,8 +32,8 @@ function readSourcedSection(value: unknown): CardSection {
 /** Leaves out the source, which only a run can confirm. */
 export function readSection(value: unknown): CardSection {
   const heading = textField(value, 'heading');
-  const items = textsOf(asRecord(value)['items']);
-  return heading === undefined ? { items } : { heading, items };
+  const items = textsOf(asRecord(value)['items']).filter(isFilled);
+  return isFilled(heading) ? { heading, items } : { items };
 }
 
 export function readDiagrams(value: unknown): CardDiagram[] {
@@ -42,10 +42,12 @@ export function readDiagrams(value: unknown): CardDiagram[] {
     .filter((diagram) => diagram !== undefined);
 }
 
+const isFilled = (text: string | undefined): text is string => Boolean(text?.trim());
+
 /** Returns undefined if there is nothing to draw. */
 function readDiagram(value: unknown): CardDiagram | undefined {
   const content = textField(value, 'content');
-  if (!content) return undefined;
+  if (!isFilled(content)) return undefined;
   const label = textField(value, 'label');
   return label === undefined ? { content } : { label, content };
 }
@@ -66,17 +68,6 @@ export function contentPieces<Piece>(contents: Partial<EveryKind>, form: CardFor
   return (Object.keys(form) as Kind[]).flatMap(piecesOf);
 }
 
-const EVERYTHING: CardForm<unknown> = {
-  sections: (sections) => sections,
-  diagrams: (diagrams) => diagrams,
-  sideBySideDiagrams: (pair) => [pair],
-};
-
-/** Returns false for a card with nothing but a title. */
-export function hasContents(contents: CardContents): boolean {
-  return contentPieces(contents, EVERYTHING).length > 0;
-}
-
 const POINTS: CardForm<string> = {
   sections: (sections) => sections.flatMap(({ items }) => items),
   diagrams: leftOut,
@@ -86,4 +77,15 @@ const POINTS: CardForm<string> = {
 /** Returns the main points of a card, for use as the answer to a question or as one line of a list. */
 export function pointsOf(contents: CardContents): string[] {
   return contentPieces(contents, POINTS);
+}
+
+const SUBSTANCE: CardForm<unknown> = {
+  ...POINTS,
+  diagrams: (diagrams) => diagrams,
+  sideBySideDiagrams: (pair) => [pair],
+};
+
+/** Returns false for a card with nothing but a title and headings. */
+export function hasContents(contents: CardContents): boolean {
+  return contentPieces(contents, SUBSTANCE).length > 0;
 }

@@ -72,7 +72,8 @@ export function gistOf(card: MeetingCard, { sources, tryAgain }: EntryContext): 
   }
   if (!content) return [early || (quote !== '' && el('blockquote', {}, `“${quote}”`))];
   const { sections, correction } = content;
-  const answer = reason === 'question' ? sections[0] : undefined;
+  const [first] = sections;
+  const answer = reason === 'question' && first?.items.length ? first : undefined;
   const others = answer ? sections.slice(1) : sections;
   return [
     correction !== undefined && correctedView(correction),
