@@ -2,6 +2,7 @@ import type { BrowseToolDeps } from '../agent/browse/browseTool.ts';
 import type { CodingAgent } from '../agent/codingAgent/codingAgent.ts';
 import type { SelfNames } from '../agent/mobile/context/selfNames.ts';
 import type { MessageRouter } from '../bridge/router.ts';
+import type { Readable } from '../core/providers/inferenceRouting.ts';
 import type { SignedInAccount } from '../data/account/signedInAccount.ts';
 import type { ConfigStore } from '../data/config/configStore.ts';
 import type { MemoryManager } from '../data/memory/memoryManager.ts';
@@ -40,6 +41,8 @@ export interface AppParts {
  */
 export interface LateParts {
   providerSettings?: ProviderSettings | undefined;
+  /** Whether Kelvo may look at the shared screen. */
+  screenCaptureSettings?: Readable<boolean> | undefined;
   disclosure?: FirstRunDisclosure | undefined;
   /** The configuration that stays unchanged during a capture. */
   activeConfigStore?: ConfigStore | undefined;

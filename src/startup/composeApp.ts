@@ -8,6 +8,7 @@ import { trackNamedUsers, registerAuthTokenChannel } from '../data/account/chann
 import { createSignedInAccount } from '../data/account/signedInAccount.ts';
 import { frameStore } from '../data/recording/savedFrames.ts';
 import { registerCaptureChannels } from '../data/screen/channels.ts';
+import { detectFrameCache } from '../data/screen/detectFrameCache.ts';
 import { SAMPLE_SCREEN } from '../data/screen/sampleScreen.ts';
 import { createScreenCapture } from '../data/screen/screenCapture.ts';
 import { createScreenReader } from '../data/screen/screenReader.ts';
@@ -68,6 +69,8 @@ export function composeApp({ shell, flavour, programFolder }: ComposeOptions): M
   const capture = createScreenCapture({
     reader,
     frameStore,
+    detectFrameCache,
+    isAllowed: () => late.screenCaptureSettings?.get() ?? false,
     listeners: {
       pinConfig: () => late.activeConfigStore?.pin(),
       unpinConfig: () => late.activeConfigStore?.unpin(),

@@ -132,6 +132,9 @@ test('what the page stores is there after a restart, and has reached the back en
     expect(await readEvents()).toMatch(/"userRole":"engineer","kind":"moment_flag"}/);
   });
   expect(await first.ask(`corpus.start('mtg-1')`)).toEqual({ ok: true });
+  expect(await first.ask(`corpus.frame('QUFB', 1)`)).toMatchObject({ ok: true });
+  await first.ask(`screenCapture.set(false)`);
+  expect(await first.ask(`corpus.frame('QUFB', 2)`)).toMatchObject({ ok: false });
   await first.quit();
   const handled = first.handled();
   const channels = [DESKTOP_BRIDGE, CODING_PAGE_BRIDGE].flatMap(requestChannels);

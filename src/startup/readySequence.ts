@@ -64,6 +64,7 @@ export async function runReadySequence(app: AppParts): Promise<void> {
   );
   if (keyStore && providerSettings) startPairing(app, { keyStore, providerSettings });
   const settings = await startPlainSettings(app);
+  late.screenCaptureSettings = settings.screenCapture;
   const inferenceModeSettings = await guarded('Failed to initialize inference-mode settings', () =>
     startInferenceMode(app),
   );
@@ -102,7 +103,6 @@ export async function runReadySequence(app: AppParts): Promise<void> {
     repoServices,
     connectorClients,
     projectContext,
-    screenCaptureSettings: settings.screenCapture,
   });
   await guarded('Failed to register local agent IPC', () => registerAgentChannels(app, context));
   late.browse = await guarded('Failed to initialize browse settings', () =>

@@ -5,6 +5,7 @@ import { beforeEach, expect, test, vi } from 'vitest';
 
 import type { MeetingListRow } from '../../src/data/memory/analysisStore.ts';
 import { registerCorpusRecorderIpc } from '../../src/data/recording/channels.ts';
+import { NO_SCREEN } from '../../src/data/screen/noScreen.ts';
 import { loadCorpus } from '../../src/devTools/recordings/loadCorpus.ts';
 import { meetingIdsIn } from '../../src/devTools/voices/corpusFacts.ts';
 import { newTestFolder } from '../../src/shared/testFolder.ts';
@@ -14,6 +15,7 @@ import { openTestWindow } from './testWindow.ts';
 
 interface SentWindow {
   audioWavBase64: string;
+  frameJpegBase64?: string;
   windowStartMs: number;
   userId: string;
   isAskedAgain: boolean;
@@ -35,20 +37,31 @@ async function openPage(
   const sent: SentWindow[] = [];
   const active: string[] = [];
   const model = { isAway, isDeaf: false, answersLeft: Infinity };
+  const screen = { mayLook: true, hasWindow: true, sourceIds: [] as unknown[] };
   let recorder: ReturnType<typeof registerCorpusRecorderIpc> = null;
   const window = await openTestWindow(
     standin,
     (router) => {
       router.handle('asr-config:get', () => ({ windowMs }));
       router.handle('provider:get', () => ({ provider: null }));
-      router.handle('screen-capture:get', () => ({ enabled: true }));
+      router.handle('screen-capture:get', () => ({ enabled: screen.mayLook }));
+      router.handle('get-sources', () => [{ id: 'window:7', name: 'Call', thumbnail: '' }]);
+      router.handle('capture-screenshot', (_event, id) =>
+        screen.hasWindow ? `data:image/jpeg;base64,picture of ${id}` : null,
+      );
       router.handle('screen-capture:active', (_event, capture) => {
-        if (capture.active) active.push(capture.userId);
-        else active.pop();
+        if (capture.active) {
+          active.push(capture.userId);
+          screen.sourceIds.push(capture.sourceId);
+        } else active.pop();
       });
       router.handle('set-auth-token', () => true);
       router.handle('meetings:list', () => ({ ok: true, meetings: summaries }));
-      recorder = registerCorpusRecorderIpc(router, { root: join(folder, 'corpus') }, {});
+      recorder = registerCorpusRecorderIpc(
+        router,
+        { root: join(folder, 'corpus'), mayLook: () => true },
+        {},
+      );
       router.handle('keys:status', () => ({ services: ['google'], secure: true }));
       router.handle('keys:validate', () => ({ ok: false, error: 'Invalid API key' }));
       router.handle('live-asr:window', (_event, asked: SentWindow) => {
@@ -70,6 +83,7 @@ async function openPage(
     sent,
     active,
     model,
+    screen,
     async close() {
       await window.close();
       await recorder?.stop();
@@ -447,6 +461,61 @@ test('a lost microphone is replaced by the next one, and an ended share can be s
   }
 });
 
+test('a window’s picture shows only what the engineer has chosen, and never holds back the sound', async () => {
+  const standin = await startWebStandin({ port: 0 });
+  const page = await openPage(standin);
+  const { evaluate, until, sent, screen } = page;
+  const click = (label: string) =>
+    evaluate(
+      `[...document.querySelectorAll('.live button')].find((each) => each.innerText === '${label}').click()`,
+    );
+  const start = (windowId: string) =>
+    evaluate(`{
+      document.querySelector('.start select').value = '${windowId}';
+      document.querySelector('.start').requestSubmit();
+    }`);
+  /** Windows that are on their way already may show what was chosen before. */
+  const nextPicture = async () => {
+    const next = sent.length + 2;
+    await vi.waitFor(() => expect(sent.length).toBeGreaterThan(next));
+    return sent[next]?.frameJpegBase64;
+  };
+  try {
+    await page.signIn();
+    await until(`document.querySelector('.start input[value=shared]')?.checked`);
+    await evaluate(`{
+      const hear = () => new MediaStreamAudioDestinationNode(new AudioContext()).stream;
+      const devices = navigator.mediaDevices;
+      devices.getUserMedia = async () => hear();
+      // Its video never delivers a picture.
+      devices.getDisplayMedia = async () => new MediaStream([
+        ...hear().getTracks(),
+        new MediaStreamTrackGenerator({ kind: 'video' }),
+      ]);
+    }`);
+    await until(`document.querySelector('.start select')?.checkVisibility()`);
+    await start('window:7');
+    expect(await nextPicture()).toBe('picture of window:7');
+    screen.mayLook = false;
+    expect(await nextPicture()).toBeUndefined();
+    screen.mayLook = true;
+    expect(await nextPicture()).toBe('picture of window:7');
+    screen.hasWindow = false;
+    expect(await nextPicture()).toBeUndefined();
+
+    await click('Stop');
+    await until(`document.querySelector('.live').innerText.includes('New meeting')`);
+    await click('New meeting');
+    await until(`document.querySelector('.start select').checkVisibility()`);
+    await start('');
+    expect(await nextPicture()).toBeUndefined();
+    expect(screen.sourceIds).toEqual(['window:7', undefined]);
+  } finally {
+    await page.close();
+    await standin.close();
+  }
+});
+
 test('the single microphone of a room isn’t the engineer’s channel, even if its audio had to wait', async () => {
   const standin = await startWebStandin({ port: 0 });
   const page = await openPage(standin, { isAway: true });
@@ -479,6 +548,8 @@ test('the single microphone of a room isn’t the engineer’s channel, even if 
       );
       expect(new Set(heard(isAgain).map((wav) => wav.readUInt16LE(22)))).toEqual(new Set([1]));
     }
+    // Nothing is shared there, so there is nothing to see.
+    expect(page.screen.sourceIds).toEqual([NO_SCREEN]);
     // A recording has a channel for the far end anyway.
     const root = join(folder, 'corpus');
     const [recording = ''] = await readdir(root);

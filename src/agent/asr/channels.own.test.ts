@@ -90,6 +90,7 @@ function register(more: Partial<LiveAsrDeps> = {}): TestRouter {
     keyStore: { get: (service) => (service === 'google' ? 'key-of-the-test' : null) },
     getMemory: () => memory,
     keeper,
+    mayLook: () => true,
     detectFrameCache: createDetectFrameCache(),
     frameStore: createFrameStore({ root: join(folder, 'frames'), enabled: false }),
     captureDump: createCaptureDump(join(folder, 'dump')),
@@ -226,6 +227,34 @@ describe('a live capture window', () => {
       expect(events).toMatchObject([{ ok: false, errorCode: 'ASR_ERROR', inputTokens: 700 }]);
       expect(await router.request('live-asr:window', silence)).not.toHaveProperty('modelFailure');
       expect(events[1]).toMatchObject({ ok: true });
+    },
+  );
+
+  it.each(['google', 'anthropic'] as const)(
+    'goes to %s without its frame if the engineer forbids that while it waits for its names',
+    async (provider) => {
+      const detectFrameCache = createDetectFrameCache();
+      const persist = vi.fn(() => Promise.resolve());
+      const append = vi.fn(() => Promise.resolve());
+      let mayLook = true;
+      router = register({
+        env: {},
+        providerSettings: { get: () => provider },
+        mayLook: () => mayLook,
+        attendeeSeeder: async () => {
+          mayLook = false;
+          return [];
+        },
+        detectFrameCache,
+        frameStore: { setMeeting: () => undefined, persist },
+        captureDump: { append },
+      });
+      models.google.script(says(ANSWER));
+      await router.request('live-asr:window', REQUEST);
+      const left = [models.google.requests[0]?.json, append.mock.calls, persist.mock.calls];
+      for (const each of left) expect(JSON.stringify(each)).not.toContain(FRAME);
+      expect(JSON.stringify(left)).toContain(AUDIO);
+      expect(detectFrameCache.get(START)).toBeUndefined();
     },
   );
 

@@ -57,6 +57,8 @@ export interface LiveAsrDeps {
     | ((userId: UserId, captureMeetingId: MeetingId) => Promise<VoicePrior | undefined>)
     | undefined;
 
+  /** Whether the frame that comes with a window may be stored and sent now. */
+  mayLook(): boolean;
   /** Keeps the frame for a card about this window. */
   readonly detectFrameCache: Pick<DetectFrameCache, 'record'>;
   /** The recordings of a development build. They never delay a window or make it fail. */

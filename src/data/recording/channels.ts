@@ -11,6 +11,8 @@ import {
   type RecordingMeta,
 } from './corpusRecorder.ts';
 
+const UNSEEN = { ok: false, error: 'the screen may not be recorded' } as const;
+
 export function isRecorderEnabled(env: Env = process.env): boolean {
   return bakeoffRecordEnabled(env);
 }
@@ -21,7 +23,13 @@ export function isRecorderEnabled(env: Env = process.env): boolean {
  */
 export function registerCorpusRecorderIpc(
   router: MessageRouter,
-  options: RecorderOptions = {},
+  {
+    mayLook,
+    ...options
+  }: RecorderOptions & {
+    /** Whether the screen may be recorded now. */
+    mayLook(): boolean;
+  },
   env: Env = process.env,
 ): CorpusRecorder | null {
   if (!isRecorderEnabled(env)) return null;
@@ -34,10 +42,12 @@ export function registerCorpusRecorderIpc(
     return pcm ? recorder.pushAudio(pcm) : { ok: false, error: 'pcm required' };
   });
   router.handle('corpus:video', (_event, request) => {
+    if (!mayLook()) return UNSEEN;
     const chunk = bytesField(request, 'chunk');
     return chunk ? recorder.pushVideo(chunk) : { ok: false, error: 'chunk required' };
   });
   router.handle('corpus:frame', (_event, request) => {
+    if (!mayLook()) return UNSEEN;
     const base64 = textField(request, 'base64');
     return base64
       ? recorder.pushFrame(base64, numberField(request, 'tsMs'))

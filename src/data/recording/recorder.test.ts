@@ -219,16 +219,22 @@ test('a recording that can’t be finished is reported, and the next one starts'
 
 test('the page records over the bridge, but only if recording is on', async () => {
   const router = createTestRouter();
-  expect(registerCorpusRecorderIpc(router, { root }, { KELVO_BAKEOFF_RECORD: 'off' })).toBeNull();
+  let isScreenSeen = false;
+  const options = { root, mayLook: () => isScreenSeen };
+  expect(registerCorpusRecorderIpc(router, options, { KELVO_BAKEOFF_RECORD: 'off' })).toBeNull();
   await expect(router.request('corpus:stop')).rejects.toThrow('No handler');
 
-  registerCorpusRecorderIpc(router, { root }, {});
+  registerCorpusRecorderIpc(router, options, {});
   await router.request('corpus:start', { meetingId: 'mtg-1', meta: { notes: 7 } });
   const audio = piece(5);
   for (const pcm of [audio, audio.buffer, new Int16Array(audio.buffer)]) {
     expect(await router.request('corpus:audio', { pcm })).toEqual({ ok: true });
   }
   expect(await router.request('corpus:audio')).toEqual({ ok: false, error: 'pcm required' });
+  const unseen = { ok: false, error: 'the screen may not be recorded' };
+  expect(await router.request('corpus:video', { chunk: audio })).toEqual(unseen);
+  expect(await router.request('corpus:frame', { base64: 'QUFB' })).toEqual(unseen);
+  isScreenSeen = true;
   expect(await router.request('corpus:video', {})).toEqual({ ok: false, error: 'chunk required' });
   expect(await router.request('corpus:frame', 5)).toEqual({ ok: false, error: 'base64 required' });
   await router.request('corpus:transcript', { text: 'Yes', channel: '1', tsMs: 'now' });

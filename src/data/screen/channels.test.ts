@@ -3,12 +3,15 @@ import { expect, test } from 'vitest';
 import { createTestRouter } from '../../bridge/testRouter.ts';
 import type { Env } from '../../shared/env.ts';
 import { registerCaptureChannels } from './channels.ts';
+import { createDetectFrameCache } from './detectFrameCache.ts';
 import { SAMPLE_SCREEN } from './sampleScreen.ts';
 import { createScreenCapture } from './screenCapture.ts';
 
 function setUp({ env = {}, platform = 'linux' }: { env?: Env; platform?: string } = {}) {
   const events: string[] = [];
   const frames: (string | undefined)[] = [];
+  const setting = { isOn: true };
+  const detectFrameCache = createDetectFrameCache();
   /** What the screen shows, one entry per read. A read without an entry fails. */
   const screens: string[] = [];
   const reader = {
@@ -23,6 +26,8 @@ function setUp({ env = {}, platform = 'linux' }: { env?: Env; platform?: string 
   const capture = createScreenCapture({
     reader,
     frameStore: { persist: () => Promise.reject(new Error('disk full')) },
+    detectFrameCache,
+    isAllowed: () => setting.isOn,
     env,
     listeners: {
       pinConfig: () => void events.push('pin'),
@@ -46,27 +51,46 @@ function setUp({ env = {}, platform = 'linux' }: { env?: Env; platform?: string 
     platform,
   });
   const active = (request: unknown) => router.request('screen-capture:active', request);
-  return { router, capture, events, frames, screens, active };
+  return { router, capture, events, frames, screens, active, setting, detectFrameCache };
 }
 
 test('a capture pins the configuration, and its end releases what was held back', async () => {
   const { capture, events, frames, screens, active } = setUp();
   screens.push('A', 'A', 'A');
   await active({ active: true, userId: 'u1', sourceId: 'window:1' });
-  await capture.grabFrame();
+  await capture.grabFrame(undefined);
   expect(await active({ active: true, userId: 'u1', sourceId: 'window:2' })).toEqual({ ok: true });
-  expect(await capture.grabFrame()).toMatchObject({ skipReason: 'unchanged' });
+  expect(await capture.grabFrame(undefined)).toMatchObject({ skipReason: 'unchanged' });
   expect(events).toEqual(['pin', 'started', 'user u1']);
 
   await active({ active: 'true' });
   await active(undefined);
   expect(events).toEqual(['pin', 'started', 'user u1', 'unpin', 'ended']);
-  expect(await capture.grabFrame()).toMatchObject({ skipReason: 'inactive' });
+  expect(await capture.grabFrame(undefined)).toMatchObject({ skipReason: 'inactive' });
 
   await active({ active: true, userId: '' });
-  expect(await capture.grabFrame()).toMatchObject({ frame: { base64: 'A' } });
+  expect(await capture.grabFrame(undefined)).toMatchObject({ frame: { base64: 'A' } });
   expect(frames).toEqual(['window:1', 'window:2', undefined]);
   expect(events.slice(5)).toEqual(['pin', 'started']);
+});
+
+test('the setting counts immediately, and a stopped meeting leaves no frame to the next one', async () => {
+  const { capture, frames, screens, setting, detectFrameCache } = setUp();
+  expect(capture.mayLook()).toBe(false);
+  capture.setActive({ active: true });
+  detectFrameCache.record(1, 'detected');
+  setting.isOn = false;
+  expect(capture.mayLook()).toBe(false);
+  expect(await capture.grabFrame(1)).toEqual({ frame: null });
+  expect(frames).toEqual([]);
+  setting.isOn = true;
+  expect(capture.mayLook()).toBe(true);
+  expect(await capture.grabFrame(1)).toMatchObject({ frame: { base64: 'detected' } });
+
+  capture.setActive({ active: false });
+  capture.setActive({ active: true });
+  screens.push('now');
+  expect(await capture.grabFrame(1)).toMatchObject({ frame: { base64: 'now' } });
 });
 
 test('a page that reloads or crashes ends its capture', async () => {
@@ -91,7 +115,8 @@ test.each<[string | undefined, number]>([
   screens.push(...Array.from({ length: 41 }, (_, index) => `screen ${index}`));
   capture.setActive({ active: true });
   let count = 0;
-  for (let grabs = 0; grabs < 41; grabs++) if ((await capture.grabFrame()).frame) count += 1;
+  for (let grabs = 0; grabs < 41; grabs++)
+    if ((await capture.grabFrame(undefined)).frame) count += 1;
   expect(count).toBe(sent);
 });
 

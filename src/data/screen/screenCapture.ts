@@ -1,7 +1,8 @@
 import { type Env, envSwitch } from '../../shared/env.ts';
 import type { UserId } from '../../shared/ids.ts';
 import type { FrameStore } from '../recording/savedFrames.ts';
-import { createFrameGrabber, type FrameGrabber } from './frameGrabber.ts';
+import type { DetectFrameCache } from './detectFrameCache.ts';
+import { createFrameGrabber, type GrabFrame } from './frameGrabber.ts';
 import { createScreenChangeTrigger, type ScreenChangeReason } from './screenChangeTrigger.ts';
 import { hashFrame, type ScreenFrame } from './screenFrame.ts';
 import type { ScreenReader } from './screenReader.ts';
@@ -25,6 +26,9 @@ export interface CaptureListeners {
 export interface ScreenCaptureOptions {
   readonly reader: ScreenReader;
   readonly frameStore: Pick<FrameStore, 'persist'>;
+  readonly detectFrameCache: Pick<DetectFrameCache, 'get' | 'reset'>;
+  /** The engineer's setting. */
+  isAllowed(): boolean;
   readonly listeners: CaptureListeners;
   readonly env?: Env;
 }
@@ -32,19 +36,24 @@ export interface ScreenCaptureOptions {
 export interface CaptureRequest {
   readonly active: boolean;
   readonly userId?: UserId | undefined;
-  /** The meeting's window, as chosen by the page. */
+  /** The only source that may be seen, or `NO_SCREEN`. By default, this is the whole screen. */
   readonly sourceId?: string | undefined;
 }
 
 /** Whether a meeting is being captured, and what may be seen of the screen in the meantime. */
 export interface ScreenCapture {
   isActive(): boolean;
+  /**
+   * Whether the screen may be seen. Ask immediately before a frame is captured, stored or sent, because
+   * the engineer can stop the meeting or change the setting at any time.
+   */
+  mayLook(): boolean;
   /** The page starts or stops a capture. */
   setActive(request: CaptureRequest): void;
   /** A page that reloads, leaves or crashes can't report the end of its capture. */
   onPageGone(): void;
   /** Returns a frame for a gather, if one may be sent now. */
-  readonly grabFrame: FrameGrabber['grab'];
+  readonly grabFrame: GrabFrame;
   readonly screenChangeEnabled: boolean;
   /** Looks at the screen once, and returns whether it has just settled on a new view. */
   screenChangeShouldFire(): Promise<ScreenChangeCheck>;
@@ -57,19 +66,19 @@ export interface ScreenChangeCheck {
 }
 
 export function createScreenCapture(options: ScreenCaptureOptions): ScreenCapture {
-  const { reader, frameStore, listeners, env = process.env } = options;
+  const { reader, frameStore, detectFrameCache, listeners, env = process.env } = options;
   const screenChangeEnabled = envSwitch(env, 'KELVO_SCREEN_CHANGE_TRIGGER');
   let screenCaptureActive = false;
   let captureWindowSourceId: string | undefined;
+  const mayLook = (): boolean => screenCaptureActive && options.isAllowed();
 
   const captureCurrentScreenFrame = async (): Promise<ScreenFrame | null> => {
     const frame = await reader.captureFrame(captureWindowSourceId);
-    if (frame && screenCaptureActive)
-      void frameStore.persist('gather', frame.base64).catch(() => undefined);
+    if (frame && mayLook()) void frameStore.persist('gather', frame.base64).catch(() => undefined);
     return frame;
   };
   const frameGrabber = createFrameGrabber({
-    isCaptureActive: () => screenCaptureActive,
+    isCaptureActive: mayLook,
     captureFrame: captureCurrentScreenFrame,
     hashFrame,
     maxFramesPerSession: perCaptureCeiling(env['KELVO_VISION_MAX_CALLS'], 40),
@@ -90,6 +99,7 @@ export function createScreenCapture(options: ScreenCaptureOptions): ScreenCaptur
       if (userId) listeners.onUserCaptures(userId);
     }
     if (!active && wasActive) {
+      detectFrameCache.reset();
       listeners.unpinConfig();
       listeners.onCaptureEnded();
     }
@@ -97,17 +107,19 @@ export function createScreenCapture(options: ScreenCaptureOptions): ScreenCaptur
 
   return {
     isActive: () => screenCaptureActive,
+    mayLook,
     setActive,
     onPageGone: () => setActive({ active: false }),
-    grabFrame: frameGrabber.grab,
+    grabFrame: async (triggerWindowMs) =>
+      options.isAllowed()
+        ? await frameGrabber.grab({ pinned: detectFrameCache.get(triggerWindowMs) })
+        : { frame: null },
     screenChangeEnabled,
     async screenChangeShouldFire() {
       if (!screenChangeEnabled) return { fire: false, enabled: false };
-      const frame = screenCaptureActive
-        ? await captureCurrentScreenFrame().catch(() => null)
-        : null;
+      const frame = mayLook() ? await captureCurrentScreenFrame().catch(() => null) : null;
       // If the capture ended during the read, its frame must not be used.
-      if (!screenCaptureActive) {
+      if (!mayLook()) {
         screenChangeTrigger.observe(null);
         return { fire: false, enabled: true, reason: 'inactive' };
       }

@@ -1,6 +1,7 @@
-import { expect, test, vi } from 'vitest';
+import { expect, test } from 'vitest';
 
 import type { ShellCaptureSource, ShellScreen } from '../../shell/types.ts';
+import { NO_SCREEN } from './noScreen.ts';
 import { createScreenReader } from './screenReader.ts';
 
 const source = (id: string, width = 800, height = 600): ShellCaptureSource => {
@@ -48,20 +49,15 @@ const TWO_SCREENS = [
 test.each<[string, ShellCaptureSource[], string | undefined, string | null, string[]]>([
   ['the chosen window', TWO_SCREENS, 'window:2', 'window:2', ['window']],
   ['the first screen without a choice', TWO_SCREENS, undefined, 'screen:1', ['screen']],
+  ['nothing when the chosen window has gone', TWO_SCREENS, 'window:9', null, ['window']],
   [
-    'the screen when the window has gone',
-    TWO_SCREENS,
-    'window:9',
-    'screen:1',
-    ['window', 'screen'],
-  ],
-  [
-    'the screen when the window is minimised',
+    'nothing when the chosen window is minimised',
     [source('window:1', 800, 20), source('screen:1')],
     'window:1',
-    'screen:1',
-    ['window', 'screen'],
+    null,
+    ['window'],
   ],
+  ['nothing of a meeting in a room', TWO_SCREENS, NO_SCREEN, null, []],
   [
     'a window where no screen is listed',
     [source('window:1')],
@@ -74,12 +70,9 @@ test.each<[string, ShellCaptureSource[], string | undefined, string | null, stri
 ])(
   'a frame shows %s, and only the necessary sources are drawn',
   async (_name, sources, id, seen, kinds) => {
-    const warn = vi.spyOn(console, 'warn').mockReturnValue();
     const { frameOf, asked } = readerOver(sources);
     expect(await frameOf(id)).toBe(seen);
     expect(asked).toEqual(kinds.map((kind) => `${kind} 3024`));
-    expect(warn).toHaveBeenCalledTimes(id && seen !== id ? 1 : 0);
-    warn.mockRestore();
   },
 );
 

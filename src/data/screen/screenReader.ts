@@ -19,9 +19,10 @@ export interface ScreenReader {
   /** Returns the first screen as a JPEG data URL, or null if there is none. */
   captureCurrentScreen(): Promise<string | null>;
   /**
-   * Returns the window as a frame for a model. If that window isn't visible, returns the first screen.
+   * Returns the source as a frame for a model, by default the first screen. Returns null if it can't be
+   * seen, and never anything else in its place.
    */
-  captureFrame(windowSourceId: string | undefined): Promise<ScreenFrame | null>;
+  captureFrame(sourceId: string | undefined): Promise<ScreenFrame | null>;
 }
 
 type SourceKind = 'screen' | 'window';
@@ -78,17 +79,9 @@ export function createScreenReader(screen: ShellScreen): ScreenReader {
         const [first] = await drawSources('screen');
         return first ? jpegDataUrl(first.thumbnail) : null;
       }),
-    captureFrame: (windowSourceId) =>
+    captureFrame: (sourceId) =>
       inTurn(async () => {
-        let image = windowSourceId ? await drawSource(windowSourceId) : undefined;
-        if (!isUsableThumbnail(image)) {
-          if (windowSourceId) {
-            console.warn(
-              '[grabFrame] meeting-window source unresolved — falling back to primary screen (frame will include the whole desktop)',
-            );
-          }
-          image = await drawPrimary();
-        }
+        const image = await (sourceId ? drawSource(sourceId) : drawPrimary());
         if (!isUsableThumbnail(image)) return null;
         return { base64: encodeFrameForSend(image).toString('base64'), mediaType: 'image/jpeg' };
       }),

@@ -17,12 +17,10 @@ import { createCaptureSessionStamper } from '../../core/telemetry/captureSession
 import { registerUxEventIpc } from '../../core/telemetry/channels.ts';
 import type { RepoServices } from '../../core/tools/localRepoServices.ts';
 import { calendarService } from '../../data/outlookBridge/calendarService.ts';
-import { detectFrameCache } from '../../data/screen/detectFrameCache.ts';
 import type { SecureKeyStore } from '../../data/secureStore/keyStore.ts';
 import type { ProviderId } from '../../models/providerIds.ts';
 import type { AppParts } from '../appParts.ts';
 import type { ProjectContext } from './projectContext.ts';
-import type { PlainSettings } from './settings.ts';
 
 interface ContextParts extends Pick<
   CaptureStampSources,
@@ -35,13 +33,12 @@ interface ContextParts extends Pick<
   readonly repoServices: RepoServices;
   readonly connectorClients: ReturnType<typeof createConnectorClients>;
   readonly projectContext: ProjectContext;
-  readonly screenCaptureSettings: PlainSettings['screenCapture'];
 }
 
 /** Creates what all model runs of the page share. */
 export function createAgentContext(
   { shell, capture, telemetry, late }: AppParts,
-  { projectContext, screenCaptureSettings, inferenceModeSettings, ...parts }: ContextParts,
+  { projectContext, inferenceModeSettings, ...parts }: ContextParts,
 ): AgentContext {
   const { providerSettings, costModeSettings } = parts;
   const getBundle = () => late.activeConfigStore?.get();
@@ -64,10 +61,7 @@ export function createAgentContext(
     getMemory: () => late.memory,
     getSelfName: (userId) => late.selfNames?.of(userId),
     calendar: calendarService,
-    grabFrame: async (triggerWindowMs) =>
-      screenCaptureSettings?.get()
-        ? await capture.grabFrame({ pinned: detectFrameCache.get(triggerWindowMs) })
-        : { frame: null },
+    grabFrame: capture.grabFrame,
     warmed: projectContext.warmed,
     discovery: projectContext.discovery,
     handoffsDir: join(shell.app.getPath('documents'), 'Kelvo', 'handoffs'),

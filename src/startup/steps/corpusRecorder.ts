@@ -3,8 +3,12 @@ import type { CorpusRecorder } from '../../data/recording/corpusRecorder.ts';
 import type { AppParts } from '../appParts.ts';
 
 /** Returns undefined in a packaged build, and if recording is switched off. */
-export function startCorpusRecorder({ shell, router }: AppParts): CorpusRecorder | undefined {
-  const recorder = registerCorpusRecorderIpc(router);
+export function startCorpusRecorder({
+  shell,
+  router,
+  capture,
+}: AppParts): CorpusRecorder | undefined {
+  const recorder = registerCorpusRecorderIpc(router, { mayLook: capture.mayLook });
   if (!recorder) return undefined;
   // If its window is closed in the middle of a meeting, the page can't end the recording.
   shell.app.on('before-quit', () => void recorder.stop().catch(() => undefined));

@@ -20,7 +20,7 @@ type OwnParts = Pick<
 
 /** Handles a capture's windows. Returns the voices of the meetings, which are named afterwards. */
 export function startLiveTranscription(
-  { router, stops }: AppParts,
+  { router, capture, stops }: AppParts,
   context: AgentContext,
   own: OwnParts,
 ): VoicePriorSessions {
@@ -35,6 +35,7 @@ export function startLiveTranscription(
     ...own,
     peekDiscovery: context.discovery.peek,
     voicePriorFor: voices.voicePriorFor,
+    mayLook: capture.mayLook,
     detectFrameCache,
     frameStore,
     captureDump: createCaptureDump(liveCapturesDir()),

@@ -40,6 +40,7 @@ function setUp(failureAt: (startMs: number) => FailureClass | undefined) {
       eventOf: () => Promise.resolve(undefined),
     } as unknown as UnwrittenWindows,
     surfacedTitles: () => [],
+    isRecorded: () => false,
     onTried: (_meeting, startMs, part) => part && written.push(startMs),
     onKept: () => undefined,
     onWaiting: (unwritten) =>

@@ -1,6 +1,5 @@
 import type { LiveAsrWindowReply } from '../../../src/agent/asr/window/windowRequest.ts';
 import type { ProviderId } from '../../../src/models/providerIds.ts';
-import type { MeetingId } from '../../../src/shared/ids.ts';
 import type { FailureClass } from '../../../src/shared/llmErrors.ts';
 import { call, type Fulfilled } from './bridge.ts';
 import type { UnwrittenWindows } from './capture/unwrittenWindows.ts';
@@ -84,6 +83,8 @@ export function createScribe(options: {
   onKept: (isKept: boolean) => void;
   /** Returns the titles of the cards that the engineer already has. */
   surfacedTitles: () => readonly string[];
+  /** Whether the meeting is being recorded right now. No frame may be sent after that. */
+  isRecorded: (meeting: Meeting) => boolean;
 }): Scribe {
   const { session, transcripts, unwritten, onTried, onWaiting, onKept, surfacedTitles } = options;
   const { bridge, account } = session;
@@ -121,7 +122,7 @@ export function createScribe(options: {
   });
 
   const ask = async (
-    meetingId: MeetingId,
+    meeting: Meeting,
     { samples, startMs, isRoom }: AudioWindow,
     frame: string | undefined,
     isAskedAgain: boolean,
@@ -129,13 +130,14 @@ export function createScribe(options: {
     const reply = await call(
       bridge.liveAsr.window(crypto.randomUUID(), {
         userId: account.id,
-        meetingId,
+        meetingId: meeting.id,
         audioWavBase64: wavBase64(samples, isRoom),
         windowStartMs: Math.round(startMs),
         selfName: account.name,
         alreadySurfacedTitles: surfacedTitles(),
         isAskedAgain,
-        ...(frame === undefined ? {} : { frameJpegBase64: frame, frameAgeMs: 0 }),
+        ...(frame !== undefined &&
+          options.isRecorded(meeting) && { frameJpegBase64: frame, frameAgeMs: 0 }),
       }),
     );
     if (reply.modelFailure) {
@@ -159,7 +161,7 @@ export function createScribe(options: {
     let failure: WaitingWindow['failure'];
     try {
       part = await unwritten.finish(meeting.id, startMs, async () => {
-        const reply = await ask(meeting.id, await read(), frame, isAgain);
+        const reply = await ask(meeting, await read(), frame, isAgain);
         const written = partOf(startMs, reply, account.name);
         verdict = reply.detect;
         meeting.parts.push(written);
@@ -186,10 +188,8 @@ export function createScribe(options: {
       // It may have been taken in the meantime.
       if (!waiting.includes(next) || !mayGoOn(next)) continue;
       waiting = waiting.filter((each) => each !== next);
-      // No frame may be sent after the meeting.
-      const frame = meeting.endedAt === undefined ? next.frame : undefined;
       const read = () => unwritten.read(meeting.id, startMs);
-      const failure = await write({ meeting, startMs, frame }, read, true);
+      const failure = await write(next, read, true);
       reportWaiting();
       // The model's refusal of one window is no reason to hold up the others.
       if (failure && failure.code !== 'ERROR') return;
@@ -207,7 +207,7 @@ export function createScribe(options: {
 
   return {
     async write(meeting, window, pendingFrame) {
-      const frame = await pendingFrame.catch(() => undefined);
+      const frame = await pendingFrame;
       const { startMs } = window;
       const failure = await write({ meeting, startMs, frame }, async () => window, false);
       if (!failure) await catchUp(meeting);

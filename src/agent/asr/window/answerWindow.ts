@@ -65,10 +65,13 @@ export function createWindowHandler(
       memory: deps.getMemory?.(),
       keeper,
     });
+    const names = await namesForWindow(request, deps.attendeeSeeder);
+    // This comes last, because the engineer can forbid frames while the window waits for its names.
+    const seen = deps.mayLook() ? request : { ...request, frameJpegBase64: undefined };
     const reply = await paths[plan.fused ? 'fused' : 'plain']({
-      request,
+      request: seen,
       captureMeetingId: meetingId ?? 'unknown',
-      names: await namesForWindow(request, deps.attendeeSeeder),
+      names,
       isLocal: plan.local,
       openaiApiKey,
       run: {

@@ -51,6 +51,8 @@ export function createFusedPath(
     const keepOutcome = records.keepInput(captureMeetingId, input);
     const { attach, reason } = session.frameDecision(captureMeetingId, frameJpegBase64);
     noteFrameSupply(frameJpegBase64 !== undefined, windowStartMs);
+    // Not after the answer, which may arrive when the meeting is over and no frame may be kept.
+    deps.detectFrameCache.record(windowStartMs, frameJpegBase64);
     const frame = attach ? { frameJpegBase64, frameAgeMs } : { frameJpegBase64: undefined };
 
     const asrService = await serviceFor(window, deps);
@@ -66,7 +68,6 @@ export function createFusedPath(
     if (names.length > 0) {
       withRecorder((recorder) => recorder.noteTileNames(names, windowStartMs));
     }
-    deps.detectFrameCache.record(windowStartMs, frameJpegBase64);
 
     const { alreadySurfacedTitles } = input;
     const dedup = { alreadySurfacedTitles, echoSuppressed: echoDropped > 0 };

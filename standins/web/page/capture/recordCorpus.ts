@@ -34,7 +34,7 @@ export function recordCorpus(
     sent = sent?.then(request).catch(() => undefined);
   };
   const sendFrame = async (seenAt: number): Promise<void> => {
-    const base64 = await frame().catch(() => undefined);
+    const base64 = await frame();
     if (base64 !== undefined) send(() => call(corpus.frame(base64, seenAt)));
   };
   let lastFrame = Promise.resolve();

@@ -1,16 +1,20 @@
+import { NO_SCREEN } from '../../../../src/data/screen/noScreen.ts';
 import { TOMAS } from '../../../services/people.ts';
 import { call, type DesktopBridge, NotAvailable } from '../bridge.ts';
 import { FAR_END, MICROPHONE } from './format.ts';
 import { drawSampleGallery } from './sampleGallery.ts';
+import { soon } from './soon.ts';
 import { toBase64 } from './wav.ts';
 
-/** Where a meeting's audio comes from. */
+/** Where a meeting's audio and pictures come from. */
 export interface MeetingSource {
   /** The engineer's microphone picks up everybody, and there is no far end. */
   readonly isRoom?: boolean;
   /** Connects the far end to the mixer's first input, and the engineer's microphone to its second. */
   connect(context: AudioContext, mixer: ChannelMergerNode): void;
-  /** Returns the shared screen as a JPEG in base64, or undefined. */
+  /** The only part of the screen that the program may see itself. Undefined for all of it. */
+  readonly screenId: string | undefined;
+  /** Returns what the engineer shows Kelvo of the meeting as a JPEG in base64, or undefined. */
   frame(): Promise<string | undefined>;
   /** Called when the meeting's audio has ended without a stop. */
   onEnded?: () => void;
@@ -24,23 +28,36 @@ export interface MeetingSource {
 /** The longest side of a frame that is sent. */
 const MAX_FRAME_EDGE = 2048;
 
-/** Uses the microphone, and the audio of the tab or screen that the engineer chooses to share. */
-export function openSharedMeeting(bridge: DesktopBridge): Promise<MeetingSource> {
-  return openLive(() => shareWithAudio(bridge));
+/**
+ * Uses the microphone, and the audio of the tab or screen that the engineer chooses to share. Only the
+ * given window can be seen, or without one everything that is shared.
+ */
+export function openSharedMeeting(
+  bridge: DesktopBridge,
+  windowId: string | undefined,
+): Promise<MeetingSource> {
+  return openLive(windowId, {
+    open: () => shareWithAudio(bridge),
+    frameOf: windowId === undefined ? frameOf : () => () => frameOfWindow(bridge, windowId),
+  });
 }
 
 /** Uses only the microphone, for a meeting in a room. */
 export function openRoom(): Promise<MeetingSource> {
-  return openLive();
+  return openLive(NO_SCREEN);
 }
 
-/**
- * Listens to the microphone and to the stream that `share` returns. Both can end before the meeting
- * does.
- */
-async function openLive(share?: () => Promise<MediaStream>): Promise<MeetingSource> {
+type ReadFrame = MeetingSource['frame'];
+
+interface Share {
+  open(): Promise<MediaStream>;
+  frameOf(shared: MediaStream): ReadFrame;
+}
+
+/** Listens to the microphone and to what is shared. Both can end before the meeting does. */
+async function openLive(screenId: string | undefined, share?: Share): Promise<MeetingSource> {
   const streams: MediaStream[] = [];
-  let readFrame = frameOf(undefined);
+  let readFrame: ReadFrame = () => Promise.resolve(undefined);
   let isStopped = false;
   /** Nothing is heard before the source is connected. */
   let hear = (_input: number): void => undefined;
@@ -71,6 +88,7 @@ async function openLive(share?: () => Promise<MediaStream>): Promise<MeetingSour
 
   const source: MeetingSource = {
     isRoom: !share,
+    screenId,
     connect(context, mixer) {
       hear = (input) => {
         const [track] = streams[input]?.getAudioTracks() ?? [];
@@ -94,9 +112,9 @@ async function openLive(share?: () => Promise<MediaStream>): Promise<MeetingSour
   replace(MICROPHONE, await openMicrophone());
   if (!share) return source;
   source.shareAgain = async () => {
-    const shared = await share();
+    const shared = await share.open();
     replace(FAR_END, shared);
-    readFrame = frameOf(shared);
+    readFrame = share.frameOf(shared);
   };
   try {
     await source.shareAgain();
@@ -156,13 +174,13 @@ async function shareWithAudio(bridge: DesktopBridge): Promise<MediaStream> {
   throw new Error('The sound wasn’t shared. Start again and turn it on.');
 }
 
-function frameOf(shared: MediaStream | undefined): () => Promise<string | undefined> {
-  const [track] = shared?.getVideoTracks() ?? [];
+function frameOf(shared: MediaStream): ReadFrame {
+  const [track] = shared.getVideoTracks();
   if (!track) return () => Promise.resolve(undefined);
   const video = document.createElement('video');
   video.muted = true;
   video.srcObject = new MediaStream([track]);
-  const playing = video.play().catch(() => undefined);
+  const playing = soon(video.play());
   return async () => {
     await playing;
     if (track.readyState !== 'live' || video.videoWidth === 0) return undefined;
@@ -174,6 +192,12 @@ function frameOf(shared: MediaStream | undefined): () => Promise<string | undefi
     canvas.getContext('2d')?.drawImage(video, 0, 0, canvas.width, canvas.height);
     return jpegOf(canvas);
   };
+}
+
+/** Returns undefined if the window is closed. */
+async function frameOfWindow(bridge: DesktopBridge, id: string): Promise<string | undefined> {
+  const dataUrl = await call(bridge.captureScreenshot(id));
+  return dataUrl?.split(',')[1] || undefined;
 }
 
 async function jpegOf(canvas: OffscreenCanvas): Promise<string> {
@@ -189,6 +213,7 @@ export async function openSampleMeeting(url: string, engineerName: string): Prom
   let player: AudioBufferSourceNode | undefined;
   let secondsPlayed = (): number => 0;
   const source: MeetingSource = {
+    screenId: NO_SCREEN,
     connect(context, mixer) {
       void context.decodeAudioData(file).then((recording) => {
         const splitter = context.createChannelSplitter(2);

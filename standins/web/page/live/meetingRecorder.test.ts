@@ -8,10 +8,16 @@ import type { UnwrittenWindows } from '../capture/unwrittenWindows.ts';
 import type { Meeting, Transcripts } from '../transcripts.ts';
 import { createMeetingRecorder } from './meetingRecorder.ts';
 
+interface SentWindow {
+  windowStartMs: number;
+  frameJpegBase64?: string;
+}
+
 /** A recorder with a program that answers when the test says so. */
 function setUp({ captureFails = false, kept = [] as Meeting[] } = {}) {
   const log: string[] = [];
-  const answers: (() => void)[] = [];
+  const answers: ((modelFailure?: string) => void)[] = [];
+  const pictures: (string | undefined)[] = [];
   const reply = (value: object) => () => Promise.resolve({ ok: true, ...value });
   const bridge = {
     asrConfig: { get: reply({ windowMs: 1000 }) },
@@ -23,13 +29,15 @@ function setUp({ captureFails = false, kept = [] as Meeting[] } = {}) {
       },
     },
     liveAsr: {
-      window: (_id: string, { windowStartMs }: { windowStartMs: number }) =>
-        new Promise((resolve) =>
-          answers.push(() => {
+      window: (_id: string, { windowStartMs, frameJpegBase64 }: SentWindow) => {
+        pictures.push(frameJpegBase64);
+        return new Promise((resolve) =>
+          answers.push((modelFailure) => {
             const line = { speaker: 'Priya', text: 'Yes.', isZarn: false, tsMs: windowStartMs };
-            resolve({ ok: true, utterances: [line] });
+            resolve({ ok: true, utterances: modelFailure ? [] : [line], modelFailure });
           }),
-        ),
+        );
+      },
     },
   } as unknown as DesktopBridge;
   const saved: Meeting[] = [];
@@ -43,6 +51,8 @@ function setUp({ captureFails = false, kept = [] as Meeting[] } = {}) {
   const unwritten = {
     add: () => undefined,
     list: () => Promise.resolve(new Map()),
+    read: (_id: string, startMs: number) =>
+      Promise.resolve({ startMs, samples: new Int16Array(2) }),
     finish: (_id: string, _start: number, write: () => Promise<unknown>) => write(),
     noteRecording: () => undefined,
     keepEvent: () => undefined,
@@ -71,8 +81,9 @@ function setUp({ captureFails = false, kept = [] as Meeting[] } = {}) {
     summarise: ({ event }) => log.push(`summary of ${event?.title}`),
   });
   const source: MeetingSource = {
+    screenId: undefined,
     connect: () => undefined,
-    frame: () => Promise.resolve(undefined),
+    frame: () => Promise.resolve('picture'),
     stop: () => void log.push('let go'),
   };
   return {
@@ -80,9 +91,10 @@ function setUp({ captureFails = false, kept = [] as Meeting[] } = {}) {
     source,
     log,
     saved,
-    choice: { open: () => Promise.resolve(source), windowId: undefined },
+    choice: { open: () => Promise.resolve(source) },
     hear: (startMs: number) => hear({ startMs, samples: new Int16Array(2) }),
-    answerAll: () => answers.splice(0).forEach((answer) => answer()),
+    pictures,
+    answerAll: (failure?: string) => answers.splice(0).forEach((answer) => answer(failure)),
   };
 }
 
@@ -136,4 +148,18 @@ test('without a capture, the source is released and nothing is recorded', async 
   await expect(recorder.start(choice)).rejects.toThrow('No sound');
   expect(recorder.meeting).toBeUndefined();
   expect(log).toEqual(['let go']);
+});
+
+test('audio that had to wait goes without its picture after a stop', async () => {
+  const { recorder, choice, pictures, hear, answerAll } = setUp();
+  await recorder.start(choice);
+  hear(1000);
+  await vi.waitFor(() => expect(pictures).toEqual(['picture']));
+  answerAll('NETWORK');
+  await recorder.stop();
+  await vi.waitFor(() => expect(pictures).toHaveLength(2));
+  answerAll();
+  await vi.waitFor(() => expect(pictures).toHaveLength(3));
+  expect(pictures).toEqual(['picture', undefined, undefined]);
+  answerAll();
 });

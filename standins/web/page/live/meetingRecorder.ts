@@ -3,6 +3,7 @@ import { createQueue } from '../../../../src/shared/queue.ts';
 import { call } from '../bridge.ts';
 import type { Capture, CaptureOptions } from '../capture/capture.ts';
 import { type CorpusRecording, recordCorpus } from '../capture/recordCorpus.ts';
+import { soon } from '../capture/soon.ts';
 import type { MeetingSource } from '../capture/sources.ts';
 import type { UnwrittenWindows } from '../capture/unwrittenWindows.ts';
 import { createScribe, type Unwritten, type Verdict } from '../scribe.ts';
@@ -30,8 +31,6 @@ const TRY_AGAIN_MS = 2 * 60_000;
 export interface MeetingChoice {
   /** May ask the engineer for permission. */
   open(): Promise<MeetingSource>;
-  /** The window that Kelvo may look at, or undefined for the whole screen. */
-  readonly windowId: string | undefined;
   /** By default, this is read from the calendar. */
   readonly event?: CalendarMeeting;
 }
@@ -128,6 +127,7 @@ export function createMeetingRecorder(options: {
     },
     onKept: (isKept) => notify((listener) => listener.onKept?.(isKept)),
     surfacedTitles,
+    isRecorded: (each) => running?.meeting === each,
   });
 
   const summariseWhole = (whole: Meeting): void => {
@@ -157,13 +157,12 @@ export function createMeetingRecorder(options: {
     notify((listener) => listener.onChange?.());
   };
 
-  const start = async ({ open, windowId, event }: MeetingChoice): Promise<void> => {
+  const start = async ({ open, event }: MeetingChoice): Promise<void> => {
     if (running) return;
     const source = await open();
-    const [{ windowMs }, { enabled: mayLook }] = await Promise.all([
-      call(bridge.asrConfig.get()).catch(() => ({ windowMs: DEFAULT_WINDOW_MS })),
-      call(bridge.screenCapture.get()).catch(() => ({ enabled: false })),
-    ]);
+    const { windowMs } = await call(bridge.asrConfig.get()).catch(() => ({
+      windowMs: DEFAULT_WINDOW_MS,
+    }));
     const starting: Meeting = {
       id: asMeetingId(crypto.randomUUID()),
       startedAt: Date.now(),
@@ -192,9 +191,12 @@ export function createMeetingRecorder(options: {
       else stop().catch(note);
     };
     source.onMicrophone = (isHeard) => notify((listener) => listener.onMicrophone?.(isHeard));
-    // No frame may be sent after a stop.
-    const frame = () =>
-      mayLook && !end.signal.aborted ? source.frame() : Promise.resolve(undefined);
+    const look = async (): Promise<string | undefined> => {
+      if (end.signal.aborted) return undefined;
+      const { enabled } = await call(bridge.screenCapture.get());
+      return enabled ? await source.frame() : undefined;
+    };
+    const frame = () => soon(look());
     const corpus = recordCorpus(session, starting.id, frame);
     setMeeting(starting);
     try {
@@ -223,7 +225,7 @@ export function createMeetingRecorder(options: {
     }
     askForCallouts(session, running.capture, starting, end.signal);
     if (!event) writing.push(readCalendar().catch(note));
-    await call(bridge.screenCapture.setActive(true, account.id, windowId)).catch(note);
+    await call(bridge.screenCapture.setActive(true, account.id, source.screenId)).catch(note);
   };
 
   const finish = async (

@@ -89,11 +89,11 @@ export function createStartForm(
     look.hidden = others.length === 0;
   };
 
-  const open = async () => {
+  const open = async (windowId: string | undefined) => {
     if (kind === 'sample') return openSampleMeeting('sample/meeting.wav', account.name);
     if (kind === 'room') return openRoom();
     const access = await call(bridge.getScreenRecordingAccess()).catch(() => 'granted');
-    if (access === 'granted') return openSharedMeeting(bridge);
+    if (access === 'granted') return openSharedMeeting(bridge, windowId);
     await call(bridge.openScreenRecordingSettings());
     throw new Error(
       'In the settings that just opened, allow Kelvo to record the screen. Then restart Kelvo.',
@@ -110,10 +110,13 @@ export function createStartForm(
   );
   element.addEventListener('submit', (event) => {
     event.preventDefault();
-    const windowId = kind === 'shared' && windows.value !== '' ? windows.value : undefined;
+    const windowId = windows.value || undefined;
     void runTask(button, () =>
-      start({ open, windowId, ...(kind === 'sample' && { event: SAMPLE_EVENT }) }).catch(
-        (error: unknown) => fill(note, el('span', { className: 'problem' }, reasonOf(error))),
+      start({
+        open: () => open(windowId),
+        ...(kind === 'sample' && { event: SAMPLE_EVENT }),
+      }).catch((error: unknown) =>
+        fill(note, el('span', { className: 'problem' }, reasonOf(error))),
       ),
     );
   });
