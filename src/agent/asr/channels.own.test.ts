@@ -293,6 +293,26 @@ describe('a live capture window', () => {
     expect(await transcripts.getFinalSegments('meeting')).toHaveLength(4);
   });
 
+  it('gives the engineer their name if the vendor only separates voices', async () => {
+    router = register({
+      keyStore: { get: () => 'key-of-the-test' },
+      providerSettings: { get: () => 'openai' },
+    });
+    const said = (start: number, speaker: string) => ({
+      start,
+      end: start + 2,
+      speaker,
+      text: 'Yes.',
+    });
+    models.openai.script(openaiTranscript([said(0, 'A'), said(4, 'B')]));
+    expect(await router.request('live-asr:window', REQUEST)).toMatchObject({
+      utterances: [
+        { speaker: 'A', isZarn: false },
+        { speaker: 'Sam Holt', isZarn: true },
+      ],
+    });
+  });
+
   it('waits for free space on a full disk, and is then stored completely', async () => {
     vi.spyOn(console, 'error').mockImplementation(() => undefined);
     const { db, transcripts } = await memory.forUser('user');

@@ -1,3 +1,4 @@
+import { isPlaceholderName } from '../../data/memory/speakerLabels.ts';
 import {
   CONFIDENCE_THRESHOLD,
   type HeardLine,
@@ -38,7 +39,7 @@ export function formatSegmentsWithNames(lines: readonly HeardLine[], map: Speake
 }
 
 export function speakerLabel({ speaker }: Pick<HeardLine, 'speaker'>, map: SpeakerMap): string {
-  if (!speaker) return 'Unknown';
+  if (!speaker || isPlaceholderName(speaker)) return 'Unknown';
   const named = map[speaker];
   return named && named.confidence >= CONFIDENCE_THRESHOLD ? named.name : `Speaker ${speaker}`;
 }

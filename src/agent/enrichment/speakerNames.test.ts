@@ -165,7 +165,7 @@ test('a placeholder from live transcription is a different person in each window
   const map = inferSpeakerNames(lines, options);
   expect(formatSegmentsWithNames(lines, map).split('\n')).toEqual([
     "[Ilse]: Hi, I'm Ilse",
-    '[Speaker Other-1]: Sure, why not.',
+    '[Unknown]: Sure, why not.',
     '[Mira Solberg]: Morning.',
     '[Mira Solberg]: Right.',
     '[Ana Costa]: Thanks, Oskar',

@@ -1,5 +1,5 @@
+import { isPlaceholderName } from '../../data/memory/speakerLabels.ts';
 import type { TranscriptSegment } from '../../data/memory/transcriptStore.ts';
-import { isAnonymousLabel } from '../asr/nameResolution/anonymousLabels.ts';
 import { isPersonName } from '../asr/roster/personName.ts';
 import { detectDirectAddress, detectSelfIntroduction, isFirstName } from './heardNames.ts';
 
@@ -33,9 +33,6 @@ export interface NamingOptions {
  * meeting.
  */
 const HAS_LETTERS = /\p{L}/u;
-
-/** Other names for unnamed voices, such as "Other 2" or "Speaker A". */
-const UNNAMED = /^(?:speaker|other)(?:[\s_-]*\d*|[\s_-]+[a-z])$/i;
 
 const ANSWERED_WITHIN_MS = 10_000;
 const FORGOTTEN_AFTER_MS = 15_000;
@@ -172,7 +169,7 @@ function bestOf(items: readonly SpeakerName[]): SpeakerName | undefined {
 }
 
 function isPlaceholder(label: string): boolean {
-  return label.trim() !== '' && (isAnonymousLabel(label) || UNNAMED.test(label.trim()));
+  return label.trim() !== '' && isPlaceholderName(label);
 }
 
 function localFirstName({ localUserName = '' }: NamingOptions): string | undefined {

@@ -1,4 +1,4 @@
-import { isPlaceholderName } from '../asr/nameResolution/anonymousLabels.ts';
+import { isPlaceholderName } from '../../data/memory/speakerLabels.ts';
 import { isPersonName } from '../asr/roster/personName.ts';
 import { isShortFor } from '../asr/roster/samePerson.ts';
 import { uniqueTexts, withNewTexts } from '../asr/uniqueTexts.ts';

@@ -1,4 +1,5 @@
 import type { MemoryDb } from '../../data/memory/database.ts';
+import { isPlaceholderName } from '../../data/memory/speakerLabels.ts';
 import type { MeetingId } from '../../shared/ids.ts';
 import type { ArchivedAnalysis } from './archivedAnalysis.ts';
 import { meetingSpeakers } from './utterances.ts';
@@ -20,7 +21,7 @@ export function peopleOf(
   const people = new Map<string, string>();
   for (const name of names) {
     const key = name.toLowerCase();
-    if (key !== '' && key !== 'unknown' && !people.has(key)) people.set(key, name);
+    if (!isPlaceholderName(name) && !people.has(key)) people.set(key, name);
   }
   return [...people.values()];
 }

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 
+import { peopleOf } from './people.ts';
 import { searchTranscriptImpl } from './searchTranscript.ts';
 import { newTestArchive } from './testArchive.ts';
 
@@ -42,6 +43,15 @@ test('finds who said certain words, and what was said around them', async () => 
     text: 'No transcript lines by Mira matched "kafka". Try fewer keywords, a different speaker, or list_recent_meetings to check the meeting.',
   });
   expect(await search({ query: ' ', speaker: '', offset: 3 })).toMatchObject({ ok: false });
+});
+
+test('a label that only one window gave a voice names nobody', async () => {
+  const { search, say, deps } = await transcripts();
+  await say('unnamed', '2026-06-03T09:00:00.000Z', ['A: We keep Kafka', 'Ana: Why?', 'A: No']);
+  const { text } = await search({ meetingId: 'unnamed' });
+  expect(text.match(/\w+: "/g)).toEqual(['Unknown: "', 'Ana: "', 'Unknown: "']);
+  expect((await search({ meetingId: 'unnamed', speaker: 'a' })).resultCount).toBe(1);
+  expect(peopleOf(deps.db, 'unnamed', undefined)).toEqual(['Ana']);
 });
 
 test('finds a meeting’s lines, however often the same words are said elsewhere', async () => {

@@ -1,6 +1,7 @@
 import type { MemoryDb } from '../../data/memory/database.ts';
 import { searchSegments } from '../../data/memory/search.ts';
 import type { SegmentScope } from '../../data/memory/segmentScope.ts';
+import { speakerName } from '../../data/memory/speakerLabels.ts';
 import { asMeetingId, type MeetingId } from '../../shared/ids.ts';
 import { type UnknownRecord, integerField } from '../../shared/input.ts';
 import { cutText } from '../../shared/text.ts';
@@ -77,7 +78,7 @@ function scopeOf(args: UnknownRecord, db: MemoryDb, nameOf: NameOf): SegmentScop
     speakers:
       speaker === ''
         ? undefined
-        : speakerLabels(db).filter((label) => label.toLowerCase().includes(speaker)),
+        : speakerLabels(db).filter((label) => speakerName(label).toLowerCase().includes(speaker)),
   };
 }
 
@@ -144,7 +145,7 @@ function nothingFound(args: UnknownRecord, how: string): ToolResult {
 
 function line(utterance: Utterance, shown: string, nameOf: NameOf): string {
   const { title, date } = nameOf(utterance.meetingId);
-  const quotation = `${speakerOf(utterance)}: "${shown}"`;
+  const quotation = `${speakerName(utterance.speaker)}: "${shown}"`;
   return `- ${dated(date)} ${title} — ${quotation} (meetingId: ${utterance.meetingId})`;
 }
 
@@ -153,13 +154,9 @@ function exchange(hit: Utterance, around: readonly Utterance[], nameOf: NameOf):
   const { title, date } = nameOf(hit.meetingId);
   const lines = around.map((utterance) => {
     const mark = utterance.ord === hit.ord ? '» ' : '  ';
-    return `  ${mark}${speakerOf(utterance)}: "${clipped(utterance.text)}"`;
+    return `  ${mark}${speakerName(utterance.speaker)}: "${clipped(utterance.text)}"`;
   });
   return [`- ${dated(date)} ${title} (meetingId: ${hit.meetingId})`, ...lines].join('\n');
-}
-
-function speakerOf({ speaker }: Utterance): string {
-  return speaker?.trim() || 'Unknown';
 }
 
 function clipped(text: string): string {

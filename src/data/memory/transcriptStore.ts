@@ -2,6 +2,7 @@ import type { MeetingId } from '../../shared/ids.ts';
 import { isRecord, type UnknownRecord } from '../../shared/input.ts';
 import { inTransaction, prepared } from '../../shared/sqlite.ts';
 import type { MemoryDb } from './database.ts';
+import { isPlaceholderName } from './speakerLabels.ts';
 
 /** One utterance in a meeting. */
 export interface TranscriptSegment {
@@ -118,7 +119,9 @@ export function formatSegmentsForInsights(
   segments: readonly Pick<TranscriptSegment, 'speaker' | 'text'>[],
 ): string {
   return segments
-    .map(({ speaker, text }) => `[${speaker?.trim() ? speaker : 'Unknown'}]: ${text}`)
+    .map(
+      ({ speaker, text }) => `[${isPlaceholderName(speaker ?? '') ? 'Unknown' : speaker}]: ${text}`,
+    )
     .join('\n');
 }
 

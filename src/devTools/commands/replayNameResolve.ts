@@ -1,9 +1,5 @@
 import { basename } from 'node:path';
 
-import {
-  distinctAnonymousLabels,
-  isAnonymousLabel,
-} from '../../agent/asr/nameResolution/anonymousLabels.ts';
 import { extractJsonObject } from '../../agent/asr/nameResolution/nameMap.ts';
 import {
   createOpenAINameResolve,
@@ -15,6 +11,7 @@ import {
   resolveSpeakerNames,
 } from '../../agent/asr/nameResolution/resolveSpeakerNames.ts';
 import type { AsrUtterance } from '../../agent/asr/types.ts';
+import { distinctAnonymousLabels, isAnonymousLabel } from '../../data/memory/speakerLabels.ts';
 import { envText } from '../../shared/env.ts';
 import { errorText } from '../../shared/errors.ts';
 import { openDump } from '../recordings/captureDumpReader.ts';

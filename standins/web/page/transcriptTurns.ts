@@ -1,4 +1,4 @@
-import { isPlaceholderName } from '../../../src/agent/asr/nameResolution/anonymousLabels.ts';
+import { isPlaceholderName } from '../../../src/data/memory/speakerLabels.ts';
 import type { Line, Notice, Part } from './transcripts.ts';
 
 /** What one person said without interruption. */

@@ -1,4 +1,4 @@
-import { isPlaceholderName } from '../../../src/agent/asr/nameResolution/anonymousLabels.ts';
+import { isPlaceholderName } from '../../../src/data/memory/speakerLabels.ts';
 import type { MeetingId, UserId } from '../../../src/shared/ids.ts';
 import { isRecord, parseJson } from '../../../src/shared/input.ts';
 import { openDatabase, resultOf } from './database.ts';

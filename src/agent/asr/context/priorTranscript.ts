@@ -1,3 +1,4 @@
+import { isPlaceholderName } from '../../../data/memory/speakerLabels.ts';
 import type { AsrUtterance } from '../types.ts';
 
 const MAX_CHARS = 3000;
@@ -12,7 +13,10 @@ export function renderPriorTranscriptTail(
 ): string {
   const lines = utterances
     .filter(({ text }) => text.trim() !== '')
-    .map(({ speaker, text }) => `${speaker.trim() || 'Other'}: ${text.trim()}`);
+    .map(
+      ({ speaker, text }) =>
+        `${isPlaceholderName(speaker) ? 'Other' : speaker.trim()}: ${text.trim()}`,
+    );
   let first = lines.length;
   // Every line except the last ends with a line break.
   let room = maxChars + 1;

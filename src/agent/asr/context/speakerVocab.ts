@@ -1,4 +1,4 @@
-import { isPlaceholderName } from '../nameResolution/anonymousLabels.ts';
+import { isPlaceholderName } from '../../../data/memory/speakerLabels.ts';
 import { isPersonName } from '../roster/personName.ts';
 import type { AsrUtterance } from '../types.ts';
 import { withNewTexts } from '../uniqueTexts.ts';

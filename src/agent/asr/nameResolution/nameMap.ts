@@ -1,3 +1,4 @@
+import { isAnonymousLabel } from '../../../data/memory/speakerLabels.ts';
 import {
   asRecord,
   isRecord,
@@ -6,7 +7,6 @@ import {
   type UnknownRecord,
 } from '../../../shared/input.ts';
 import type { AsrUtterance } from '../types.ts';
-import { isAnonymousLabel } from './anonymousLabels.ts';
 
 /**
  * Maps labels to names. Contains only labels that were asked about and for which the answer has a real

@@ -1,5 +1,5 @@
+import { distinctAnonymousLabels } from '../../../data/memory/speakerLabels.ts';
 import type { AsrUtterance } from '../types.ts';
-import { distinctAnonymousLabels } from './anonymousLabels.ts';
 import { applyNameMap, parseNameMap } from './nameMap.ts';
 import { buildResolveNamesPrompt, RESOLVE_NAMES_SYSTEM } from './resolveNamesPrompt.ts';
 

@@ -56,11 +56,12 @@ export function createWindowHandler(
     const { plan, googleApiKey, openaiApiKey } = route;
     const telemetry = withContext(deps.telemetry, { meetingId });
     deps.emitCaptureSession(meetingId, { userId });
+    const selfName = request.selfName ?? deps.getSelfName?.(userId) ?? '';
     const appendTranscript = createTranscriptTee({
       userId,
       meetingId,
       windowStartMs,
-      selfName: request.selfName ?? deps.getSelfName?.(userId) ?? '',
+      selfName,
       recorder: deps.getCorpusRecorder?.(),
       memory: deps.getMemory?.(),
       keeper,
@@ -80,6 +81,7 @@ export function createWindowHandler(
         appendTranscript,
         telemetry,
         runId,
+        engineerName: selfName,
         outages: modelOutages,
       },
     });

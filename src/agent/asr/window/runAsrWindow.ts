@@ -1,4 +1,5 @@
 import { resolvePerceptionPlan } from '../../../core/providers/inferenceRouting.ts';
+import { isPlaceholderName } from '../../../data/memory/speakerLabels.ts';
 import type { TranscriptSegment } from '../../../data/memory/transcriptStore.ts';
 import type { Env } from '../../../shared/env.ts';
 import { type FailureClass, failureClassOf } from '../../../shared/llmErrors.ts';
@@ -48,6 +49,8 @@ export interface RunAsrWindowDeps {
   readonly now?: (() => number) | undefined;
   readonly telemetry?: TelemetrySink | undefined;
   readonly runId?: string | undefined;
+  /** The engineer's name, for lines on which the model gives their voice only a letter. */
+  readonly engineerName?: string | undefined;
   /** Records whether the model call worked. */
   readonly outages?: OutageLog | undefined;
 }
@@ -99,7 +102,7 @@ export async function runAsrWindow(
   const utterances = withinWindow(
     result.utterances,
     isDate(windowStartMs) ? windowStartMs : startedAt,
-  );
+  ).map((utterance) => withEngineerName(utterance, deps.engineerName));
   if (appendTranscript) {
     for (const [index, utterance] of utterances.entries()) {
       appendTranscript(segmentOf(utterance, onsets?.[index]));
@@ -129,6 +132,13 @@ function serviceOfEnvironment(deps: RunAsrWindowDeps): AsrService {
   return plan.local
     ? createLlamaAsrService({ env })
     : createGeminiAsrService({ ...gemini, env, presuppliedUsage: usage });
+}
+
+/** A line without any label stays without one, because its name was withheld. */
+function withEngineerName(utterance: AsrUtterance, name: string | undefined): AsrUtterance {
+  const { isZarn, speaker } = utterance;
+  const isUnnamed = speaker.trim() !== '' && isPlaceholderName(speaker);
+  return name && isZarn && isUnnamed ? { ...utterance, speaker: name } : utterance;
 }
 
 /** From the year 10000 on, a time sorts before all others as text. */

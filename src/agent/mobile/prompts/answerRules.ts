@@ -17,7 +17,7 @@ export function answerRules(options: RuleOptions): string[] {
   const { repos = true } = options;
   return [
     ACCESS_CLAIM_RULE,
-    '- UNIDENTIFIED VOICES: "Other-1", "Other-2" and the like in speaker names or transcripts are placeholders for voices that nobody identified, not people. Say "someone I couldn\'t identify" (or "two people I couldn\'t identify"), never the label.',
+    '- UNIDENTIFIED VOICES: "Unknown", "Other-1", "Other-2" and the like in speaker names or transcripts are placeholders for voices that nobody identified, not people. Say "someone I couldn\'t identify" (or "two people I couldn\'t identify"), never the label.',
     ...SCHEDULE,
     ...PAST_MEETINGS,
     searching(repos),

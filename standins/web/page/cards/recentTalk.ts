@@ -1,4 +1,5 @@
 import { type CardForm, contentPieces, leftOut } from '../../../../src/data/memory/cardContents.ts';
+import { isPlaceholderName } from '../../../../src/data/memory/speakerLabels.ts';
 import type { SurfacedRef } from '../../../../src/data/prompts/surfacedRefs.ts';
 import { textField } from '../../../../src/shared/input.ts';
 import type { Line, Meeting } from '../transcripts.ts';
@@ -25,7 +26,7 @@ function isRecentIn({ parts }: Meeting): (line: { readonly atMs: number }) => bo
 
 /** The prompts recognise the engineer by this mark. Unmarked lines count as another participant's. */
 function lineOf({ speaker, mine, text }: Line): string {
-  return `${speaker || 'Someone'}${mine ? ' (engineer)' : ''}: ${text}`;
+  return `${isPlaceholderName(speaker) ? 'Someone' : speaker}${mine ? ' (engineer)' : ''}: ${text}`;
 }
 
 export const hasCard = ({ state }: MeetingCard): boolean =>
