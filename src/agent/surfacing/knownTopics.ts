@@ -41,7 +41,7 @@ const ENGINEERS = /^[^:]*\(engineer\):/;
 const wordsOf = (text = ''): string =>
   text
     .toLowerCase()
-    .replaceAll(/[^\p{L}\p{N}]+/gu, ' ')
+    .replaceAll(/[^\p{L}\p{M}\p{N}]+/gu, ' ')
     .trim();
 
 /** One of the two may include the sentence before it. */

@@ -310,10 +310,9 @@ export function createLiveCards(session: Session): LiveCards {
       const id = `ask_${requestId}`;
       // An earlier empty topic may be exactly what the question is about.
       const { titles } = shownCards(cards.filter(hasCard), of);
-      const talk = recentTalk(of);
       add({ id, reason: 'request', title: question, atMs: Date.now(), quote: '' });
       run(id, () =>
-        call(bridge.askKelvo.run(talk, question, requestId, titles, account.id, of.id)),
+        call(bridge.askKelvo.run(recentTalk(of), question, requestId, titles, account.id, of.id)),
       );
     },
     tryAgain(id) {
