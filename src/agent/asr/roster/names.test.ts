@@ -12,6 +12,12 @@ test.each([
   'John F. Kennedy',
   'ANNA',
   'Żaneta',
+  'محمد علي',
+  'प्रिया शर्मा',
+  '田中太郎',
+  'マーティン・ブラウン',
+  '김민수',
+  'สมชาย ใจดี',
   `  ${'A'.repeat(60)}  `,
 ])('%s is a name', (text) => {
   expect(isPersonName(text)).toBe(true);
@@ -26,6 +32,9 @@ test.each([
   'Anna Maria Luisa Rosa Clara Berg',
   'A'.repeat(61),
   'We should ship it',
+  'हमें इसे आज भेजना चाहिए',
+  'それは今週中に出荷すべきだと思います',
+  '它今天就要发布。',
   'anna@example.com',
   'R&D Team',
 ])('%s is not a name', (text) => {
