@@ -1,4 +1,5 @@
 import type { SurfacedRef } from '../../data/prompts/surfacedRefs.ts';
+import { comparableText } from '../asr/comparableText.ts';
 import type { SurfacingTopic } from './surfacingTopic.ts';
 
 /**
@@ -38,11 +39,7 @@ export function newTopicIn(
 
 const ENGINEERS = /^[^:]*\(engineer\):/;
 
-const wordsOf = (text = ''): string =>
-  text
-    .toLowerCase()
-    .replaceAll(/[^\p{L}\p{M}\p{N}]+/gu, ' ')
-    .trim();
+const wordsOf = (text = ''): string => comparableText(text);
 
 /** One of the two may include the sentence before it. */
 function isSameQuestion(one: string, other: string): boolean {
