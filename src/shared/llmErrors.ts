@@ -23,7 +23,9 @@ type ResponseClass =
   /** A proxy, a firewall or a network's sign-in page answered instead of the provider. */
   | 'WEB_PAGE'
   /** The provider's servers failed. */
-  | 'SERVER';
+  | 'SERVER'
+  /** The provider refuses what was sent for its content, and would do so again. */
+  | 'REFUSED';
 
 /** What a response reveals about a failure. */
 export type KnownClass = LlmErrorCode | ResponseClass;
@@ -72,7 +74,7 @@ const CODES = Object.keys(CLASSES) as (keyof typeof CLASSES)[];
  */
 export function classifyLlmError(failure: unknown): LlmErrorCode {
   const known = knownClass(failure) ?? classByWords(failure);
-  return known === 'WEB_PAGE' || known === 'SERVER' ? 'ERROR' : known;
+  return known === 'WEB_PAGE' || known === 'SERVER' || known === 'REFUSED' ? 'ERROR' : known;
 }
 
 /**

@@ -13,6 +13,7 @@ import { createMemoryManager, type MemoryManager } from '../../data/memory/memor
 import { createCaptureDump } from '../../data/recording/captureDump.ts';
 import { createFrameStore } from '../../data/recording/savedFrames.ts';
 import { createDetectFrameCache } from '../../data/screen/detectFrameCache.ts';
+import { encodeWav } from '../../shared/encodeWav.ts';
 import type { TelemetryEvent } from '../../shared/telemetry.ts';
 import { newTestFolder } from '../../shared/testFolder.ts';
 import { recordingOf } from './audio/testAudio.ts';
@@ -313,6 +314,13 @@ describe('a live capture window', () => {
     });
   });
 
+  it('is silence if it is too short for a word, and no vendor hears it', async () => {
+    const rest = encodeWav({ samples: new Int16Array(98), sampleRate: 1000, channels: 2 });
+    const request = { ...REQUEST, audioWavBase64: rest.toString('base64') };
+    expect(await router.request('live-asr:window', request)).toEqual({ ok: true, utterances: [] });
+    expect(models.google.requests).toEqual([]);
+  });
+
   it('waits for free space on a full disk, and is then stored completely', async () => {
     vi.spyOn(console, 'error').mockImplementation(() => undefined);
     const { db, transcripts } = await memory.forUser('user');
@@ -433,7 +441,7 @@ describe('a live capture window', () => {
     expect(await router.request('live-asr:window', REQUEST)).toEqual({
       ok: true,
       utterances: [],
-      modelFailure: 'ERROR',
+      modelFailure: 'REFUSED',
     });
   });
 

@@ -18,7 +18,7 @@ export type KeyedProvider = Exclude<ProviderId, 'local'>;
 
 export type ValidationErrorClass = Exclude<
   FailureClass,
-  'TIMEOUT' | 'NO_KEY' | 'WEB_PAGE' | 'SERVER'
+  'TIMEOUT' | 'NO_KEY' | 'WEB_PAGE' | 'SERVER' | 'REFUSED'
 >;
 
 /** `message` is shown unchanged. */
@@ -98,7 +98,7 @@ async function completeFor(
 function validationClass(failure: Error): ValidationErrorClass {
   const found = failureClassOf(failure);
   if (found === 'WEB_PAGE') return 'NETWORK';
-  if (found === 'SERVER') return 'ERROR';
+  if (found === 'SERVER' || found === 'REFUSED') return 'ERROR';
   if (found !== 'TIMEOUT') return found;
   return isTransientNetworkError(failure) ? 'NETWORK' : 'ERROR';
 }

@@ -38,6 +38,7 @@ const WORDS: Readonly<Record<Exclude<FailureClass, 'ERROR'>, Words>> = {
   AUTH: settings((model) => `${model} rejected your key.`),
   CREDITS: settings((model) => `Your ${model} account has no credit left.`),
   MODEL: settings((model) => `${model} doesn’t know the model that Kelvo asked for.`),
+  REFUSED: settings((model) => `${model} won’t process this content. Another provider may.`),
   RATE_LIMIT: retry((model) => `${model} is rate-limiting requests. Try again shortly.`),
   OVERLOADED: retry((model) => `${model} is overloaded right now.`),
   SERVER: retry((model) => `${model} is having problems right now.`),

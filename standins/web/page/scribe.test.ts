@@ -11,10 +11,15 @@ import type { Meeting, Transcripts } from './transcripts.ts';
 /** Three windows have been waiting since an earlier run of the program. */
 function setUp(failureAt: (startMs: number) => FailureClass | undefined) {
   const asked: number[] = [];
+  const frames: (string | undefined)[] = [];
   const written: number[] = [];
   const waiting: (readonly (readonly [id: string, parts: number, reason: string])[])[] = [];
-  const window = (_id: string, { windowStartMs }: { windowStartMs: number }) => {
+  const window = (
+    _id: string,
+    { windowStartMs, frameJpegBase64 }: { windowStartMs: number; frameJpegBase64?: string },
+  ) => {
     asked.push(windowStartMs);
+    frames.push(frameJpegBase64);
     const modelFailure = failureAt(windowStartMs);
     return Promise.resolve({ ok: true, utterances: [], ...(modelFailure ? { modelFailure } : {}) });
   };
@@ -40,7 +45,7 @@ function setUp(failureAt: (startMs: number) => FailureClass | undefined) {
       eventOf: () => Promise.resolve(undefined),
     } as unknown as UnwrittenWindows,
     surfacedTitles: () => [],
-    isRecorded: () => false,
+    isRecorded: () => true,
     onTried: (_meeting, startMs, part) => part && written.push(startMs),
     onKept: () => undefined,
     onWaiting: (unwritten) =>
@@ -50,14 +55,15 @@ function setUp(failureAt: (startMs: number) => FailureClass | undefined) {
         ),
       ),
   });
-  return { scribe, asked, written, waiting };
+  return { scribe, asked, frames, written, waiting };
 }
 
 /** The model fails at the first one. */
 async function tryRest(failure: FailureClass | undefined) {
-  const { scribe, waiting, ...rest } = setUp((startMs) => (startMs === 1000 ? failure : undefined));
-  await scribe.writeRest();
-  return { ...rest, waiting: waiting.at(-1) };
+  const tried = setUp((startMs) => (startMs === 1000 ? failure : undefined));
+  await tried.scribe.writeRest();
+  const { asked, written, waiting } = tried;
+  return { asked, written, waiting: waiting.at(-1) };
 }
 
 test('windows in which nobody spoke count as transcribed', async () => {
@@ -97,6 +103,26 @@ test('waiting windows follow once the model answers again', async () => {
   expect(written).toEqual([9000, 5000, 6000, 7000, 10_000]);
   expect(waiting.at(-1)).toContainEqual(['now', 1, expect.stringContaining('didn’t answer')]);
   expect(scribe.isWhole(meeting)).toBe(false);
+});
+
+test('what the model refuses is sent once more, without its frame, and then only if asked for', async () => {
+  const { scribe, asked, frames, waiting } = setUp((startMs) =>
+    startMs === 5000 ? 'REFUSED' : undefined,
+  );
+  const meeting: Meeting = { id: 'now', startedAt: 0, parts: [] };
+  for (const startMs of [5000, 6000]) {
+    const window = { startMs, samples: new Int16Array(2) };
+    await scribe.write(meeting, window, Promise.resolve('frame'));
+  }
+  expect(asked).toEqual([5000, 5000, 6000]);
+  expect(frames).toEqual(['frame', undefined, 'frame']);
+  expect(scribe.isWhole(meeting)).toBe(true);
+  const ofNow = (each: Meeting) => each === meeting;
+  await scribe.writeRest(ofNow);
+  expect(asked).toHaveLength(3);
+  await scribe.writeRest(ofNow, true);
+  expect(asked.slice(3)).toEqual([5000]);
+  expect(waiting.at(-1)).toContainEqual(['now', 1, expect.stringContaining('won’t process')]);
 });
 
 test('waiting windows are listed and given up by meeting', async () => {

@@ -21,14 +21,18 @@ export interface Scribe {
   write(meeting: Meeting, window: AudioWindow, frame: Promise<string | undefined>): Promise<void>;
   /**
    * Retries everything that is waiting, including windows from earlier runs of the program. Sends one
-   * window at a time, for as long as `mayGoOn` allows it and the model can be reached.
+   * window at a time, for as long as `mayGoOn` allows it and the model can be reached. What the model
+   * has refused is only sent again if the engineer asks for it.
    */
-  writeRest(mayGoOn?: (meeting: Meeting) => boolean): Promise<void>;
+  writeRest(mayGoOn?: (meeting: Meeting) => boolean, isAskedFor?: boolean): Promise<void>;
   /** Like `writeRest`, but only for windows that are waiting because of a temporary problem. */
   writeLate(mayGoOn: (meeting: Meeting) => boolean): Promise<void>;
   /** Gives up on the meeting's waiting windows. */
   dropRest(of: Meeting): Promise<void>;
-  /** Returns whether no window of the meeting is waiting or being transcribed. */
+  /**
+   * Returns whether no window of the meeting is being transcribed, or waiting. One that the model
+   * refuses may wait forever, so it doesn't count.
+   */
   isWhole(meeting: Meeting): boolean;
 }
 
@@ -38,13 +42,15 @@ interface WaitingWindow {
   /** The frame that came with it. */
   readonly frame?: string | undefined;
   /** How its last attempt failed. Undefined if there was none. */
-  readonly failure?: {
-    /** Undefined if the model wasn't even asked. */
-    readonly code: FailureClass | undefined;
-    readonly problem: Problem;
-    /** Whether it wasn't the first attempt. */
-    readonly isAgain: boolean;
-  };
+  readonly failure?: Failure | undefined;
+}
+
+interface Failure {
+  /** Undefined if the model wasn't even asked. */
+  readonly code: FailureClass | undefined;
+  readonly problem: Problem;
+  /** Whether it wasn't the first attempt. */
+  readonly isAgain: boolean;
 }
 
 /** The waiting windows of one meeting. */
@@ -53,6 +59,8 @@ export interface Unwritten {
   readonly parts: number;
   /** Why the latest attempt failed. Undefined before the first one. */
   readonly problem: Problem | undefined;
+  /** The model has refused all of them more than once. */
+  readonly isRefused: boolean;
 }
 
 class NoAnswer extends Error {
@@ -100,7 +108,8 @@ export function createScribe(options: {
       inOrder.map((meeting) => {
         const own = waiting.filter((window) => window.meeting === meeting);
         // During an outage, the others aren't tried.
-        return { meeting, parts: own.length, problem: whyLast(own) ?? whyLast(waiting) };
+        const problem = whyLast(own) ?? whyLast(waiting);
+        return { meeting, parts: own.length, problem, isRefused: own.every(isRefused) };
       }),
     );
   };
@@ -153,12 +162,12 @@ export function createScribe(options: {
     { meeting, startMs, frame }: WaitingWindow,
     read: () => Promise<AudioWindow>,
     isAgain: boolean,
-  ): Promise<WaitingWindow['failure']> => {
+  ): Promise<Failure | undefined> => {
     const one = { meeting };
     inProgress.add(one);
     let part: Part | undefined;
     let verdict: Verdict | undefined;
-    let failure: WaitingWindow['failure'];
+    let failure: Failure | undefined;
     try {
       part = await unwritten.finish(meeting.id, startMs, async () => {
         const reply = await ask(meeting, await read(), frame, isAgain);
@@ -189,10 +198,12 @@ export function createScribe(options: {
       if (!waiting.includes(next) || !mayGoOn(next)) continue;
       waiting = waiting.filter((each) => each !== next);
       const read = () => unwritten.read(meeting.id, startMs);
-      const failure = await write(next, read, true);
+      // The frame may be what it refuses.
+      const frame = next.failure?.code === 'REFUSED' ? undefined : next.frame;
+      const failure = await write({ ...next, frame }, read, true);
       reportWaiting();
       // The model's refusal of one window is no reason to hold up the others.
-      if (failure && failure.code !== 'ERROR') return;
+      if (failure && !isOwnFault(failure)) return;
     }
   };
   let isCatchingUp = false;
@@ -200,7 +211,7 @@ export function createScribe(options: {
     if (isCatchingUp) return;
     isCatchingUp = true;
     // If the model has refused a window twice, it would do so every time, and charge for it.
-    const mayFind = ({ failure }: WaitingWindow) => failure?.code !== 'ERROR' || !failure.isAgain;
+    const mayFind = ({ failure }: WaitingWindow) => !isOwnFault(failure) || !failure.isAgain;
     await writeAgain((window) => window.meeting === of && mayFind(window));
     isCatchingUp = false;
   };
@@ -210,11 +221,12 @@ export function createScribe(options: {
       const frame = await pendingFrame;
       const { startMs } = window;
       const failure = await write({ meeting, startMs, frame }, async () => window, false);
-      if (!failure) await catchUp(meeting);
+      // A refusal is an answer too.
+      if (!failure || failure.code === 'REFUSED') await catchUp(meeting);
     },
-    async writeRest(mayGoOn = () => true) {
+    async writeRest(mayGoOn = () => true, isAskedFor = false) {
       await loaded;
-      await writeAgain(({ meeting }) => mayGoOn(meeting));
+      await writeAgain((window) => mayGoOn(window.meeting) && (isAskedFor || !isRefused(window)));
     },
     writeLate: (mayGoOn) =>
       writeAgain(({ meeting, failure }) => PASSING.includes(failure?.code) && mayGoOn(meeting)),
@@ -224,8 +236,21 @@ export function createScribe(options: {
       reportWaiting();
       for (const { startMs } of dropped) await unwritten.remove(of.id, startMs);
     },
-    isWhole: (meeting) => ![...waiting, ...inProgress].some((each) => each.meeting === meeting),
+    isWhole: (meeting) =>
+      ![...waiting.filter((window) => !isRefused(window)), ...inProgress].some(
+        (each) => each.meeting === meeting,
+      ),
   };
+}
+
+/** Returns whether the window itself may be the reason why there is no text. */
+function isOwnFault(failure: Failure | undefined): failure is Failure {
+  return failure?.code === 'ERROR' || failure?.code === 'REFUSED';
+}
+
+/** Returns whether the model refuses the window, even without its frame. */
+function isRefused({ failure }: WaitingWindow): boolean {
+  return failure?.code === 'REFUSED' && failure.isAgain;
 }
 
 function partOf(startMs: number, reply: WindowReply, engineer: string): Part {

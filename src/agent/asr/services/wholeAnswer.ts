@@ -1,13 +1,14 @@
 import { parseJson } from '../../../shared/input.ts';
+import { withClass } from '../../../shared/llmErrors.ts';
 
 /**
  * A model that loops reaches its output limit, and a vendor's filter can stop an answer halfway. Half a
- * JSON text would look like a window in which nobody spoke.
+ * JSON text would look like a window in which nobody spoke. The same audio would end like this again.
  */
 export function wholeAnswer(text: string | undefined, ending: unknown): string | undefined {
   const isBrokenOff = typeof ending === 'string' && ending.toLowerCase() !== 'stop';
   if (isBrokenOff && parseJson(text ?? '') === undefined) {
-    throw new Error(`the answer was broken off (${ending})`);
+    throw withClass(new Error(`the answer was broken off (${ending})`), 'REFUSED');
   }
   return text;
 }

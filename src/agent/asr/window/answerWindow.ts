@@ -9,6 +9,7 @@ import type { TelemetryEvent } from '../../../shared/telemetry.ts';
 import type { AsrKeys } from '../apiKeys.ts';
 import type { LiveAsrDeps } from '../liveAsrDeps.ts';
 import { createAnsweredWindows, isAnswered } from './answeredWindows.ts';
+import { decodeWavMeta } from './mediaHeaders.ts';
 import { createOutageLog } from './outageLog.ts';
 import { storedWindow } from './storedWindow.ts';
 import { createTranscriptTee } from './transcriptTee.ts';
@@ -19,6 +20,9 @@ import {
   type LiveAsrWindowRequest,
   readWindowRequest,
 } from './windowRequest.ts';
+
+/** The rest of a meeting can be shorter. Nobody says a word in it, and OpenAI refuses it. */
+const SHORTEST_MS = 100;
 
 /** Which way a window takes, and with which keys. */
 interface Route {
@@ -45,6 +49,10 @@ export function createWindowHandler(
     const { requestId: runId, userId, meetingId, windowStartMs } = request;
     const stored = await storedWindow(deps.getMemory?.(), request);
     if (stored.length > 0) return { ok: true, utterances: stored };
+    const { audioDurationMs } = decodeWavMeta(request.audioWavBase64) ?? {};
+    if (audioDurationMs !== undefined && audioDurationMs < SHORTEST_MS) {
+      return { ok: true, utterances: [] };
+    }
 
     const route = resolveRoute(deps, keys);
     const missing = missingKey(route);

@@ -6,6 +6,7 @@ import type {
   GoogleGenAI,
 } from '@google/genai';
 
+import { withClass } from '../../../shared/llmErrors.ts';
 import { discreetFetch } from '../discreetFetch.ts';
 import { NoAnswer } from '../noAnswer.ts';
 import { readGoogleFailure } from './errors.ts';
@@ -76,10 +77,13 @@ export function createGoogleClient(options: {
 /** Reads the parts directly, because the client's own getters write warnings to the console. */
 function readAnswer(response: GenerateContentResponse): GoogleResponse {
   const { candidates, usageMetadata, promptFeedback } = response;
-  if (!candidates?.length) throw noAnswer(promptFeedback?.blockReason ?? 'no reason given');
+  if (!candidates?.length) {
+    const { blockReason } = promptFeedback ?? {};
+    throw blockReason ? refusal(blockReason) : new NoAnswer('Gemini gave no answer');
+  }
   const [{ content, finishReason = '' } = {}] = candidates;
   const parts = content?.parts ?? [];
-  if (parts.length === 0 && BLOCKED.has(finishReason)) throw noAnswer(finishReason);
+  if (parts.length === 0 && BLOCKED.has(finishReason)) throw refusal(finishReason);
   return {
     text: parts.map((part) => (part.thought ? '' : (part.text ?? ''))).join(''),
     functionCalls: parts.flatMap(({ functionCall }) => functionCall ?? []),
@@ -97,4 +101,5 @@ const BLOCKED: ReadonlySet<string> = new Set([
   'SPII',
 ]);
 
-const noAnswer = (reason: string): Error => new NoAnswer(`Gemini gave no answer (${reason})`);
+const refusal = (reason: string): Error =>
+  withClass(new NoAnswer(`Gemini gave no answer (${reason})`), 'REFUSED');

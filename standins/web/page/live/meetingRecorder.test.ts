@@ -163,3 +163,25 @@ test('audio that had to wait goes without its picture after a stop', async () =>
   expect(pictures).toEqual(['picture', undefined, undefined]);
   answerAll();
 });
+
+test('a meeting is summarised without what the model refuses, and again only if there is more text', async () => {
+  const { recorder, choice, log, hear, pictures, answerAll } = setUp();
+  await recorder.start(choice);
+  const meeting = recorder.meeting!;
+  const answerNext = async (count: number, failure?: string) => {
+    await vi.waitFor(() => expect(pictures).toHaveLength(count));
+    answerAll(failure);
+  };
+  const summaries = () => log.filter((entry) => entry === 'summary of Sync').length;
+  hear(1000);
+  await answerNext(1);
+  await recorder.stop();
+  await answerNext(2, 'NETWORK');
+  await answerNext(3, 'REFUSED');
+  await vi.waitFor(() => expect(summaries()).toBe(1));
+  const again = recorder.writeRest(true);
+  await answerNext(4, 'REFUSED');
+  await again;
+  await recorder.dropRest(meeting);
+  expect(summaries()).toBe(1);
+});

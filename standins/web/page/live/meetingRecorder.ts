@@ -72,8 +72,11 @@ export interface MeetingRecorder {
   stop(): Promise<void>;
   /** Resolves once the last meeting that was stopped has all the text it can get for now. */
   written(): Promise<void>;
-  /** Retries everything that has no text yet, including that of earlier runs of the program. */
-  writeRest(): Promise<void>;
+  /**
+   * Retries everything that has no text yet, including that of earlier runs of the program. What the
+   * model refuses is only sent again if the engineer asks for it.
+   */
+  writeRest(isAskedFor?: boolean): Promise<void>;
   /** Gives up on the parts of this meeting that have no text yet. */
   dropRest(of: Meeting): Promise<void>;
   /** Stores what was noticed in a part that has already been transcribed. */
@@ -117,7 +120,8 @@ export function createMeetingRecorder(options: {
     unwritten,
     onTried(tried, startMs, part, verdict) {
       notify((listener) => listener.onTried?.(tried, startMs, part, verdict));
-      if (part && tried.endedAt !== undefined) summariseWhole(tried);
+      if (part) unsummarised.add(tried);
+      if (tried.endedAt !== undefined) summariseWhole(tried);
     },
     onWaiting(waiting) {
       notify((listener) => listener.onWaiting?.(waiting));
@@ -131,15 +135,18 @@ export function createMeetingRecorder(options: {
   });
 
   const summariseWhole = (whole: Meeting): void => {
-    if (!isWordless(whole) && scribe.isWhole(whole)) options.summarise(whole);
+    if (isWordless(whole) || !scribe.isWhole(whole) || !unsummarised.delete(whole)) return;
+    options.summarise(whole);
   };
 
   /** Windows of other meetings must not hold up those of the current one. */
   const mayGoOn = (each: Meeting): boolean => meeting === undefined || each === meeting;
   /** A crash ended these. */
   const unended = transcripts.latest().filter(({ endedAt }) => endedAt === undefined);
-  const writeRest = async (): Promise<void> => {
-    await scribe.writeRest(mayGoOn);
+  /** Meetings with text that isn't in a summary yet. */
+  const unsummarised = new Set(unended);
+  const writeRest = async (isAskedFor = false): Promise<void> => {
+    await scribe.writeRest(mayGoOn, isAskedFor);
     for (const each of unended.splice(0)) {
       // Some meetings whose words were waiting are over by now.
       if (each.endedAt !== undefined) continue;
@@ -256,7 +263,7 @@ export function createMeetingRecorder(options: {
       });
       // Another meeting may start in the meantime.
       written = finish(ending, endedAt);
-      written.then(writeRest).catch(note);
+      written.then(() => writeRest()).catch(note);
     });
 
   return {
@@ -268,6 +275,7 @@ export function createMeetingRecorder(options: {
     written: () => written,
     writeRest,
     async dropRest(of) {
+      if (!scribe.isWhole(of)) unsummarised.add(of);
       await scribe.dropRest(of);
       if (of.endedAt !== undefined) summariseWhole(of);
     },

@@ -35,8 +35,10 @@ export function createTroubles(context: PlaceContext): Troubles {
     lines.set(kind, line);
     if (line.isConnected) return;
     element.append(line);
+    // Nothing has changed since the first refusal, which may have been before a restart.
+    const isOldNews = waiting.some((each) => each.isRefused && writingOf(each.meeting) === kind);
     // In another place, the user would only learn about this after the meeting.
-    if (!line.checkVisibility()) toast(`${title} ${detail}`, 'error');
+    if (!isOldNews && !line.checkVisibility()) toast(`${title} ${detail}`, 'error');
   };
   const end = (kind: Kind): void => {
     lines.get(kind)?.remove();
@@ -79,7 +81,7 @@ export function createTroubles(context: PlaceContext): Troubles {
         writingOf(meeting),
         title,
         detail,
-        isNew && !isLater && taskButton('Try again', recorder.writeRest),
+        isNew && !isLater && taskButton('Try again', () => recorder.writeRest(true)),
         isNew && !isLater && problem?.isInSettings === true && settingsLink(),
         taskButton('Leave out', () => recorder.dropRest(meeting), { className: 'plain' }),
       );
