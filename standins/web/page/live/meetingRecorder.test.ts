@@ -21,6 +21,8 @@ function setUp({ captureFails = false, kept = [] as Meeting[] } = {}) {
   const reply = (value: object) => () => Promise.resolve({ ok: true, ...value });
   const bridge = {
     asrConfig: { get: reply({ windowMs: 1000 }) },
+    provider: { get: reply({ provider: null }) },
+    inferenceMode: { get: reply({ mode: null, localEnabled: false }) },
     screenCapture: {
       get: reply({ enabled: true }),
       setActive: (isActive: boolean) => {
@@ -54,6 +56,7 @@ function setUp({ captureFails = false, kept = [] as Meeting[] } = {}) {
     read: (_id: string, startMs: number) =>
       Promise.resolve({ startMs, samples: new Int16Array(2) }),
     finish: (_id: string, _start: number, write: () => Promise<unknown>) => write(),
+    remove: () => Promise.resolve(),
     noteRecording: () => undefined,
     keepEvent: () => undefined,
   } as unknown as UnwrittenWindows;
