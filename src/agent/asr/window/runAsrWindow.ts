@@ -102,7 +102,10 @@ export async function runAsrWindow(
   const utterances = withinWindow(
     result.utterances,
     isDate(windowStartMs) ? windowStartMs : startedAt,
-  ).map((utterance) => withEngineerName(utterance, deps.engineerName));
+  ).map((utterance, index) =>
+    // Whoever starts a line at the far end isn't the engineer, even if they talk at the same time.
+    onsets?.[index] === 'other' ? utterance : withEngineerName(utterance, deps.engineerName),
+  );
   if (appendTranscript) {
     for (const [index, utterance] of utterances.entries()) {
       appendTranscript(segmentOf(utterance, onsets?.[index]));
