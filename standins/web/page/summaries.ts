@@ -20,6 +20,16 @@ export async function summarise(
   return diag;
 }
 
+export async function hasSummary(
+  { bridge, account }: Session,
+  meetingId: MeetingId,
+): Promise<boolean> {
+  return await call(bridge.meetings.getAnalysis(account.id, meetingId)).then(
+    ({ analysis }) => analysis !== null,
+    () => false,
+  );
+}
+
 /** The state of a meeting's summary since it was requested. */
 export type SummaryState =
   | 'writing'
@@ -124,12 +134,7 @@ async function stateAfter(
       : await problemOf(session, diag);
   if (stage === 'analysis') return withoutSummary(problem);
   // On a full disk, there may have been no room for the summary itself.
-  const { bridge, account } = session;
-  const isThere = await call(bridge.meetings.getAnalysis(account.id, meetingId)).then(
-    ({ analysis }) => analysis !== null,
-    () => false,
-  );
-  return isThere ? { unlearnt: problem } : withoutSummary(problem);
+  return (await hasSummary(session, meetingId)) ? { unlearnt: problem } : withoutSummary(problem);
 }
 
 function withoutSummary({ text, isInSettings }: Problem): SummaryState {

@@ -14,7 +14,11 @@ interface SentWindow {
 }
 
 /** A recorder with a program that answers when the test says so. */
-function setUp({ captureFails = false, kept = [] as Meeting[] } = {}) {
+function setUp({
+  captureFails = false,
+  kept = [] as Meeting[],
+  waiting = new Map<string, number[]>(),
+} = {}) {
   const log: string[] = [];
   const answers: ((modelFailure?: string) => void)[] = [];
   const pictures: (string | undefined)[] = [];
@@ -29,6 +33,9 @@ function setUp({ captureFails = false, kept = [] as Meeting[] } = {}) {
         log.push(isActive ? 'active' : 'inactive');
         return Promise.resolve({ ok: true });
       },
+    },
+    meetings: {
+      getAnalysis: () => reply({ analysis: log.join().includes('summary') ? {} : null })(),
     },
     liveAsr: {
       window: (_id: string, { windowStartMs, frameJpegBase64 }: SentWindow) => {
@@ -47,12 +54,12 @@ function setUp({ captureFails = false, kept = [] as Meeting[] } = {}) {
     latest: () => kept,
     outlines: () => [],
     find: () => Promise.resolve(new Set()),
-    get: () => Promise.resolve(undefined),
+    get: (wanted) => Promise.resolve(kept.find(({ id }) => id === wanted)),
     save: (meeting) => void saved.push(structuredClone(meeting)),
   };
   const unwritten = {
     add: () => undefined,
-    list: () => Promise.resolve(new Map()),
+    list: () => Promise.resolve(waiting),
     read: (_id: string, startMs: number) =>
       Promise.resolve({ startMs, samples: new Int16Array(2) }),
     finish: (_id: string, _start: number, write: () => Promise<unknown>) => write(),
@@ -144,6 +151,23 @@ test('a meeting that a crash ended is summarised once', async () => {
   await recorder.writeRest();
   expect(log).toEqual(['summary of Crash']);
   expect(saved).toMatchObject([{ id: 'broken', endedAt: 1000 }]);
+});
+
+test('a meeting that waited for its last part is summarised once the model refuses that after a restart', async () => {
+  const lines = [{ speaker: 'Priya', text: 'Yes.', mine: false, atMs: 0 }];
+  const event = { title: 'Before', seriesMasterId: null };
+  const kept = [
+    { id: 'over' as const, startedAt: 0, endedAt: 9, parts: [{ startMs: 0, lines }], event },
+  ];
+  const { recorder, log, pictures, answerAll } = setUp({ kept, waiting: new Map([['over', [5]]]) });
+  for (const count of [1, 2]) {
+    const trying = recorder.writeRest(true);
+    await vi.waitFor(() => expect(pictures).toHaveLength(count));
+    answerAll('REFUSED');
+    await trying;
+  }
+  await recorder.dropRest(kept[0]!);
+  expect(log).toEqual(['summary of Before']);
 });
 
 test('without a capture, the source is released and nothing is recorded', async () => {

@@ -8,6 +8,7 @@ import type { MeetingSource } from '../capture/sources.ts';
 import type { UnwrittenWindows } from '../capture/unwrittenWindows.ts';
 import { createScribe, type Unwritten, type Verdict } from '../scribe.ts';
 import type { Session } from '../session.ts';
+import { hasSummary } from '../summaries.ts';
 import {
   type CalendarMeeting,
   isWordless,
@@ -120,8 +121,8 @@ export function createMeetingRecorder(options: {
     unwritten,
     onTried(tried, startMs, part, verdict) {
       notify((listener) => listener.onTried?.(tried, startMs, part, verdict));
-      if (part) unsummarised.add(tried);
-      if (tried.endedAt !== undefined) summariseWhole(tried);
+      if (part) withNewText.add(tried);
+      if (tried.endedAt !== undefined) summariseWhole(tried).catch(note);
     },
     onWaiting(waiting) {
       notify((listener) => listener.onWaiting?.(waiting));
@@ -134,8 +135,12 @@ export function createMeetingRecorder(options: {
     isRecorded: (each) => running?.meeting === each,
   });
 
-  const summariseWhole = (whole: Meeting): void => {
-    if (isWordless(whole) || !scribe.isWhole(whole) || !unsummarised.delete(whole)) return;
+  /** Meetings with text that isn't in a summary yet. */
+  const withNewText = new Set<Meeting>();
+  const summariseWhole = async (whole: Meeting): Promise<void> => {
+    if (isWordless(whole) || !scribe.isWhole(whole)) return;
+    // Its other text may be from an earlier run of the program, which waited for the rest.
+    if (!withNewText.delete(whole) && (await hasSummary(session, whole.id))) return;
     options.summarise(whole);
   };
 
@@ -143,8 +148,6 @@ export function createMeetingRecorder(options: {
   const mayGoOn = (each: Meeting): boolean => meeting === undefined || each === meeting;
   /** A crash ended these. */
   const unended = transcripts.latest().filter(({ endedAt }) => endedAt === undefined);
-  /** Meetings with text that isn't in a summary yet. */
-  const unsummarised = new Set(unended);
   const writeRest = async (isAskedFor = false): Promise<void> => {
     await scribe.writeRest(mayGoOn, isAskedFor);
     for (const each of unended.splice(0)) {
@@ -152,7 +155,7 @@ export function createMeetingRecorder(options: {
       if (each.endedAt !== undefined) continue;
       each.endedAt = each.parts.at(-1)?.startMs ?? each.startedAt;
       transcripts.save(each);
-      summariseWhole(each);
+      await summariseWhole(each);
     }
   };
 
@@ -243,7 +246,7 @@ export function createMeetingRecorder(options: {
     corpus.stop();
     over.endedAt = endedAt;
     transcripts.save(over);
-    summariseWhole(over);
+    await summariseWhole(over);
   };
   let written: Promise<void> = Promise.resolve();
 
@@ -275,9 +278,8 @@ export function createMeetingRecorder(options: {
     written: () => written,
     writeRest,
     async dropRest(of) {
-      if (!scribe.isWhole(of)) unsummarised.add(of);
       await scribe.dropRest(of);
-      if (of.endedAt !== undefined) summariseWhole(of);
+      if (of.endedAt !== undefined) await summariseWhole(of);
     },
     addNotice(of, { startMs }, notice) {
       const at = of.parts.findIndex((part) => part.startMs === startMs);
