@@ -120,8 +120,14 @@ export function segmentsIn({ text = '{}' }: ModelAnswer): readonly SpokenSegment
   return (JSON.parse(text) as { segments?: SpokenSegment[] }).segments ?? [];
 }
 
-function failure(status: number, type: string, code: string | null, text: string): HttpReply {
-  return { status, body: { error: { message: text, type, param: null, code } } };
+function failure(
+  status: number,
+  type: string,
+  code: string | null,
+  text: string,
+  param: string | null = null,
+): HttpReply {
+  return { status, body: { error: { message: text, type, param, code } } };
 }
 
 /** Failures in the API's own words. */
@@ -160,6 +166,14 @@ export const openaiFailures = {
       'invalid_request_error',
       null,
       "Unsupported parameter: 'temperature' is not supported with this model.",
+    ),
+  unreadableFile: () =>
+    failure(
+      400,
+      'invalid_request_error',
+      'invalid_value',
+      'Audio file might be corrupted or unsupported',
+      'file',
     ),
   overloaded: () =>
     failure(

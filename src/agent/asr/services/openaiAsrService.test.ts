@@ -3,7 +3,7 @@ import { afterAll, afterEach, expect, test } from 'vitest';
 import { openaiFailures, openaiTranscript } from '../../../../standins/models/openai.ts';
 import { startScriptedServer } from '../../../../standins/models/scriptedServer.ts';
 import { createOpenAIClient } from '../../../core/providers/openai/client.ts';
-import { classifyLlmError } from '../../../shared/llmErrors.ts';
+import { failureClassOf } from '../../../shared/llmErrors.ts';
 import { recordingOf } from '../audio/testAudio.ts';
 import { createOpenAIAsrService, type OpenAIAsrOptions } from './openaiAsrService.ts';
 
@@ -84,12 +84,15 @@ test('audio in an unknown format is still transcribed, and without audio no call
   expect(server.requests).toHaveLength(1);
 });
 
-test('a rejected key fails the window once, with a recognisable message', async () => {
-  server.script(openaiFailures.invalidKey());
+test.each([
+  ['AUTH', openaiFailures.invalidKey()],
+  ['REFUSED', openaiFailures.unreadableFile()],
+])('the window fails once, with the class %s', async (errorClass, reply) => {
+  server.script(reply);
   const failure: unknown = await serviceWith()
     .transcribeWindow(window)
     .catch((error: unknown) => error);
-  expect(classifyLlmError(failure)).toBe('AUTH');
+  expect(failureClassOf(failure)).toBe(errorClass);
   expect(String(failure)).not.toContain('key-of-the-test');
   expect(server.requests).toHaveLength(1);
 });

@@ -1,10 +1,14 @@
 import type { Responses } from 'openai/resources/responses/responses';
 
+import { withClass } from '../../../shared/llmErrors.ts';
 import { type ApiVerdict, isApiError, normaliseApiError } from '../apiErrors.ts';
 
 /** Also used for the local server, which has the same API. */
 export function normaliseOpenAIError(failure: unknown): Error {
-  return normaliseApiError(failure, judge);
+  const error = normaliseApiError(failure, judge);
+  // It says which part of the request it won't accept.
+  const isAboutFile = isApiError(failure) && 'param' in failure && failure.param === 'file';
+  return isAboutFile ? withClass(error, 'REFUSED') : error;
 }
 
 const OUT_OF_CREDIT: readonly unknown[] = [
