@@ -10,6 +10,7 @@ import {
 } from '../../../standins/models/anthropic.ts';
 import { geminiAnswer } from '../../../standins/models/gemini.ts';
 import { type ModelStandins, startModelStandins } from '../../../standins/models/modelStandins.ts';
+import { openaiAnswer } from '../../../standins/models/openai.ts';
 import type { ScriptedServer } from '../../../standins/models/scriptedServer.ts';
 import { briefingAnswers } from '../../../standins/sampleMeeting/briefingAnswers.ts';
 import { fetchFrom } from '../../../standins/services/sampleConnectors.ts';
@@ -25,6 +26,7 @@ import { PROVIDER_IDS, type ProviderId } from '../../models/providerIds.ts';
 import type { UserId } from '../../shared/ids.ts';
 import { localMidnight } from '../../shared/localTime.ts';
 import { newTestFolder } from '../../shared/testFolder.ts';
+import { holdTimers } from '../../shared/testTimers.ts';
 import { TestPage } from '../../shell/testPage.ts';
 import { registerBriefingIpc } from './channels.ts';
 import type { BriefingFeedEvent } from './feed.ts';
@@ -137,6 +139,24 @@ test('what was delivered before a failure is kept, and still counts as a failure
   await run();
   expect(briefingsIn(feedEvents())['One-to-one with Henrik']?.[4]).toEqual(['Bring the numbers.']);
   expect(events.at(-1)).toMatchObject({ kind: 'briefing', ok: false, errorCode: 'CREDITS' });
+});
+
+test.each([
+  ['google', 50_000, geminiAnswer],
+  ['openai', 190_000, openaiAnswer],
+] as const)('a slow model on %s has time to finish', async (provider, tookMs, answer) => {
+  holdTimers();
+  const { run, feedEvents } = openPage(provider, ['One-to-one with Henrik']);
+  const look = { name: 'get_upcoming_meetings', args: {} };
+  const emit = { name: 'emit_briefing', args: { headsUp: ['Bring the numbers.'] } };
+  models[provider].script(
+    ...[look, look, emit].map((call) => () => {
+      vi.advanceTimersByTime(tookMs);
+      return answer({ calls: [call] });
+    }),
+  );
+  await run();
+  expect(briefingsIn(feedEvents())['One-to-one with Henrik']?.[4]).toEqual(['Bring the numbers.']);
 });
 
 test('a model that delivers an empty briefing gets it back, and delivers a better one', async () => {

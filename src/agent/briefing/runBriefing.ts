@@ -1,4 +1,5 @@
 import { bindTools } from '../../core/run/bindTools.ts';
+import { CHAT_TIME_LIMIT_MS } from '../../core/run/chatTimeLimit.ts';
 import { lacksKey } from '../../core/run/engine.ts';
 import { failureCode, REPORTED_CLASSES } from '../../core/run/failureCode.ts';
 import { runTools } from '../../core/run/runTools.ts';
@@ -30,10 +31,6 @@ export const BRIEFING_TOOL_GROUPS = [
 
 /** Enough for a few lookups and the delivery. */
 const MAX_TURNS = 6;
-
-/** A run that hangs would hold up those waiting for its slot, and the whole day with them. */
-const TIME_LIMIT_MS = 120_000;
-const LOCAL_TIME_LIMIT_MS = 600_000;
 
 export interface BriefingRunDeps {
   readonly engine: Engine;
@@ -96,7 +93,7 @@ export async function runBriefing(
       ),
       terminalTool: EMIT_BRIEFING_TOOL,
       maxTurns: MAX_TURNS,
-      timeLimitMs: provider === 'local' ? LOCAL_TIME_LIMIT_MS : TIME_LIMIT_MS,
+      timeLimitMs: CHAT_TIME_LIMIT_MS[provider],
       gate: async (tool) => ({
         behavior: 'deny',
         message: `Tool ${tool} is not permitted in briefing.`,

@@ -1,8 +1,8 @@
 import type { ProviderId } from '../../models/providerIds.ts';
 
 /**
- * The engineer can see a chat working, and each of its dozen requests may take a while. Providers that
- * aren't listed here use their normal limit for runs.
+ * The engineer can see chats and briefings in progress, and each of their many requests may take a
+ * while. Providers that aren't listed here use their normal limit for runs.
  */
 export const CHAT_TIME_LIMIT_MS: Readonly<Partial<Record<ProviderId, number>>> = {
   openai: 600_000,
