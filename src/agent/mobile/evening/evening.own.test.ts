@@ -168,22 +168,24 @@ test.each(['Australia/Sydney', 'America/New_York'])(
   },
 );
 
-test('a relay that is down all evening costs nothing more', async () => {
+test.each([
+  ['down', async () => new Response('', { status: 503 }), 'HTTP_503'],
+  ['unreachable', () => Promise.reject(new Error('no route')), 'NETWORK'],
+])('a relay that is %s all evening costs nothing more', async (_what, fail, errorCode) => {
   events = [event('a', new Date('2026-06-03T09:00')), event('b', new Date('2026-06-03T10:00'))];
-  // A briefing without bullets isn't stored, so each preparation would make it again.
-  generate.mockImplementation(async () => ({ bullets: null, generatedAt: '' }));
+  // A failed briefing isn't stored, so each preparation would make it again.
+  generate.mockResolvedValue(null);
   const evening = await startEvening();
-  phone.interfere = (route) =>
-    route === 'bundles' ? new Response('', { status: 503 }) : undefined;
+  phone.interfere = (route) => (route === 'bundles' ? fail() : undefined);
   for (const time of ['21:00', '21:05', '22:00', '23:50']) {
     expect(await evening.at(`2026-06-02T${time}`)).toBe('publish-failed');
   }
   expect(generate).toHaveBeenCalledTimes(2);
   phone.interfere = () => undefined;
-  expect(await evening.at('2026-06-02T23:55')).toBe('published');
+  expect(await evening.at('2026-06-02T23:55')).toBe('publish-failed');
   expect(generate).toHaveBeenCalledTimes(2);
   expect(bundleOf()?.meetingPreps[0]?.detailedBriefMarkdown).toMatch(/^_No detailed briefing/);
-  const failed = { ok: false, errorCode: 'HTTP_503' };
+  const failed = { ok: false, errorCode };
   expect(published()).toMatchObject([failed, failed, failed, failed, { ok: true }]);
 });
 
@@ -194,7 +196,9 @@ test('a computer that was offline at nine still delivers the briefings', async (
   generate.mockResolvedValueOnce(null);
   expect(await evening.at('2026-06-02T21:00')).toBe('publish-failed');
   phone.interfere = () => undefined;
-  expect(await evening.at('2026-06-02T21:05')).toBe('published');
+  // What is there goes first.
+  expect(await evening.at('2026-06-02T21:05')).toBe('publish-failed');
+  expect(await evening.at('2026-06-02T21:10')).toBe('published');
   expect(bundleOf()?.meetingPreps[0]?.detailedBriefMarkdown).toContain('On Meeting a');
 });
 

@@ -139,10 +139,8 @@ export function createMobileBundlePublisher(deps: PublisherDeps): MobileBundlePu
         assemble,
         (assembled) => hasCalendar(assembled) || sentWithoutCalendar !== day,
       );
-      // Without a connection, the models couldn't be reached either. They are asked again once there is
-      // one.
-      if (result.ok || (lacksBriefing && result.errorCode === 'NETWORK')) unsent = undefined;
       if (!result.ok) return { ...result, isDone: false };
+      unsent = undefined;
       if (!hasCalendar(result)) {
         sentWithoutCalendar = day;
         return { ...result, isDone: false };
