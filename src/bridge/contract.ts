@@ -170,8 +170,11 @@ export interface Requests extends SettingRequests {
   'cards:thread'(request: OfUser & { cardId: string }): Answer<{ turns: ThreadTurn[] }>;
   'cards:correct'(request: OfMeeting & { cardId: string; correction: string }): Answer;
 
-  /** Replies when the feed is complete. Its events report the result. */
-  'briefing:run'(request: OfUser & { requestId: string }): Answer;
+  /**
+   * Replies when the feed is complete. Its events report the result. `exceptFailed` is for requests that
+   * nobody is waiting for: they don't pay for failed briefings again.
+   */
+  'briefing:run'(request: OfUser & { requestId: string; exceptFailed?: boolean }): Answer;
 
   /** Sorted by day, newest first. */
   'mobile-qa:list'(request: OfUser): Answer<{ groups: MobileQaGroup[] }>;

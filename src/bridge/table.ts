@@ -153,7 +153,7 @@ export const DESKTOP_BRIDGE = {
     correct: request('cards:correct', fields('userId', 'meetingId', 'cardId', 'correction')),
   },
   briefing: {
-    run: request('briefing:run', (userId: UserId, requestId: string) => [{ requestId, userId }]),
+    run: request('briefing:run', fields('userId', 'requestId', 'exceptFailed')),
     onEvent: subscription('briefing:event'),
   },
 

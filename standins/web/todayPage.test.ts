@@ -23,6 +23,59 @@ const draft = (...headsUp: string[]) => ({
   generatedAt: '',
 });
 
+test('failed briefings are only requested again when somebody wants them', async () => {
+  const standin = await startWebStandin({ port: 0 });
+  const asked: boolean[] = [];
+  const { evaluate, until, ...window } = await openTestWindow(standin, (router) => {
+    router.handle('briefing:run', ({ sender }, { requestId, exceptFailed }) => {
+      asked.push(!exceptFailed);
+      const push = (event: BriefingFeedEvent) =>
+        sender.send('briefing:event', { requestId, event });
+      push({ type: 'events', events: [meeting('Orders', 5), meeting('Refunds', 6)] });
+      for (const title of ['Orders', 'Refunds']) {
+        push({ type: 'briefing', eventId: `${title}/1`, briefing: null });
+      }
+      return { ok: true };
+    });
+  });
+  const go = (hash: string) => evaluate(`location.hash = ${JSON.stringify(hash)}`);
+  const waitFor = (requests: boolean[]) => vi.waitFor(() => expect(asked).toEqual(requests));
+  try {
+    await until(`document.querySelector('.person')`);
+    // Time passes when the test says so.
+    await evaluate(`{
+      const { now } = Date;
+      const tasks = [];
+      let passed = 0;
+      Date.now = () => now() + passed;
+      window.setInterval = (task) => tasks.push(task);
+      window.pass = (minutes) => {
+        passed += minutes * 60_000;
+        for (const task of tasks) task();
+      };
+    }`);
+    await window.signIn();
+    await until(`document.querySelector('.window')`);
+    await go('today');
+    await until(`document.querySelector('.today .stage button')`);
+    await evaluate(`for (let minute = 0; minute < 25; minute += 1) pass(1)`);
+    await waitFor([true, false, false]);
+    await evaluate(`pass(2)`);
+    await go('today/Refunds%2F1');
+    await waitFor([true, false, false, false]);
+    // Perhaps the engineer has just fixed the key there.
+    await go('settings');
+    await go('today');
+    await waitFor([true, false, false, false, true]);
+    await until(`document.querySelector('.today .stage button')`);
+    await evaluate(`document.querySelector('.today .stage button').click()`);
+    await waitFor([true, false, false, false, true, true]);
+  } finally {
+    await window.close();
+    await standin.close();
+  }
+});
+
 test('the day’s meetings appear immediately, their briefings follow, and the keyboard focus stays', async () => {
   const standin = await startWebStandin({ port: 0 });
   let push = (_event: BriefingFeedEvent): void => undefined;

@@ -10,6 +10,7 @@ const TWELVE_HOURS_MS = 12 * 60 * 60 * 1000;
 export interface BriefingCache {
   /** Also returns null for a briefing that is too old, and forgets it. */
   get(key: string): BriefingDraft | null;
+  /** Throws if the disk is full. */
   set(key: string, draft: BriefingDraft): void;
 }
 
@@ -19,23 +20,6 @@ export interface BriefingCache {
  */
 export function cacheKey(event: { readonly id: string; readonly scheduledAt: string }): string {
   return `${event.id}::${event.scheduledAt}`;
-}
-
-/** Wraps a cache so that a full disk doesn't lose the briefing that was just made and paid for. */
-export function toleratingFullDisk(
-  cache: BriefingCache,
-  onFailure: (failure: unknown) => void,
-): BriefingCache {
-  return {
-    get: (key) => cache.get(key),
-    set(key, draft) {
-      try {
-        cache.set(key, draft);
-      } catch (failure) {
-        onFailure(failure);
-      }
-    },
-  };
 }
 
 export function createInMemoryBriefingCache(

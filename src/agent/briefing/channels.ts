@@ -3,11 +3,11 @@ import type { MessageRouter } from '../../bridge/router.ts';
 import type { AgentContext } from '../../core/context/agentContext.ts';
 import type { MemoryManager } from '../../data/memory/memoryManager.ts';
 import { errorText } from '../../shared/errors.ts';
-import { textField, userIdOf } from '../../shared/input.ts';
+import { asRecord, textField, userIdOf } from '../../shared/input.ts';
 import { bindBriefingGenerate } from './bindBriefing.ts';
 import { createSQLiteBriefingCache } from './briefingCache.ts';
 import { runTodayBriefing } from './feed.ts';
-import { briefingsInFlight } from './makeBriefing.ts';
+import { briefingAttempts } from './makeBriefing.ts';
 import { localPriorInstanceProvider } from './priorInstance.ts';
 
 /** Serves the day's briefings. They continue if the page closes, and are stored for the next one. */
@@ -28,8 +28,9 @@ export function registerBriefingIpc(
           calendar: context.calendar,
           generate: bindBriefingGenerate(context, memory),
           cache: createSQLiteBriefingCache(memory),
-          inflight: briefingsInFlight(memory.db),
+          attempts: briefingAttempts(memory.db),
           priorInstanceProvider: localPriorInstanceProvider(memory.store),
+          exceptFailed: asRecord(input)['exceptFailed'] === true,
         },
         (step) => page.push('briefing:event', { requestId, event: step }),
       );

@@ -136,7 +136,7 @@ test('a briefing is made again if the last meeting is written up in the meantime
 });
 
 test('overlapping feeds make each briefing once, and all of them receive it', async () => {
-  const shared = { cache: createInMemoryBriefingCache(), inflight: new Map() };
+  const shared = { cache: createInMemoryBriefingCache(), attempts: new Map() };
   const set = vi.spyOn(shared.cache, 'set');
   const generate = vi.fn(async () => draft('once'));
   const runs = await Promise.all([1, 2].map(() => run({ ...shared, generate })));
@@ -145,7 +145,39 @@ test('overlapping feeds make each briefing once, and all of them receive it', as
     { briefing: draft('once') },
   ]);
   expect([generate.mock.calls.length, set.mock.calls.length]).toEqual([1, 1]);
-  expect(shared.inflight.size).toBe(0);
+  expect(shared.attempts.size).toBe(0);
+});
+
+test('a failed briefing is paid for again only if somebody asks, or if there is something new', async () => {
+  vi.setSystemTime(NOW);
+  const generate = vi.fn(async (): Promise<BriefingDraft | null> => null);
+  const shared = { cache: createInMemoryBriefingCache(), attempts: new Map(), generate };
+  const later = async (deps: Partial<BriefingFeedDeps>) => {
+    vi.setSystemTime(Date.now() + 600_000);
+    const { sent } = await run({ ...shared, ...deps });
+    expect(sent[1]).toEqual({ type: 'briefing', eventId: 'a', briefing: null });
+    return generate.mock.calls.length;
+  };
+  expect(await later({ exceptFailed: true })).toBe(1);
+  expect(await later({ exceptFailed: true })).toBe(1);
+  expect(await later({})).toBe(2);
+  const startedAt = NOW.toISOString();
+  const analysedAt = new Date(Date.now() + 1).toISOString();
+  const priorInstanceProvider = { forEvent: async () => ({ title: 'a', startedAt, analysedAt }) };
+  expect(await later({ exceptFailed: true, priorInstanceProvider })).toBe(3);
+  expect(await later({ exceptFailed: true, priorInstanceProvider })).toBe(3);
+});
+
+test('on a full disk, a briefing is paid for once', async () => {
+  const generate = vi.fn(async () => draft('once'));
+  const set = (): never => {
+    throw new Error('disk full');
+  };
+  const shared = { cache: { get: () => null, set }, attempts: new Map(), generate };
+  for (const _ of [1, 2]) {
+    expect((await run(shared)).sent[1]).toMatchObject({ briefing: draft('once') });
+  }
+  expect(generate).toHaveBeenCalledOnce();
 });
 
 test.each<[string, Partial<BriefingFeedDeps>, string, unknown]>([

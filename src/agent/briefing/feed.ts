@@ -2,10 +2,10 @@ import type { CalendarReader } from '../../core/tools/calendarTool.ts';
 import type { BriefingDraft } from '../../core/tools/deliveries/briefingSections.ts';
 import { calendarFailure } from '../../data/outlookBridge/calendarFailure.ts';
 import type { PriorInstanceContext } from '../../data/prompts/briefingPrompt.ts';
-import { type BriefingCache, cacheKey, toleratingFullDisk } from './briefingCache.ts';
+import { type BriefingCache, cacheKey } from './briefingCache.ts';
 import { type BriefingEvent, listBriefingEvents } from './briefingEvents.ts';
 import {
-  type BriefingsInFlight,
+  type BriefingAttempts,
   type GenerateBriefing,
   isOutdated,
   makeBriefing,
@@ -18,8 +18,10 @@ export interface BriefingFeedDeps {
   readonly generate: GenerateBriefing;
   readonly cache: BriefingCache;
   /** Shared by all feeds of a user, so that overlapping feeds make each briefing only once. */
-  readonly inflight?: BriefingsInFlight;
+  readonly attempts?: BriefingAttempts;
   readonly priorInstanceProvider?: PriorInstanceProvider;
+  /** Doesn't try failed briefings again, because each attempt costs money. */
+  readonly exceptFailed?: boolean;
   readonly now?: () => Date;
   readonly limit?: number;
 }
@@ -57,7 +59,7 @@ export async function runTodayBriefing(
   deps: BriefingFeedDeps,
   onEvent: (event: BriefingFeedEvent) => void,
 ): Promise<void> {
-  const { calendar, generate, cache, limit, inflight = new Map() } = deps;
+  const { calendar, generate, cache, limit, exceptFailed, attempts = new Map() } = deps;
   const { priorInstanceProvider = nullPriorInstanceProvider } = deps;
   const now = deps.now?.() ?? new Date();
 
@@ -85,12 +87,17 @@ export async function runTodayBriefing(
   onEvent({ type: 'events', events: meetings.map(toItem) });
 
   const failures: unknown[] = [];
-  const filled = toleratingFullDisk(cache, (failure) => failures.push(failure));
   await Promise.all(
     meetings
       .filter(({ cached }) => !cached)
       .map(async ({ event, prior }) => {
-        const briefing = await makeBriefing(event, prior, { generate, cache: filled, inflight });
+        const briefing = await makeBriefing(event, prior, {
+          generate,
+          cache,
+          attempts,
+          exceptFailed,
+          onUnstored: (failure) => failures.push(failure),
+        });
         onEvent({ type: 'briefing', eventId: event.id, briefing });
       }),
   );

@@ -10,17 +10,25 @@ export type GenerateBriefing = (
   priorInstance: PriorInstanceContext | null,
 ) => Promise<BriefingDraft | null>;
 
-/** Briefings in the making, by their keys in the cache. */
-export type BriefingsInFlight = Map<string, Promise<BriefingDraft | null>>;
+/** The latest attempt at a briefing: in progress, failed, or not stored because the disk is full. */
+interface Attempt {
+  readonly begunAt: string;
+  readonly result: Promise<BriefingDraft | null>;
+  /** Undefined until it is over. */
+  hasFailed?: boolean;
+}
 
-const ofMemories = new WeakMap<MemoryDb, BriefingsInFlight>();
+/** Attempts whose briefings aren't in the cache, by their keys there. */
+export type BriefingAttempts = Map<string, Attempt>;
+
+const ofMemories = new WeakMap<MemoryDb, BriefingAttempts>();
 
 /**
- * Returns a user's briefings in the making. The page and the phone may want the same one at the same
- * time, and each costs money.
+ * Returns a user's attempts. The page and the phone may want the same briefing at the same time, and
+ * each costs money.
  */
-export function briefingsInFlight(db: MemoryDb): BriefingsInFlight {
-  const known = ofMemories.get(db) ?? new Map<string, Promise<BriefingDraft | null>>();
+export function briefingAttempts(db: MemoryDb): BriefingAttempts {
+  const known = ofMemories.get(db) ?? new Map<string, Attempt>();
   ofMemories.set(db, known);
   return known;
 }
@@ -30,14 +38,17 @@ export function briefingsInFlight(db: MemoryDb): BriefingsInFlight {
  * what the engineer has corrected about it. Both meetings may have been on the same day.
  */
 export function isOutdated(kept: BriefingDraft, prior: PriorInstanceContext | null): boolean {
-  const begunAt = kept.begunAt ?? kept.generatedAt;
-  return [prior?.analysedAt, prior?.correctedAt].some((at) => at !== undefined && begunAt < at);
+  return hasChangedSince(kept.begunAt ?? kept.generatedAt, prior);
+}
+
+function hasChangedSince(time: string, prior: PriorInstanceContext | null): boolean {
+  return [prior?.analysedAt, prior?.correctedAt].some((at) => at !== undefined && time < at);
 }
 
 /**
  * Makes a briefing that is missing from the cache or outdated, and stores it there. Everybody who asks
  * in the meantime gets the same one. Resolves to null if that fails and there is no older one. Rejects
- * if the cache fails.
+ * if the cache can't be read.
  */
 export async function makeBriefing(
   event: BriefingEvent,
@@ -45,28 +56,50 @@ export async function makeBriefing(
   {
     generate,
     cache,
-    inflight,
+    attempts,
+    exceptFailed = false,
+    onUnstored = () => undefined,
   }: {
     readonly generate: GenerateBriefing;
     readonly cache: BriefingCache;
-    readonly inflight: BriefingsInFlight;
+    readonly attempts: BriefingAttempts;
+    /** Leaves out a briefing whose last attempt failed, unless there is news about the last meeting. */
+    readonly exceptFailed?: boolean | undefined;
+    /** Called if the disk is full. The briefing was paid for, so it is kept in memory. */
+    readonly onUnstored?: (failure: unknown) => void;
   },
 ): Promise<BriefingDraft | null> {
   const key = cacheKey(event);
-  const running = inflight.get(key);
-  if (running) return await running;
+  const last = attempts.get(key);
+  if (last && isEnough(last, prior, exceptFailed)) return await last.result;
   const begunAt = new Date().toISOString();
   // A briefing that doesn't know about the last meeting is better than none.
   const kept = cache.get(key);
-  const generation = generate(event, prior)
+  const result = generate(event, prior)
     .catch(() => null)
     .then((made) => (made?.bullets ? made : (kept ?? made)));
-  inflight.set(key, generation);
-  const briefing = await generation;
-  // No await may come between the end of a generation and its entry in the cache.
-  inflight.delete(key);
-  if (briefing?.bullets && briefing !== kept) {
-    cache.set(key, event.seriesMasterId ? { ...briefing, begunAt } : briefing);
+  const attempt: Attempt = { begunAt, result };
+  attempts.set(key, attempt);
+  const briefing = await result;
+  // No await may come between the end of an attempt and its entry in the cache.
+  attempt.hasFailed = !briefing?.bullets || briefing === kept;
+  if (briefing && !attempt.hasFailed) {
+    try {
+      cache.set(key, event.seriesMasterId ? { ...briefing, begunAt } : briefing);
+      attempts.delete(key);
+    } catch (failure) {
+      onUnstored(failure);
+    }
   }
   return briefing;
+}
+
+/** Returns whether the attempt's result is used instead of paying for another. */
+function isEnough(
+  { begunAt, hasFailed }: Attempt,
+  prior: PriorInstanceContext | null,
+  exceptFailed: boolean,
+): boolean {
+  if (hasFailed === undefined) return true;
+  return (exceptFailed || !hasFailed) && !hasChangedSince(begunAt, prior);
 }

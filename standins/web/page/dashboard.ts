@@ -78,7 +78,7 @@ async function signIn(
     startCapture,
     surfacedTitles: () => cards.cards.map(({ title }) => title),
     async readCalendar() {
-      const meetings = await day.read();
+      const meetings = await day.read({ exceptFailed: true });
       return (atMs) => currentMeeting(meetings, atMs);
     },
     summarise: (meeting) => void summaries.write(meeting),

@@ -8,7 +8,7 @@ interface OpenPlace {
   readonly name: string;
   readonly main: HTMLElement;
   readonly link: HTMLElement;
-  readonly show: (path: readonly string[]) => void;
+  readonly show: ReturnType<Place['open']>;
 }
 
 /** The window: a bar with all places on the left, and next to it the one in the address. */
@@ -38,6 +38,7 @@ export function showFrame(places: readonly Place[], context: PlaceContext): void
   const show = (): void => {
     const [id, ...path] = location.hash.slice(1).split('/').map(decodeURIComponent);
     const target = open.find((place) => place.id === id) ?? open[0];
+    const isOpened = target?.main.hidden === true;
     for (const place of open) {
       const isCurrent = place === target;
       place.main.hidden = !isCurrent;
@@ -45,7 +46,7 @@ export function showFrame(places: readonly Place[], context: PlaceContext): void
     }
     if (!target) return;
     document.title = `${target.name} – Kelvo`;
-    target.show(path);
+    target.show(path, isOpened);
     refocus(target.main);
   };
   addEventListener('hashchange', show);
@@ -60,7 +61,7 @@ function openPlace(place: Place, context: PlaceContext): OpenPlace {
   const foot = el('div');
   const main = el(
     'main',
-    { className: `place ${id}`, tabIndex: -1 },
+    { className: `place ${id}`, tabIndex: -1, hidden: true },
     bar,
     el('div', { className: 'sides' }, log, el('section', { className: 'stage' }, stage, foot)),
   );

@@ -38,9 +38,12 @@ export interface Place {
   readonly name: string;
   readonly icon: IconName;
   /**
-   * Fills the parts once, and returns a function to call whenever the place becomes visible. That
+   * Fills the parts once, and returns a function to call whenever the address leads to the place. That
    * function receives what follows the place in the address: one string for `#meetings/17`, none for
-   * `#meetings`.
+   * `#meetings`. `isOpened` is false if the place was already visible.
    */
-  open(parts: PlaceParts, context: PlaceContext): (path: readonly string[]) => void;
+  open(
+    parts: PlaceParts,
+    context: PlaceContext,
+  ): (path: readonly string[], isOpened: boolean) => void;
 }

@@ -10,14 +10,10 @@ import type { UserMemory } from '../../../data/memory/memoryManager.ts';
 import { readProjectMemory } from '../../../data/memory/projectMemory.ts';
 import { textField } from '../../../shared/input.ts';
 import { localMidnight } from '../../../shared/localTime.ts';
-import {
-  cacheKey,
-  createSQLiteBriefingCache,
-  toleratingFullDisk,
-} from '../../briefing/briefingCache.ts';
+import { cacheKey, createSQLiteBriefingCache } from '../../briefing/briefingCache.ts';
 import { type BriefingEvent, toBriefingEvent } from '../../briefing/briefingEvents.ts';
 import {
-  briefingsInFlight,
+  briefingAttempts,
   type GenerateBriefing,
   isOutdated,
   makeBriefing,
@@ -62,7 +58,7 @@ export function createStoreBoundProviders({
   now,
 }: StoreBoundOptions): MobileBundleProviders {
   const { userId, db, store } = memory;
-  const cache = toleratingFullDisk(createSQLiteBriefingCache(memory), () => undefined);
+  const cache = createSQLiteBriefingCache(memory);
   /** The listed events by their ids. */
   const briefed = new Map<string, BriefingEvent>();
   let newBriefings = 0;
@@ -76,8 +72,8 @@ export function createStoreBoundProviders({
     const isFresh = kept !== null && !isOutdated(kept, prior);
     if (isFresh || newBriefings >= MAX_NEW_BRIEFINGS) return kept;
     newBriefings += 1;
-    const inflight = briefingsInFlight(db);
-    return await makeBriefing(event, prior, { generate: generateBriefing, cache, inflight });
+    const attempts = briefingAttempts(db);
+    return await makeBriefing(event, prior, { generate: generateBriefing, cache, attempts });
   }
 
   /** Returns what the last meeting of the series left open. */

@@ -33,9 +33,9 @@ export const todayPlace: Place = {
     let chosenId: string | undefined;
     let readAt = 0;
 
-    const read = async (): Promise<void> => {
+    const read = async (exceptFailed = false): Promise<void> => {
       readAt = Date.now();
-      await day.read();
+      await day.read({ exceptFailed });
     };
 
     const heading = el('h2');
@@ -98,18 +98,24 @@ export const todayPlace: Place = {
     day.listen(show);
     setInterval(() => {
       if (!page.checkVisibility()) return;
-      if (Date.now() - readAt >= READ_AGAIN_MS) void read();
+      if (Date.now() - readAt >= READ_AGAIN_MS) void read(true);
       else show();
     }, MINUTE_MS);
 
-    return ([id]) => {
+    return ([id], isOpened) => {
       if (id !== chosenId) stage.scrollTop = 0;
       chosenId = id;
-      if (Date.now() - readAt >= FRESH_MS) void read();
+      // The engineer may have just changed the key or the model.
+      const isWorthAnother = isOpened && day.state.meetings?.some(hasFailed) === true;
+      if (isWorthAnother || Date.now() - readAt >= FRESH_MS) void read(!isOpened);
       show();
     };
   },
 };
+
+function hasFailed({ briefing, isPreparing }: DayMeeting): boolean {
+  return !briefing?.bullets && !isPreparing;
+}
 
 function countOf({ length }: readonly unknown[], isToday: boolean): string {
   if (length === 0) return '';

@@ -23,28 +23,45 @@ export interface DayState {
 export interface Day {
   readonly state: DayState;
   listen(listener: () => void): void;
-  /** Reads the calendar again, and has missing briefings prepared. Returns what the calendar says. */
-  read(): Promise<readonly BriefingFeedItem[]>;
+  /**
+   * Reads the calendar again, and has missing briefings prepared. Returns what the calendar says. For
+   * reads that nobody is waiting for, `exceptFailed` avoids paying for failed briefings again.
+   */
+  read(options?: { readonly exceptFailed?: boolean }): Promise<readonly BriefingFeedItem[]>;
+}
+
+interface Reading {
+  /** The id of its request. */
+  readonly id: string;
+  readonly exceptFailed: boolean;
 }
 
 export function createDay({ bridge, account }: Session): Day {
   const listeners: (() => void)[] = [];
   /** Reads that are waiting for the calendar. */
   const readings = new Map<string, (meetings: readonly BriefingFeedItem[]) => void>();
-  let latest = '';
+  let latest: Reading | undefined;
   let state: DayState = { meetings: undefined, isReading: false, trouble: undefined };
   const set = (change: Partial<DayState>): void => {
     state = { ...state, ...change };
     for (const listener of listeners) listener();
   };
 
+  const toMeeting = (item: BriefingFeedItem): DayMeeting => {
+    // If nobody asked, what they see stays until there is something new.
+    const shown = latest?.exceptFailed
+      ? state.meetings?.find(({ id, isPreparing }) => id === item.id && !isPreparing)
+      : undefined;
+    const briefing = item.briefing ?? shown?.briefing ?? null;
+    return { ...item, briefing, isPreparing: !item.briefing && !shown };
+  };
+
   bridge.briefing.onEvent(({ requestId, event }) => {
     if (event.type === 'events') readings.get(requestId)?.(event.events);
     // A later read reports everything again.
-    if (requestId !== latest) return;
+    if (requestId !== latest?.id) return;
     if (event.type === 'events') {
-      const meetings = event.events.map((each) => ({ ...each, isPreparing: !each.briefing }));
-      set({ meetings, isReading: false, trouble: undefined });
+      set({ meetings: event.events.map(toMeeting), isReading: false, trouble: undefined });
     } else if (event.type === 'briefing') {
       const { eventId, briefing } = event;
       const meetings = state.meetings?.map((each) =>
@@ -56,16 +73,16 @@ export function createDay({ bridge, account }: Session): Day {
     }
   });
 
-  const run = async (requestId: string): Promise<void> => {
+  const run = async (reading: Reading): Promise<void> => {
     let trouble: string | undefined;
     try {
-      await call(bridge.briefing.run(account.id, requestId));
+      await call(bridge.briefing.run(account.id, reading.id, reading.exceptFailed));
     } catch (error) {
       trouble = error instanceof NotAvailable ? 'Not available yet.' : reasonOf(error);
     }
-    readings.get(requestId)?.([]);
-    readings.delete(requestId);
-    if (requestId !== latest) return;
+    readings.get(reading.id)?.([]);
+    readings.delete(reading.id);
+    if (reading !== latest) return;
     const meetings = state.meetings?.map((each) => ({ ...each, isPreparing: false }));
     set({ meetings, isReading: false, ...(trouble !== undefined && { trouble }) });
   };
@@ -75,13 +92,13 @@ export function createDay({ bridge, account }: Session): Day {
       return state;
     },
     listen: (listener) => void listeners.push(listener),
-    read() {
-      const requestId = crypto.randomUUID();
-      latest = requestId;
+    read({ exceptFailed = false } = {}) {
+      const reading = { id: crypto.randomUUID(), exceptFailed };
+      latest = reading;
       set({ isReading: true });
       return new Promise((resolve) => {
-        readings.set(requestId, resolve);
-        void run(requestId);
+        readings.set(reading.id, resolve);
+        void run(reading);
       });
     },
   };
