@@ -42,6 +42,23 @@ test.each([
   ['one &amp;lt; level, &rsquo; stays', 99, 'one &lt; level, &rsquo; stays'],
   ['a <b\ntitle="x">c</b> 1 < 2', 99, 'a c 1 < 2'],
   ['<x><![CDATA[if (a < b && c > d) f("&amp;")]]></x>', 99, 'if (a < b && c > d) f("&amp;")'],
+  ['<p>Go-live: <time datetime="2026-07-01" /></p>', 99, 'Go-live: 2026-07-01'],
+  ['<ac:link><ri:page ri:space-key="A" ri:content-title="Q&amp;A" /></ac:link>', 99, 'Q&A'],
+  [
+    '<ac:link><ri:page ri:content-title="Retries" /><ac:plain-text-link-body><![CDATA[here]]></ac:plain-text-link-body></ac:link>, <ac:link><ri:page ri:content-title="Runbook" /><ac:link-body>Runbook</ac:link-body></ac:link>',
+    99,
+    'here (Retries) , Runbook',
+  ],
+  [
+    '<td>Owner: <ac:link><ri:user ri:account-id="5:a" /></ac:link></td><td><ac:emoticon ac:name="tick" /></td><td><ac:emoticon ac:name="blue-star" ac:emoji-fallback="❌" /></td>',
+    99,
+    'Owner: @someone tick ❌',
+  ],
+  [
+    '<ac:image ac:alt="The flow"><ri:attachment ri:filename="a.png" /></ac:image><ac:link><ri:attachment ri:filename="plan.pdf" /></ac:link>',
+    99,
+    'The flow plan.pdf',
+  ],
 ])('%s is converted to plain text', (html, max, text) => {
   expect(htmlToSummary(html, max)).toBe(text);
 });
