@@ -20,8 +20,11 @@ export type LlmErrorCode =
  * page they count as "ERROR".
  */
 type ResponseClass =
-  /** A proxy, a firewall or a network's sign-in page answered instead of the provider. */
-  | 'WEB_PAGE'
+  /**
+   * A proxy, a firewall or a network's sign-in page answered instead of the provider, or the provider
+   * doesn't serve this country.
+   */
+  | 'BLOCKED'
   /** The provider's servers failed. */
   | 'SERVER'
   /** The provider refuses what was sent for its content, and would do so again. */
@@ -74,7 +77,7 @@ const CODES = Object.keys(CLASSES) as (keyof typeof CLASSES)[];
  */
 export function classifyLlmError(failure: unknown): LlmErrorCode {
   const known = knownClass(failure) ?? classByWords(failure);
-  return known === 'WEB_PAGE' || known === 'SERVER' || known === 'REFUSED' ? 'ERROR' : known;
+  return known === 'BLOCKED' || known === 'SERVER' || known === 'REFUSED' ? 'ERROR' : known;
 }
 
 /**

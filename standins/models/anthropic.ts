@@ -102,6 +102,19 @@ function failure(status: number, type: string, text: string): HttpReply {
 /** Failures in the API's own words. */
 export const anthropicFailures = {
   invalidKey: () => failure(401, 'authentication_error', 'invalid x-api-key'),
+  restrictedKey: () =>
+    failure(
+      403,
+      'permission_error',
+      'Your API key does not have permission to use the specified resource.',
+    ),
+  blockedCountry: () => failure(403, 'forbidden', 'Request not allowed'),
+  spendingLimit: () =>
+    failure(
+      400,
+      'invalid_request_error',
+      'You have reached your specified API usage limits. You will regain access on 2027-01-01 at 00:00 UTC.',
+    ),
   outOfCredits: () =>
     failure(
       400,

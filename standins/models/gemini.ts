@@ -84,6 +84,8 @@ export const geminiFailures = {
       'PERMISSION_DENIED',
       'Your API key was reported as leaked. Please use another API key.',
     ),
+  blockedCountry: () =>
+    failure(400, 'FAILED_PRECONDITION', 'User location is not supported for the API use.'),
   /** Too many requests for a moment. The message mentions billing anyway. */
   rateLimited: (retryDelay = '32s', span = 'PerMinute') =>
     failure(

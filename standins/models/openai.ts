@@ -139,6 +139,13 @@ export const openaiFailures = {
       'invalid_api_key',
       'Incorrect API key provided: sk-wrong***********0000. You can find your API key in your account settings.',
     ),
+  blockedCountry: () =>
+    failure(
+      403,
+      'request_forbidden',
+      'unsupported_country_region_territory',
+      'Country, region, or territory not supported',
+    ),
   rateLimited: () =>
     failure(
       429,

@@ -1,8 +1,15 @@
 import { failureText, WEB_PAGE_INSTEAD } from '../../shared/failureText.ts';
 import { type ClassedError, type KnownClass, withClass } from '../../shared/llmErrors.ts';
 
-/** An error that a vendor's client made from a response. It has an HTTP status, a code, or both. */
-export type ApiError = ClassedError & { readonly status?: unknown; readonly code?: unknown };
+/**
+ * An error that a vendor's client made from a response. It has an HTTP status, a code, or both. Some
+ * vendors also give it a type.
+ */
+export type ApiError = ClassedError & {
+  readonly status?: unknown;
+  readonly code?: unknown;
+  readonly type?: unknown;
+};
 
 /**
  * Clients also set these fields on connection errors, but leave them empty. Those errors never saw a
@@ -21,21 +28,27 @@ export type ApiVerdict = readonly [words: string, errorClass?: KnownClass | unde
 
 /**
  * Adds the class to a failure. An API error also gets the words for that class before its message;
- * anything else stays unchanged.
+ * anything else stays unchanged. `judge` gets the vendor's code for the error, or else its type.
  */
 export function normaliseApiError(
   failure: unknown,
-  judge: (status: number, code: unknown, text: string) => ApiVerdict,
+  judge: (status: number, reason: unknown, text: string) => ApiVerdict,
 ): Error {
   const text = failureText(failure);
   if (!isApiError(failure)) return failure instanceof Error ? failure : new Error(text);
   const status = Number(failure.status ?? 0);
-  const [words, errorClass] = judge(status, failure.code, text);
-  const known = isFromProxy(status, text) ? 'WEB_PAGE' : (failure.errorClass ?? errorClass);
+  const [words, errorClass] = judge(status, failure.code ?? failure.type, text);
+  const known = isWebPage(status, text) ? 'BLOCKED' : (failure.errorClass ?? errorClass);
   return withClass(new Error(words + text), known);
 }
 
-/** If a firewall refuses a request, that says nothing about the key. */
-export function isFromProxy(status: number, text: string): boolean {
+/**
+ * Returns whether somebody refused the request. That may be the network: only the vendor's own code or
+ * type shows that it is about the key.
+ */
+export const isRefusal = (status: number): boolean => [401, 403, 407].includes(status);
+
+/** If a firewall refuses a request with a web page, that says nothing about the key. */
+export function isWebPage(status: number, text: string): boolean {
   return status < 500 && text.includes(WEB_PAGE_INSTEAD);
 }

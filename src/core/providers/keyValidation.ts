@@ -18,7 +18,7 @@ export type KeyedProvider = Exclude<ProviderId, 'local'>;
 
 export type ValidationErrorClass = Exclude<
   FailureClass,
-  'TIMEOUT' | 'NO_KEY' | 'WEB_PAGE' | 'SERVER' | 'REFUSED'
+  'TIMEOUT' | 'NO_KEY' | 'BLOCKED' | 'SERVER' | 'REFUSED'
 >;
 
 /** `message` is shown unchanged. */
@@ -97,7 +97,7 @@ async function completeFor(
 
 function validationClass(failure: Error): ValidationErrorClass {
   const found = failureClassOf(failure);
-  if (found === 'WEB_PAGE') return 'NETWORK';
+  if (found === 'BLOCKED') return 'NETWORK';
   if (found === 'SERVER' || found === 'REFUSED') return 'ERROR';
   if (found !== 'TIMEOUT') return found;
   return isTransientNetworkError(failure) ? 'NETWORK' : 'ERROR';

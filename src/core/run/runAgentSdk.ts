@@ -178,27 +178,17 @@ function readMessage(
   const text = 'errors' in message ? message.errors.join('\n') : message.result;
   if (message.stop_reason === 'refusal') return new NoAnswer(text);
   if (TOO_LONG_ANSWER.test(text)) return new BrokeOff('max_tokens');
+  // The SDK's program returns only the title of a web page.
+  if (text.includes('body is an HTML page')) {
+    return withClass(new Error(WEB_PAGE_INSTEAD), 'BLOCKED');
+  }
   const status = 'api_error_status' in message ? message.api_error_status : undefined;
-  if (isFromProxy(message, status, text)) return withClass(new Error(WEB_PAGE_INSTEAD), 'WEB_PAGE');
-  return withClass(new Error(text), status ? anthropicClassOf(status, text) : undefined);
+  const type = textField(message, 'api_error_type');
+  return withClass(new Error(text), status ? anthropicClassOf(status, type, text) : undefined);
 }
 
 /** The SDK's program does its own retries, and then suggests setting one of its own variables. */
 const TOO_LONG_ANSWER = /exceeded the \d+ output token maximum/;
-
-/**
- * The SDK's program returns only the title of a web page. The error's type is then missing, which shows
- * that this isn't a refusal from the API.
- */
-function isFromProxy(
-  message: SDKMessage,
-  status: number | null | undefined,
-  text: string,
-): boolean {
-  if (!status) return text.includes('body is an HTML page');
-  const isRefusal = status === 401 || status === 403 || status === 407;
-  return isRefusal && textField(message, 'api_error_type') === undefined;
-}
 
 /** An image needs a different kind of message, and each start of the run needs a new one. */
 function promptOf({ userPrompt, frame }: ToolLoopRequest): string | AsyncIterable<SDKUserMessage> {

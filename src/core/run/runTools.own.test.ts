@@ -20,10 +20,11 @@ import { openaiFailures } from '../../../standins/models/openai.ts';
 import { DROP, HANG, type Reply, STALL } from '../../../standins/models/scriptedServer.ts';
 import { PROVIDER_IDS, type ProviderId } from '../../models/providerIds.ts';
 import { MAX_REPLY_BYTES } from '../../shared/http.ts';
-import { classifyLlmError, failureClassOf } from '../../shared/llmErrors.ts';
+import { classifyLlmError, type FailureClass, failureClassOf } from '../../shared/llmErrors.ts';
 import type { TelemetryEvent } from '../../shared/telemetry.ts';
 import { holdTimers } from '../../shared/testTimers.ts';
 import type { AgentChunk } from '../providers/contracts.ts';
+import { createComplete } from '../providers/createComplete.ts';
 import type { KelvoTool } from '../tools/toolTypes.ts';
 import { bindTools } from './bindTools.ts';
 import { failureCode } from './failureCode.ts';
@@ -290,8 +291,34 @@ test.each(PROVIDER_IDS.flatMap((id) => [200, 403].map((status) => [status, id] a
     const headers = { 'content-type': 'text/html' };
     standins[provider].script(...Array<Reply>(4).fill({ status, headers, body: page }));
     const failure: unknown = await start(provider).run.catch((error: unknown) => error);
-    expect(failureClassOf(failure)).toBe('WEB_PAGE');
+    expect(failureClassOf(failure)).toBe('BLOCKED');
     expect(classifyLlmError(failure)).toBe('ERROR');
+  },
+);
+
+/** A firewall's words may sound like the vendor's. */
+const byFirewall = [403, 401].map((status) => ({ status, body: 'Unauthorized API key or app' }));
+
+test.each<[FailureClass, ProviderId, Reply]>([
+  ...(['anthropic', 'openai', 'google'] as const).flatMap((provider) =>
+    byFirewall.map((reply) => ['BLOCKED', provider, reply] as [FailureClass, ProviderId, Reply]),
+  ),
+  ['BLOCKED', 'anthropic', anthropicFailures.blockedCountry()],
+  ['BLOCKED', 'openai', openaiFailures.blockedCountry()],
+  ['BLOCKED', 'google', geminiFailures.blockedCountry()],
+  ['AUTH', 'anthropic', anthropicFailures.restrictedKey()],
+  ['AUTH', 'google', geminiFailures.blockedKey()],
+  ['CREDITS', 'anthropic', anthropicFailures.spendingLimit()],
+])(
+  'only the vendor’s own words reject a key: %s from %s for %j',
+  async (errorClass, provider, reply) => {
+    standins[provider].script(...Array<Reply>(4).fill(reply));
+    const byRun: unknown = await start(provider).run.catch((error: unknown) => error);
+    const complete = createComplete(provider, { apiKey: 'k', model: 'm' });
+    standins[provider].reset();
+    standins[provider].script(reply);
+    const byCompletion: unknown = await complete({ prompt: 'hi' }).catch((error: unknown) => error);
+    expect([byRun, byCompletion].map(failureClassOf)).toEqual([errorClass, errorClass]);
   },
 );
 

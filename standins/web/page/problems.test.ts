@@ -59,7 +59,7 @@ test('a failure is explained by its class, without another request to the vendor
   const error = '500 server error: our billing is down';
   expect(await saying({ error, errorClass: 'OVERLOADED' })).toBe('OpenAI is overloaded right now.');
   expect(await saying({ error, errorClass: 'NO_KEY' })).toContain('no key for OpenAI');
-  expect(await saying({ error, errorClass: 'WEB_PAGE' })).toContain('A web page came back instead');
+  expect(await saying({ error, errorClass: 'BLOCKED' })).toContain('A VPN, a proxy');
   expect(await saying({ error, errorClass: 'ERROR' })).toBe(error);
   expect(await saying({ error: 'No answer after 50 steps.' })).toBe('No answer after 50 steps.');
 

@@ -44,9 +44,9 @@ const WORDS: Readonly<Record<Exclude<FailureClass, 'ERROR'>, Words>> = {
   SERVER: retry((model) => `${model} is having problems right now.`),
   TIMEOUT: retry((model) => `${model} didn’t answer in time.`),
   NETWORK: retry((model) => `${model} can’t be reached. Are you online?`),
-  WEB_PAGE: retry(
+  BLOCKED: retry(
     (model) =>
-      `${model} didn’t answer. A web page came back instead. A VPN, a proxy or your network’s sign-in page may be in the way.`,
+      `${model} can’t be used from this network. A VPN, a proxy, a firewall or a sign-in page may be in the way, or ${model} isn’t available in your country.`,
   ),
 };
 

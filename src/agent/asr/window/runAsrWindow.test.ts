@@ -114,7 +114,7 @@ test('a window with a frame is reported as numbers and passed on line by line', 
 
 test.each([
   ['SERVER', 'ERROR'],
-  ['WEB_PAGE', 'WEB_PAGE'],
+  ['BLOCKED', 'BLOCKED'],
 ] as const)(
   'a window that fails with %s is reported as %s',
   async (errorClass, expectedFailure) => {

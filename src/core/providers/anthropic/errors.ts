@@ -1,25 +1,32 @@
 import { failureText } from '../../../shared/failureText.ts';
 import { type KnownClass, withClass } from '../../../shared/llmErrors.ts';
-import { isApiError, isFromProxy } from '../apiErrors.ts';
+import { isApiError, isRefusal, isWebPage } from '../apiErrors.ts';
 
 /** Adds the class to an error of the client. Errors without a response are returned unchanged. */
 export function withAnthropicClass(failure: unknown): unknown {
   if (!isApiError(failure) || typeof failure.status !== 'number') return failure;
-  return withClass(failure, anthropicClassOf(failure.status, failureText(failure)));
+  return withClass(failure, anthropicClassOf(failure.status, failure.type, failureText(failure)));
 }
 
-/** Returns the class of a failure from the HTTP status of the Messages API. */
-export function anthropicClassOf(status: number, text: string): KnownClass {
-  if (isFromProxy(status, text)) return 'WEB_PAGE';
-  // When credit runs out, the API answers with "bad request".
-  if (status === 400 && /credit balance/i.test(text)) return 'CREDITS';
+/**
+ * Returns the class of a failure from the HTTP status of the Messages API and the type that the API
+ * gives the error.
+ */
+export function anthropicClassOf(status: number, type: unknown, text: string): KnownClass {
+  if (isWebPage(status, text)) return 'BLOCKED';
+  if (status === 400 && OUT_OF_CREDIT.test(text)) return 'CREDITS';
+  // In countries that it doesn't serve, the API refuses requests too.
+  if (isRefusal(status)) return KEY_REFUSALS.includes(type) ? 'AUTH' : 'BLOCKED';
   return CLASSES[status] ?? (status >= 500 ? 'SERVER' : 'ERROR');
 }
 
+/** When credit runs out, or the account's own limit is reached, the API answers with "bad request". */
+const OUT_OF_CREDIT = /credit balance|reached your specified api usage limits/i;
+
+const KEY_REFUSALS: readonly unknown[] = ['authentication_error', 'permission_error'];
+
 const CLASSES: Readonly<Record<number, KnownClass>> = {
-  401: 'AUTH',
   402: 'CREDITS',
-  403: 'AUTH',
   404: 'MODEL',
   429: 'RATE_LIMIT',
   503: 'OVERLOADED',

@@ -12,7 +12,7 @@ import {
 } from '../../../shared/input.ts';
 import { withClass } from '../../../shared/llmErrors.ts';
 import { maskSecrets } from '../../../shared/maskSecrets.ts';
-import { type ApiVerdict, isApiError, normaliseApiError } from '../apiErrors.ts';
+import { type ApiVerdict, isApiError, isRefusal, normaliseApiError } from '../apiErrors.ts';
 
 /**
  * The client's own errors have no code and the raw reply as their message. These have the API's
@@ -21,7 +21,7 @@ import { type ApiVerdict, isApiError, normaliseApiError } from '../apiErrors.ts'
 export function readGoogleFailure(failure: unknown, apiKey: string): Error {
   // The client assumes that every successful response is JSON.
   if (failure instanceof SyntaxError) {
-    return withClass(new Error(WEB_PAGE_INSTEAD), 'WEB_PAGE');
+    return withClass(new Error(WEB_PAGE_INSTEAD), 'BLOCKED');
   }
   const error = isApiError(failure) ? asRecord(parseJson(failure.message))['error'] : undefined;
   const message = textField(error, 'message');
@@ -51,6 +51,9 @@ function isShortWait(details: readonly UnknownRecord[]): boolean {
   return wait !== undefined && Number.parseFloat(wait) <= SHORT_WAIT_S;
 }
 
+/** The key is blocked, or its project may not use the API. */
+const KEY_REFUSALS: readonly unknown[] = ['PERMISSION_DENIED', 'UNAUTHENTICATED'];
+
 /** Adds the class to the failure, and the words for that class before its message. */
 export function normaliseGoogleError(failure: unknown): Error {
   return normaliseApiError(failure, judge);
@@ -65,9 +68,10 @@ function judge(status: number, code: unknown, text: string): ApiVerdict {
   if (status >= 500) {
     return [`${status} server error: `, status === 529 ? 'OVERLOADED' : 'SERVER'];
   }
-  // A blocked key, or one whose project may not use the API.
-  if (status === 401 || status === 403) return ['', 'AUTH'];
-  // Also returned in countries where the API is only available for a fee.
+  if (KEY_REFUSALS.includes(code)) return ['', 'AUTH'];
+  if (isRefusal(status)) return ['', 'BLOCKED'];
+  // Returned in countries that the API doesn't serve, or only for a fee.
+  if (code === 'FAILED_PRECONDITION' && /location/i.test(text)) return ['', 'BLOCKED'];
   if (status === 0 || code === 'FAILED_PRECONDITION') return [''];
   return ['', /\bapi key\b/i.test(text) ? 'AUTH' : 'ERROR'];
 }

@@ -1,7 +1,7 @@
 import type { Responses } from 'openai/resources/responses/responses';
 
 import { withClass } from '../../../shared/llmErrors.ts';
-import { type ApiVerdict, isApiError, normaliseApiError } from '../apiErrors.ts';
+import { type ApiVerdict, isApiError, isRefusal, normaliseApiError } from '../apiErrors.ts';
 
 /** Also used for the local server, which has the same API. */
 export function normaliseOpenAIError(failure: unknown): Error {
@@ -19,6 +19,8 @@ const OUT_OF_CREDIT: readonly unknown[] = [
 
 function judge(status: number, code: unknown): ApiVerdict {
   const isOutOfCredit = OUT_OF_CREDIT.includes(code);
+  const isForeign = code == null || code === 'unsupported_country_region_territory';
+  if (isRefusal(status) && isForeign) return ['', 'BLOCKED'];
   if (status === 401 || code === 'invalid_api_key') return ['401 invalid api key: ', 'AUTH'];
   if (status === 429) {
     return code === 'insufficient_quota'
@@ -34,7 +36,7 @@ function judge(status: number, code: unknown): ApiVerdict {
   // These two also occur with a successful status.
   if (code === 'rate_limit_exceeded') return ['', 'RATE_LIMIT'];
   if (code === 'server_error') return ['', 'SERVER'];
-  // A blocked country, a missing permission, and much else: only the message distinguishes them.
+  // A missing permission and much else: only the message distinguishes them.
   return ['', status === 0 || status === 403 ? undefined : 'ERROR'];
 }
 
