@@ -106,12 +106,12 @@ export async function runBriefing(
       // The other providers' failures are reported with a general code.
       errorCode: failureCode(error, provider === 'anthropic' ? REPORTED_CLASSES : []),
     });
-    // What was delivered before the failure is kept.
-    return bullets && draft();
+    return null;
   }
-  const { usage, numTurns } = run;
+  const { usage, numTurns, errorCode } = run;
   await report({
-    ok: true,
+    ok: errorCode === undefined,
+    errorCode,
     hadBullets: bullets !== null,
     numTurns,
     inputTokens: usage.inputTokens,

@@ -60,7 +60,7 @@ export function createCardChatReport(
           ok && run ? estimateCostUsd(engine.provider, engine.model, run.usage) : undefined,
         groundingStatus,
         questionCategory,
-        errorCode,
+        errorCode: errorCode ?? run?.errorCode,
       });
       const record = buildInteractionRecord({
         surface: mode === 'thread' ? 'card_thread' : 'card_detail',

@@ -39,6 +39,7 @@ export function gatherReport(finished: FinishedGather): Report {
     cacheReadTokens: usage.cacheReadInputTokens,
     cacheCreationTokens: usage.cacheCreationInputTokens,
     estimatedCostUsd: estimateCostUsd(deps.engine.provider, model, usage),
+    errorCode: result.errorCode,
     ...found.report,
     ...visionReport(vision),
     rejectedSourceLabels: rejectedSourceLabels.length > 0 ? rejectedSourceLabels : undefined,

@@ -29,12 +29,11 @@ export async function runLiveSurface(
   const failAt = (
     stageCode: 'DETECT_THREW' | 'QUERY_THREW',
     failure: unknown,
-    lostCard?: SurfacingCardPayload,
   ): Promise<LiveSurfaceResult> => {
     statusStore?.record(provider, classifyLlmError(failure));
     const code = failureCode(failure, [...REPORTED_CLASSES, 'NETWORK']);
     const errorCode = code === 'QUERY_THREW' ? stageCode : code;
-    return run.fail({ errorCode, errorClass: failureClassOf(failure) }, lostCard);
+    return run.fail({ errorCode, errorClass: failureClassOf(failure) });
   };
 
   if (lacksKey(engine)) return await run.fail({ errorCode: 'NO_KEY' });
@@ -80,7 +79,7 @@ export async function runLiveSurface(
   if ('failure' in end) {
     const text = logText(errorText(end.failure), 300);
     console.error(`[live-surface] ${provider} gather threw: ${text}`);
-    return await failAt('QUERY_THREW', end.failure, card);
+    return await failAt('QUERY_THREW', end.failure);
   }
 
   // The key works, whether or not there is a card.

@@ -9,14 +9,14 @@ import type {
 } from './surfacingEvents.ts';
 
 export interface LiveSurfaceResult {
-  /** Whether a card was made. Also true if the run failed afterwards and nobody received it. */
+  /** Whether a card was made. */
   readonly topicDetected: boolean;
   readonly card: SurfacingCardPayload | null;
   /** The id under which the card is stored. */
   readonly cardId?: string;
 }
 
-type Report = Omit<TelemetryEvent<'live_surface'>, 'kind' | 'ok' | 'topicDetected' | 'errorCode'>;
+type Report = Omit<TelemetryEvent<'live_surface'>, 'kind' | 'ok' | 'topicDetected'>;
 
 export interface SurfaceRunListeners {
   /** Must not throw. */
@@ -37,8 +37,7 @@ export interface SurfaceRun {
   endEmpty(report?: Report): Promise<LiveSurfaceResult>;
   /** Somebody asked, but the model made no card. Saying "nothing was found" would be wrong. */
   endUnanswered(report: Report): Promise<LiveSurfaceResult>;
-  /** `lostCard` is a card that was made before the failure. */
-  fail(failure: SurfacingFailure, lostCard?: SurfacingCardPayload): Promise<LiveSurfaceResult>;
+  fail(failure: SurfacingFailure): Promise<LiveSurfaceResult>;
 }
 
 /** `stamps` are added to everything that the run reports at its end. */
@@ -94,12 +93,11 @@ export function startSurfaceRun(
       await report({ ok: true, topicDetected: false }, more);
       return { topicDetected: false, card: null };
     },
-    async fail(failure, lostCard) {
+    async fail(failure) {
       emit({ type: 'error', data: failure });
       emit({ type: 'complete' });
-      const topicDetected = lostCard !== undefined;
-      await report({ ok: false, topicDetected, errorCode: failure.errorCode });
-      return { topicDetected, card: lostCard ?? null };
+      await report({ ok: false, topicDetected: false, errorCode: failure.errorCode });
+      return { topicDetected: false, card: null };
     },
   };
 }

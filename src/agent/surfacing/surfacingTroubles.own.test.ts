@@ -103,7 +103,7 @@ test.each<[string, PreparedAnswer, { cards: string[]; turns: number }]>([
   );
 });
 
-test('a card whose run then fails is neither shown nor stored', async () => {
+test('a card is shown and stored even if its run fails afterwards', async () => {
   const meeting = openMeeting(world, 'anthropic');
   const { name, args } = card('Early');
   const calls = [{ name: `mcp__kelvo__${name}`, args }];
@@ -112,10 +112,10 @@ test('a card whose run then fails is neither shown nor stored', async () => {
   const failures = Array.from({ length: 5 }, outOfCredits);
   world.models.anthropic.script(anthropicStream(anthropicAnswer({ calls })), ...failures);
   expect(await meeting.run({ detect: TOPIC })).toEqual({ ok: true, topicDetected: true });
-  const failed = [{ type: 'error', data: { errorCode: 'CREDITS' } }, { type: 'complete' }];
-  expect(meeting.pushed.slice(-2)).toMatchObject(failed);
-  expect(meeting.pushed.at(-1)).not.toHaveProperty('data');
-  expect(meeting.stored()).toEqual([]);
+  const shown = [{ type: 'surfaced' }, { type: 'complete', data: { card: { title: 'Early' } } }];
+  expect(meeting.pushed.slice(-2)).toMatchObject(shown);
+  expect(meeting.stored()).toMatchObject([{ title: 'Early' }]);
+  expect(meeting.events.at(-1)).toMatchObject({ ok: true, errorCode: 'CREDITS' });
 });
 
 test('a rejected key stops the live runs until a question shows that it works', async () => {

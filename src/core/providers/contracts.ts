@@ -119,8 +119,8 @@ export interface ToolLoopResult {
   model?: string;
   /** The run used all its turns, and the last one contained neither a delivery nor any text. */
   hitTurnLimit?: boolean;
-  /** The time ran out after the delivery, but before the run had finished. */
-  timedOut?: boolean;
+  /** What ended the run after its delivery, which counts anyway. */
+  errorCode?: string | undefined;
 }
 
 /**

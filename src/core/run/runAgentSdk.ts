@@ -1,7 +1,12 @@
 import { setImmediate as messagesRead } from 'node:timers/promises';
 
-import type { SDKMessage, SDKUserMessage } from '@anthropic-ai/claude-agent-sdk';
+import type {
+  SDKMessage,
+  SDKPartialAssistantMessage,
+  SDKUserMessage,
+} from '@anthropic-ai/claude-agent-sdk';
 
+import type { ToolLoopUsage } from '../../models/pricing.ts';
 import { failureText, WEB_PAGE_INSTEAD } from '../../shared/failureText.ts';
 import { MAX_REPLY_BYTES } from '../../shared/http.ts';
 import { textField } from '../../shared/input.ts';
@@ -126,6 +131,7 @@ async function converse(
       if (message.type === 'stream_event') {
         answerBytes += JSON.stringify(message.event).length;
         if (answerBytes > MAX_REPLY_BYTES) throw new Error('the answer is too long');
+        countTokens(message.event, state.usage);
         continue;
       }
       if (message.type === 'assistant') {
@@ -145,6 +151,17 @@ async function converse(
     throw failure ?? (PROGRAM_MISSING.test(text) ? new AgentSdkMissing(text) : thrown);
   }
   if (failure) throw failure;
+}
+
+/** Keeps count for a run that is ended before the SDK reports the sum. */
+function countTokens(event: SDKPartialAssistantMessage['event'], sum: ToolLoopUsage): void {
+  if (event.type === 'message_delta') sum.outputTokens += event.usage.output_tokens;
+  if (event.type !== 'message_start') return;
+  const { usage } = event.message;
+  sum.inputTokens += usage.input_tokens;
+  sum.cacheReadInputTokens = (sum.cacheReadInputTokens ?? 0) + (usage.cache_read_input_tokens ?? 0);
+  sum.cacheCreationInputTokens =
+    (sum.cacheCreationInputTokens ?? 0) + (usage.cache_creation_input_tokens ?? 0);
 }
 
 /**

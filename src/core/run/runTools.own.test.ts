@@ -17,7 +17,13 @@ import {
 import { geminiFailures } from '../../../standins/models/gemini.ts';
 import { type ModelStandins, startModelStandins } from '../../../standins/models/modelStandins.ts';
 import { openaiFailures } from '../../../standins/models/openai.ts';
-import { DROP, HANG, type Reply, STALL } from '../../../standins/models/scriptedServer.ts';
+import {
+  DROP,
+  HANG,
+  type Reply,
+  type Responder,
+  STALL,
+} from '../../../standins/models/scriptedServer.ts';
 import { PROVIDER_IDS, type ProviderId } from '../../models/providerIds.ts';
 import { MAX_REPLY_BYTES } from '../../shared/http.ts';
 import { classifyLlmError, type FailureClass, failureClassOf } from '../../shared/llmErrors.ts';
@@ -188,7 +194,7 @@ test.each(PROVIDER_IDS)(
       return { calls: [{ name: offered(ask, 'deliver'), args: { text } }] };
     };
     const { run, events } = start(provider, { tools: [deliver], terminalTool: 'deliver' });
-    expect(await run).toMatchObject({ timedOut: false });
+    expect((await run).errorCode).toBeUndefined();
     const calls = events.flatMap((event) => (event.kind === 'tool_call' ? event.ok : []));
     expect(calls).toEqual([false, true]);
   },
@@ -216,8 +222,37 @@ test.each(PROVIDER_IDS)(
         },
       },
     });
-    expect(await run).toMatchObject({ timedOut: true });
+    expect(await run).toMatchObject({ errorCode: 'TIMEOUT' });
     expect(chunks.at(-1)).toEqual({ kind: 'status', text: 'Done.' });
+  },
+);
+
+test.each<[string, Reply | Responder]>([
+  ['CREDITS', anthropicFailures.outOfCredits()],
+  [
+    'TIMEOUT',
+    () => {
+      vi.advanceTimersByTime(5000);
+      return HANG;
+    },
+  ],
+])(
+  'a delivery on Anthropic counts even if the request after it fails with %s',
+  async (errorCode, reply) => {
+    holdTimers();
+    const usage = { input: 1000, output: 100 };
+    answer = (ask) => ({ calls: [{ name: offered(ask, 'deliver'), args: { text: 'x' } }], usage });
+    const tool: KelvoTool = {
+      ...deliver,
+      async execute(args, deps) {
+        standins.anthropic.script(reply);
+        return await deliver.execute(args, deps);
+      },
+    };
+    const { run, events } = start('anthropic', { tools: [tool], terminalTool: 'deliver' });
+    expect(await run).toMatchObject({ errorCode });
+    const paid = { inputTokens: 1000, outputTokens: 100 };
+    expect(events.at(-1)).toMatchObject({ phase: 'end', ok: true, errorCode, ...paid });
   },
 );
 

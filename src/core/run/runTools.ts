@@ -9,8 +9,8 @@ import type { Engine, RunTools, ToolRun } from './toolRun.ts';
 
 export const runTools: RunTools = async (run) => {
   const result = await start(run.engine, requestOf(run));
-  const { model = run.engine.model, hitTurnLimit = false, timedOut = false, ...done } = result;
-  return { ...done, model, hitTurnLimit, timedOut };
+  const { model = run.engine.model, hitTurnLimit = false, ...done } = result;
+  return { ...done, model, hitTurnLimit };
 };
 
 function start(engine: Engine, request: ToolLoopRequest) {

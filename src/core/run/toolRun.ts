@@ -81,12 +81,12 @@ export interface ToolRunResult {
    * lost nothing, but callers that use the text have no answer.
    */
   readonly hitTurnLimit: boolean;
-  /** The time ran out after the delivery, but before the run had finished. */
-  readonly timedOut: boolean;
+  /** What ended the run after its delivery, which counts anyway. Only for telemetry. */
+  readonly errorCode?: string | undefined;
 }
 
 /**
- * Runs the model with its tools to the end. Rejects with a masked error, whose class `failureCode`
- * returns. Anything that tools delivered before that remains valid.
+ * Runs the model with its tools to the end. If it fails before it has delivered through `terminalTool`,
+ * rejects with a masked error, whose class `failureCode` returns.
  */
 export type RunTools = (run: ToolRun) => Promise<ToolRunResult>;

@@ -15,8 +15,6 @@ import type { AnswerBudgets } from './toolset.ts';
 /** The tools of one run, and what the model delivered through them. */
 export interface AnswerTools {
   readonly tools: readonly KelvoTool[];
-  /** Resolves with the first answer. The last one counts. */
-  readonly isAnswered: Promise<void>;
   /** Call this before each of the model's turns. */
   readonly onTurn: () => void;
   /**
@@ -35,8 +33,6 @@ export function createAnswerTools(
 ): AnswerTools {
   const notes: string[] = [];
   let answer: MobileAnswer | undefined;
-  let resolveAnswered = (): void => undefined;
-  const isAnswered = new Promise<void>((resolve) => (resolveAnswered = resolve));
   let isOver = false;
   const isCancelled = (): boolean => isOver || hooks.isCancelled();
   const endsAt = performance.now() + timeLimitMs;
@@ -47,10 +43,7 @@ export function createAnswerTools(
       browse: (args: UnknownRecord) =>
         browseBusinessToolImpl(args, { ...browse, parentRunId: runId, isCancelled, msLeft }),
     }),
-    onMobileAnswer(delivered: MobileAnswer) {
-      answer = delivered;
-      resolveAnswered();
-    },
+    onMobileAnswer: (delivered: MobileAnswer) => void (answer = delivered),
     onContextNote: ({ content }: { readonly content: string }) => void notes.push(content),
   };
   const describe = (tool: KelvoTool): KelvoTool =>
@@ -68,7 +61,6 @@ export function createAnswerTools(
   });
   return {
     tools,
-    isAnswered,
     onTurn: noteGuard.onTurn,
     end() {
       isOver = true;

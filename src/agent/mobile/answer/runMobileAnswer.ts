@@ -1,5 +1,3 @@
-import { setTimeout as wait } from 'node:timers/promises';
-
 import { RunTimedOut } from '../../../core/providers/toolLoop/runDeadline.ts';
 import { lacksKey } from '../../../core/run/engine.ts';
 import { failureCode, REPORTED_CLASSES } from '../../../core/run/failureCode.ts';
@@ -26,14 +24,11 @@ import { createAnswerBudgets } from './toolset.ts';
  */
 const MAX_TURNS = 24;
 
-/** How long the model may continue after its answer, because the phone is waiting. */
-const AFTER_ANSWER_MS = 5000;
-
 const FALLBACK_FRESHNESS_NOTE = 'answered live from your desktop';
 
 /**
  * Answers one question from the phone in a single run over everything that the engineer has. Failures
- * are returned as a code. If there was an answer before the failure, it counts.
+ * are returned as a code.
  */
 export async function runMobileAnswer(
   question: MobileQuestionV1,
@@ -55,7 +50,7 @@ export async function runMobileAnswer(
   let errorCode: string | undefined;
   let timedOut = false;
   try {
-    const finished = runTools({
+    run = await runTools({
       engine,
       role,
       runId,
@@ -72,11 +67,7 @@ export async function runMobileAnswer(
       onTurn: answerTools.onTurn,
       telemetry,
     });
-    const patience = answerTools.isAnswered.then(() =>
-      wait(AFTER_ANSWER_MS, undefined, { ref: false }),
-    );
-    run = (await Promise.race([finished, patience])) ?? undefined;
-    if (run?.timedOut) errorCode = 'WALL_CLOCK_CAP';
+    errorCode = run.errorCode === 'TIMEOUT' ? 'WALL_CLOCK_CAP' : run.errorCode;
   } catch (error) {
     console.error(`[mobileAnswer] ${provider} query threw: ${logText(errorText(error), 300)}`);
     const code = failureCode(error, REPORTED_CLASSES);

@@ -85,7 +85,6 @@ test('each request contains the whole conversation, and what the model says next
     numTurns: 2,
     model: 'gpt-5.6-luna',
     hitTurnLimit: false,
-    timedOut: false,
   });
 
   const question = {

@@ -28,7 +28,15 @@ export interface LiveRun<Turn extends ModelTurn> {
   readonly emitChunk: (kind: AgentChunk['kind'], text: string) => void;
   /** The request's gate. The time that a person takes to decide doesn't count towards the deadline. */
   readonly gate: GateFn;
+  /** Call this when the terminal tool has run. */
+  readonly onDelivery: () => void;
 }
+
+/**
+ * How long a run may continue after its delivery, which somebody is waiting for. On Anthropic, the model
+ * still says something after it.
+ */
+const AFTER_DELIVERY_MS = 5000;
 
 /**
  * Drives a run to its end within its deadline, and reports its start and its result: on the console, in
@@ -52,35 +60,40 @@ export async function reportRun<Turn extends ModelTurn>(
     cappedOut: false,
   };
   const gate: GateFn = (name, input) => deadline.excluding(() => request.gate(name, input));
+  const onDelivery = (): void => {
+    state.terminalToolCalled = true;
+    deadline.limitTo(AFTER_DELIVERY_MS);
+  };
 
   emitChunk('status', 'Thinking…');
   await report.emitStart();
+  let errorCode: string | undefined;
   try {
-    await deadline.within(drive({ state, report, emitChunk, gate })).catch((failure: unknown) => {
-      // The run has delivered, so it succeeded even if something else was still going on.
-      if (!deadline.signal.aborted || !state.terminalToolCalled) throw failure;
-    });
+    await deadline.within(drive({ state, report, emitChunk, gate, onDelivery }));
   } catch (failure) {
     report.logFailure(failure, state.numTurns);
     const isLate = deadline.signal.aborted;
     const error = isLate
       ? (deadline.signal.reason as Error)
       : maskedError(normaliseProviderError(provider, failure), keysOf(request));
-    try {
-      emitChunk('error', error.message);
-    } catch {
-      // The sink itself may have ended the run.
+    errorCode = isLate ? 'TIMEOUT' : errorCodeOf(error);
+    if (!state.terminalToolCalled) {
+      try {
+        emitChunk('error', error.message);
+      } catch {
+        // The sink itself may have ended the run.
+      }
+      await report.emitFailure(errorCode);
+      throw error;
     }
-    await report.emitFailure(isLate ? 'TIMEOUT' : errorCodeOf(error));
-    throw error;
   } finally {
     deadline.stop();
   }
 
-  await report.emitSuccess(state);
+  await report.emitSuccess(state, errorCode);
   const { text, model, numTurns, usage, cappedOut, terminalToolCalled } = state;
   if (text) emitChunk('result', text);
   emitChunk('status', 'Done.');
   const hitTurnLimit = cappedOut && !terminalToolCalled && !text;
-  return { text, usage, numTurns, model, hitTurnLimit, timedOut: deadline.signal.aborted };
+  return { text, usage, numTurns, model, hitTurnLimit, errorCode };
 }

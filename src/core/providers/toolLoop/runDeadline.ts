@@ -9,6 +9,8 @@ export interface RunDeadline {
   within<T>(work: Promise<T>): Promise<T>;
   /** Returns how much time is left. Negative once it is up. */
   leftMs(): number;
+  /** Leaves at most this much time. */
+  limitTo(ms: number): void;
   /** Stops the clock while waiting for somebody else. */
   excluding<T>(wait: () => Promise<T>): Promise<T>;
   /** Call this when the run is over. */
@@ -33,6 +35,10 @@ export function startRunDeadline(ms: number, what = 'The run'): RunDeadline {
   let waits = 0;
   let isOver = false;
 
+  const pause = (): void => {
+    clearTimeout(timer);
+    leftMs -= performance.now() - runningSince;
+  };
   const run = (): void => {
     runningSince = performance.now();
     if (leftMs === Infinity) return;
@@ -48,11 +54,13 @@ export function startRunDeadline(ms: number, what = 'The run'): RunDeadline {
     signal,
     within: (work) => Promise.race([work, isLate]),
     leftMs: () => (waits === 0 ? leftMs - (performance.now() - runningSince) : leftMs),
+    limitTo(limitMs) {
+      if (waits === 0) pause();
+      leftMs = Math.min(leftMs, limitMs);
+      if (waits === 0 && !isOver) run();
+    },
     async excluding(wait) {
-      if (waits === 0) {
-        clearTimeout(timer);
-        leftMs -= performance.now() - runningSince;
-      }
+      if (waits === 0) pause();
       waits += 1;
       try {
         return await wait();

@@ -128,10 +128,12 @@ export function createRunReport<Turn extends ModelTurn>(
       });
     },
 
-    async emitSuccess(outcome: RunOutcome): Promise<void> {
+    /** `errorCode` says what ended the run after its delivery. */
+    async emitSuccess(outcome: RunOutcome, errorCode?: string): Promise<void> {
       const { model, numTurns, usage } = outcome;
       await emitEnd({
         ok: true,
+        errorCode,
         model,
         durationMs: Date.now() - startedAt,
         numTurns,

@@ -13,7 +13,7 @@ import type { ToolCallOutcome } from './runReport.ts';
  */
 export function createToolCaller<Turn extends ModelTurn>(
   { tools, forcedTerminalTool }: ToolLoopRequest,
-  { state, report, gate }: LiveRun<Turn>,
+  { state, report, gate, onDelivery }: LiveRun<Turn>,
   lastTurn: number,
 ): (call: RequestedCall) => Promise<ToolContentResult> {
   const toolByShortName = new Map(tools.map((tool) => [shortToolName(tool.name), tool]));
@@ -51,7 +51,7 @@ export function createToolCaller<Turn extends ModelTurn>(
     try {
       result = withinLimit(await tool.execute(args));
       // This counts even if the result is a rejection: a rejected delivery ends the run like any other.
-      if (call.name === forcedTerminalTool) state.terminalToolCalled = true;
+      if (call.name === forcedTerminalTool) onDelivery();
       report.logResult(call, resultText(result), result);
     } catch (failure) {
       return refuse(`Error: ${errorText(failure)}`, 'EXEC_ERROR');
