@@ -29,6 +29,14 @@ interface PricedModel extends Model {
   readonly price: PriceRow;
 }
 
+/** How long OpenAI's reasoning models think. */
+export type ReasoningEffort = 'none' | 'minimal' | 'low' | 'medium' | 'high' | 'xhigh';
+
+interface OpenAIModel extends PricedModel {
+  /** The lowest one that it accepts. */
+  readonly lowestEffort: ReasoningEffort;
+}
+
 interface GoogleModel extends PricedModel {
   /**
    * Whether its thinking is limited by a budget of tokens. If not, it takes a level, and this is the
@@ -62,13 +70,13 @@ export const MODELS = {
     'claude-opus-4-8': { price: perMTok(5, 25, 0.5), seesImages: true },
   },
   openai: {
-    'gpt-5.4-nano': { price: perMTok(0.2, 1.25, 0.02), seesImages: true },
-    'gpt-5.4-mini': { price: perMTok(0.75, 4.5, 0.075), seesImages: true },
-    'gpt-5.4': { price: perMTok(2.5, 15, 0.25), seesImages: true },
-    'gpt-5.5': { price: perMTok(5, 30, 0.5), seesImages: true },
-    'gpt-5.6-luna': { price: perMTok(1, 6, 0.1), seesImages: true },
-    'gpt-5.6-terra': { price: perMTok(2.5, 15, 0.25), seesImages: true },
-    'gpt-5.6-sol': { price: perMTok(5, 30, 0.5), seesImages: true },
+    'gpt-5.4-nano': { price: perMTok(0.2, 1.25, 0.02), seesImages: true, lowestEffort: 'none' },
+    'gpt-5.4-mini': { price: perMTok(0.75, 4.5, 0.075), seesImages: true, lowestEffort: 'none' },
+    'gpt-5.4': { price: perMTok(2.5, 15, 0.25), seesImages: true, lowestEffort: 'none' },
+    'gpt-5.5': { price: perMTok(5, 30, 0.5), seesImages: true, lowestEffort: 'none' },
+    'gpt-5.6-luna': { price: perMTok(1, 6, 0.1), seesImages: true, lowestEffort: 'none' },
+    'gpt-5.6-terra': { price: perMTok(2.5, 15, 0.25), seesImages: true, lowestEffort: 'none' },
+    'gpt-5.6-sol': { price: perMTok(5, 30, 0.5), seesImages: true, lowestEffort: 'none' },
   },
   google: {
     'gemini-3.1-flash-lite': {
@@ -122,7 +130,7 @@ export const MODELS = {
   local: { 'gemma-4-12b': { seesImages: false } },
 } as const satisfies {
   anthropic: Rows<PricedModel>;
-  openai: Rows<PricedModel>;
+  openai: Rows<OpenAIModel>;
   google: Rows<GoogleModel>;
   local: Rows<Model>;
 };
@@ -167,6 +175,11 @@ export function levelOnlyFloor(model: string): ThinkingLevelName | undefined {
   const row = rowIn<GoogleModel>(MODELS.google, model);
   if (row) return row.thinking === 'budget' ? undefined : row.thinking;
   return LEVEL_ONLY.find(([family]) => model.startsWith(family))?.[1];
+}
+
+/** Returns the effort with which an OpenAI model thinks least, or undefined for an unknown model. */
+export function lowestEffort(model: string): ReasoningEffort | undefined {
+  return rowIn<OpenAIModel>(MODELS.openai, model)?.lowestEffort;
 }
 
 function rowIn<Row>(rows: Rows<Row>, id: string): Row | undefined {

@@ -45,6 +45,15 @@ export interface ToolLoopUsage {
   audioInputTokens?: number;
 }
 
+/** Returns the sum of two requests or runs. `one` is undefined before the first. */
+export function sumOfUsage(one: ToolLoopUsage | undefined, other: ToolLoopUsage): ToolLoopUsage {
+  const sum = { ...other };
+  for (const [field, tokens] of Object.entries(one ?? {}) as [keyof ToolLoopUsage, number][]) {
+    sum[field] = (sum[field] ?? 0) + tokens;
+  }
+  return sum;
+}
+
 const M = 1_000_000;
 const ANTHROPIC_CACHE_WRITE_FACTOR = 1.25;
 

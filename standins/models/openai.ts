@@ -174,6 +174,13 @@ export const openaiFailures = {
       null,
       "Unsupported parameter: 'temperature' is not supported with this model.",
     ),
+  effort: () =>
+    failure(
+      400,
+      'invalid_request_error',
+      'unsupported_value',
+      "Unsupported value: 'reasoning.effort' does not support 'none' with this model.",
+    ),
   unreadableFile: () =>
     failure(
       400,

@@ -16,7 +16,7 @@ import type { MemoryManager, UserMemory } from '../../data/memory/memoryManager.
 import { saveMeetingSeriesInstance, type SeriesFields } from '../../data/memory/seriesStore.ts';
 import type { TranscriptSegment } from '../../data/memory/transcriptStore.ts';
 import type { SecureKeyStore } from '../../data/secureStore/keyStore.ts';
-import { type ToolLoopUsage, estimateCostUsd } from '../../models/pricing.ts';
+import { type ToolLoopUsage, estimateCostUsd, sumOfUsage } from '../../models/pricing.ts';
 import type { ProviderId } from '../../models/providerIds.ts';
 import type { Env } from '../../shared/env.ts';
 import { errorText } from '../../shared/errors.ts';
@@ -83,15 +83,8 @@ export function createEnrichMeeting(services: EnrichmentServices): EnrichMeeting
 
     const bundle = getBundle();
     const model = resolveEnrichmentModel(env, provider, bundle?.models);
-    const usage = { inputTokens: 0, outputTokens: 0, reasoningTokens: 0, cacheReadInputTokens: 0 };
-    let isUsageKnown = false;
-    const addUsage = (call: ToolLoopUsage): void => {
-      isUsageKnown = true;
-      usage.inputTokens += call.inputTokens;
-      usage.outputTokens += call.outputTokens;
-      usage.reasoningTokens += call.reasoningTokens ?? 0;
-      usage.cacheReadInputTokens += call.cacheReadInputTokens ?? 0;
-    };
+    let usage: ToolLoopUsage | undefined;
+    const addUsage = (request: ToolLoopUsage): void => void (usage = sumOfUsage(usage, request));
     const result = await runMeetingEnrichment({
       userId,
       meetingId,
@@ -114,7 +107,7 @@ export function createEnrichMeeting(services: EnrichmentServices): EnrichMeeting
       entriesAdded,
       durationMs: Date.now() - startedAt,
       ...figures,
-      ...(isUsageKnown
+      ...(usage
         ? {
             inputTokens: usage.inputTokens,
             outputTokens: usage.outputTokens,

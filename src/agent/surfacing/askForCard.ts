@@ -1,7 +1,7 @@
 import { runTools } from '../../core/run/runTools.ts';
 import type { ToolRun, ToolRunResult } from '../../core/run/toolRun.ts';
 import { shortToolName } from '../../core/tools/toolTypes.ts';
-import type { ToolLoopUsage } from '../../models/pricing.ts';
+import { sumOfUsage } from '../../models/pricing.ts';
 
 /** Asks once more, this time only for the card, after a run has ended without one. */
 export async function askForCard(run: ToolRun, ended: ToolRunResult): Promise<ToolRunResult> {
@@ -14,15 +14,5 @@ export async function askForCard(run: ToolRun, ended: ToolRunResult): Promise<To
     maxTurns: 2,
   });
   const numTurns = ended.numTurns + last.numTurns;
-  return { ...last, numTurns, usage: sumOf(ended.usage, last.usage) };
-}
-
-function sumOf(one: ToolLoopUsage, other: ToolLoopUsage): ToolLoopUsage {
-  const sum = (field: keyof ToolLoopUsage): number => (one[field] ?? 0) + (other[field] ?? 0);
-  return {
-    inputTokens: sum('inputTokens'),
-    outputTokens: sum('outputTokens'),
-    cacheReadInputTokens: sum('cacheReadInputTokens'),
-    cacheCreationInputTokens: sum('cacheCreationInputTokens'),
-  };
+  return { ...last, numTurns, usage: sumOfUsage(ended.usage, last.usage) };
 }

@@ -1,5 +1,5 @@
 import { normalizeSurfacedRefs } from '../../data/prompts/surfacedRefs.ts';
-import { type ToolLoopUsage, estimateCostUsd } from '../../models/pricing.ts';
+import { type ToolLoopUsage, estimateCostUsd, sumOfUsage } from '../../models/pricing.ts';
 import { errorText } from '../../shared/errors.ts';
 import type { TelemetryEvent } from '../../shared/telemetry.ts';
 import { cutText } from '../../shared/text.ts';
@@ -44,7 +44,7 @@ async function detect(
   debugLine(`INPUT len=${transcriptWindow.length} titles=${titles} snippet=${snippet}`);
   let usage: ToolLoopUsage | undefined;
   try {
-    const onUsage = (reported: ToolLoopUsage): void => void (usage = reported);
+    const onUsage = (request: ToolLoopUsage): void => void (usage = sumOfUsage(usage, request));
     const complete = createDetectComplete(provider, apiKey, detectModel, onUsage, googleClient);
     const verdict = await detectSurfacingTopic(
       { transcriptWindow, alreadySurfacedTitles },

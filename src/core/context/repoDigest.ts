@@ -2,6 +2,7 @@ import { errorText } from '../../shared/errors.ts';
 import { parseJson, textField } from '../../shared/input.ts';
 import { cutText } from '../../shared/text.ts';
 import type { LlmComplete } from '../providers/contracts.ts';
+import { BrokeOff } from '../providers/noAnswer.ts';
 import type { RepoServices } from '../tools/localRepoServices.ts';
 import {
   REPO_DIGEST_JSON_SCHEMA,
@@ -59,6 +60,8 @@ export async function buildRepoDigest(
       );
     } catch (error) {
       console.warn(`[warm-digest] attempt ${attempt} failed:`, errorText(error));
+      // It has already been asked twice, and such an answer is expensive.
+      if (error instanceof BrokeOff) return undefined;
     }
   }
   console.warn(`[warm-digest] no digest after ${ATTEMPTS} attempts`);

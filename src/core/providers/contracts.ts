@@ -2,6 +2,7 @@
  * The two ways in which the program calls a model, the same for every provider: a single completion,
  * and a limited run with tools.
  */
+import type { ReasoningEffort } from '../../models/modelTable.ts';
 import type { ToolLoopUsage } from '../../models/pricing.ts';
 import type { ModelRole } from '../../models/roleModels.ts';
 import type { UnknownRecord } from '../../shared/input.ts';
@@ -12,7 +13,7 @@ export interface CompletionCall {
   /** System instructions. An empty string sends none. */
   system?: string | undefined;
   prompt: string;
-  /** The limit for output tokens. Defaults to 4000. */
+  /** The limit for output tokens. Defaults to 4000. `Infinity` means none. */
   maxTokens?: number | undefined;
   /** Defaults to 0.1. Never sent to Anthropic, whose models reject it. */
   temperature?: number | undefined;
@@ -31,6 +32,10 @@ export type CompletionFn = LlmComplete;
 export const DEFAULT_COMPLETION_MAX_TOKENS = 4000;
 export const DEFAULT_COMPLETION_TEMPERATURE = 0.1;
 
+/** What a model may need for its thinking, which Google and OpenAI count towards the limit. */
+export const THINKING_TOKENS = 25_000;
+
+/** Called with the tokens of each request. A completion may take two. */
 export type OnUsage = (usage: ToolLoopUsage) => void;
 
 export type GateVerdict =
@@ -49,8 +54,6 @@ export interface AgentChunk {
   kind: 'status' | 'tool' | 'assistant' | 'result' | 'error';
   text: string;
 }
-
-export type ReasoningEffort = 'none' | 'minimal' | 'low' | 'medium' | 'high' | 'xhigh';
 
 export interface ToolLoopRequest {
   systemPrompt: string;

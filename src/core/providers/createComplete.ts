@@ -1,3 +1,4 @@
+import { lowestEffort } from '../../models/modelTable.ts';
 import { createAnthropicComplete } from './anthropic/complete.ts';
 import type { LlmComplete, OnUsage } from './contracts.ts';
 import { createGoogleComplete } from './google/complete.ts';
@@ -7,9 +8,9 @@ import { createOpenAIComplete } from './openai/complete.ts';
 export interface CompleteOptions {
   readonly apiKey: string;
   readonly model: string;
-  /** Called with the tokens of each call, on Google and Anthropic. */
+  /** Called with the tokens of each request, on Google and Anthropic. */
   readonly onUsage?: OnUsage | undefined;
-  /** Only for Gemini. */
+  /** How many tokens a Gemini model may think. 0 makes OpenAI's models think as little as they can. */
   readonly thinkingBudget?: number | undefined;
   /** Only for Gemini: applies to each call. */
   readonly timeoutMs?: number | undefined;
@@ -29,7 +30,10 @@ export function createComplete(provider: string, options: CompleteOptions): LlmC
       return createGoogleComplete(apiKey, model, onUsage, thinkingBudget, timeoutMs);
     case 'openai':
       requireKey(apiKey, 'OpenAI', provider);
-      return createOpenAIComplete(apiKey, model, { serviceTier });
+      return createOpenAIComplete(apiKey, model, {
+        serviceTier,
+        reasoningEffort: thinkingBudget === 0 ? lowestEffort(model) : undefined,
+      });
     case 'local':
       return createLocalComplete(model);
     default:

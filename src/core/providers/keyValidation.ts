@@ -5,13 +5,13 @@ import { maskedError } from '../../shared/failureText.ts';
 import { type FailureClass, failureClassOf } from '../../shared/llmErrors.ts';
 import { isTransientNetworkError } from '../../shared/transientRetry.ts';
 import { createAnthropicClient } from './anthropic/client.ts';
-import { createCompleteFromClient } from './anthropic/complete.ts';
-import type { LlmComplete } from './contracts.ts';
+import { createAnthropicAsk } from './anthropic/complete.ts';
 import { createGoogleClient } from './google/client.ts';
-import { createGoogleCompleteFromClient } from './google/complete.ts';
+import { createGoogleAsk } from './google/complete.ts';
 import { createOpenAIClient } from './openai/client.ts';
-import { createOpenAICompleteFromClient } from './openai/complete.ts';
+import { createOpenAIAsk } from './openai/complete.ts';
 import { normaliseProviderError } from './providerErrors.ts';
+import type { AskOnce } from './wholeAnswers.ts';
 
 /** The providers that need a key. */
 export type KeyedProvider = Exclude<ProviderId, 'local'>;
@@ -47,9 +47,9 @@ export async function validateProviderKey(
   apiKey: string,
 ): Promise<ValidationResult> {
   return await validateProviderKeyWithPing(provider, apiKey, async (key, model) => {
-    // Without the retries of other completions, so that a problem is reported immediately.
-    const complete = await completeFor(provider, key, model);
-    await complete({ prompt: 'ping', maxTokens: VALIDATION_PING_MAX_TOKENS, temperature: 0 });
+    // Without the retries of completions, so that a problem is reported immediately.
+    const ask = await askFor(provider, key, model);
+    await ask({ prompt: 'ping', maxTokens: VALIDATION_PING_MAX_TOKENS, temperature: 0 });
   });
 }
 
@@ -78,20 +78,16 @@ export function isKeyedProvider(value: unknown): value is KeyedProvider {
   return isProviderId(value) && keyServiceForProvider(value) !== undefined;
 }
 
-async function completeFor(
-  provider: KeyedProvider,
-  apiKey: string,
-  model: string,
-): Promise<LlmComplete> {
+async function askFor(provider: KeyedProvider, apiKey: string, model: string): Promise<AskOnce> {
   switch (provider) {
     case 'anthropic':
-      return createCompleteFromClient(await createAnthropicClient(apiKey, PING_TIMEOUT_MS), model);
+      return createAnthropicAsk(await createAnthropicClient(apiKey, PING_TIMEOUT_MS), model);
     case 'openai': {
       const client = await createOpenAIClient({ apiKey, timeoutMs: PING_TIMEOUT_MS });
-      return createOpenAICompleteFromClient(client, model);
+      return createOpenAIAsk(client, model);
     }
     case 'google':
-      return createGoogleCompleteFromClient(createGoogleClient({ apiKey }), model);
+      return createGoogleAsk(createGoogleClient({ apiKey }), model);
   }
 }
 

@@ -1,14 +1,15 @@
 /** Completions and key checks from end to end: the vendors' own clients against stand-ins. */
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 
-import { anthropicFailures } from '../../../standins/models/anthropic.ts';
-import { geminiFailures } from '../../../standins/models/gemini.ts';
+import { anthropicAnswer, anthropicFailures } from '../../../standins/models/anthropic.ts';
+import { geminiAnswer, geminiFailures } from '../../../standins/models/gemini.ts';
 import { type ModelStandins, startModelStandins } from '../../../standins/models/modelStandins.ts';
-import { openaiFailures } from '../../../standins/models/openai.ts';
+import { openaiAnswer, openaiFailures } from '../../../standins/models/openai.ts';
 import { DROP, type Reply } from '../../../standins/models/scriptedServer.ts';
 import { createTestRouter } from '../../bridge/testRouter.ts';
 import type { ServiceKey } from '../../data/secureStore/serviceKeys.ts';
 import { PROVIDER_IDS } from '../../models/providerIds.ts';
+import { createEnrichmentLlm } from '../run/enrichmentLlm.ts';
 import { registerValidateIpc } from './channels.ts';
 import { createComplete } from './createComplete.ts';
 import { createLlmStatusStore } from './llmStatus.ts';
@@ -62,6 +63,56 @@ test.each(PROVIDER_IDS)(
     expect(standins[provider].requests).toHaveLength(1);
   },
 );
+
+const KEYED = ['anthropic', 'openai', 'google'] as const;
+
+/** Returns the limit for output tokens in each request. */
+const limitsOf = (provider: (typeof KEYED)[number]): unknown[] =>
+  standins[provider].requests.map(
+    ({ json }) =>
+      json.max_tokens ?? json.max_output_tokens ?? json.generationConfig?.maxOutputTokens,
+  );
+
+test.each(KEYED)(
+  'half an answer from %s is requested once more without a limit, and both count',
+  async (provider) => {
+    const usage = { input: 10, output: 5 };
+    const half = {
+      anthropic: anthropicAnswer({ text: 'I', ending: 'max_tokens', usage }),
+      openai: openaiAnswer({ text: 'I', ending: 'max_output_tokens', usage }),
+      google: geminiAnswer({ text: 'I', ending: 'MAX_TOKENS', usage }),
+    }[provider];
+    const onUsage = vi.fn();
+    const complete = createComplete(provider, { apiKey: 'some-key', model: 'm', onUsage });
+    const ask = () => complete({ prompt: 'Who are you?', maxTokens: 300 });
+    // A short outage in between doesn't cost the first request again.
+    standins[provider].script(half, DROP);
+    expect(await ask()).toBe('I am m');
+    const highest = provider === 'anthropic' ? 64_000 : undefined;
+    expect(limitsOf(provider)).toEqual([300, highest, highest]);
+    expect(onUsage).toHaveBeenCalledTimes(provider === 'openai' ? 0 : 2);
+
+    standins[provider].reset();
+    standins[provider].script(half, half);
+    await expect(ask()).rejects.toThrow('The model broke off');
+    expect(standins[provider].requests).toHaveLength(2);
+  },
+);
+
+test('models that write up a meeting have room to think, and quick ones hardly think', async () => {
+  for (const provider of ['google', 'openai'] as const) {
+    const writeUp = createEnrichmentLlm(provider, 'some-key', 'm');
+    await writeUp({ prompt: 'Who said what?', maxTokens: 4500 });
+    await writeUp({ prompt: 'Who said what?', maxTokens: 60_000 });
+    expect(limitsOf(provider)).toEqual([29_500, 65_536]);
+  }
+  for (const model of ['gpt-5.6-luna', 'unknown']) {
+    const quick = createComplete('openai', { apiKey: 'some-key', model, thinkingBudget: 0 });
+    await quick({ prompt: 'Is there a topic?' });
+  }
+  const efforts = standins.openai.requests.map(({ json }) => json.reasoning?.effort);
+  expect(efforts).toEqual([undefined, undefined, 'none', undefined]);
+});
 
 test('a missing key is the provider’s own failure', () => {
   const make = (provider: 'google' | 'openai') => () =>

@@ -2,7 +2,12 @@ import { roleTunable } from '../../data/config/tunables.ts';
 import type { ProviderId } from '../../models/providerIds.ts';
 import { type BundleModels, resolveRoleModel } from '../../models/roleModels.ts';
 import type { Env } from '../../shared/env.ts';
-import type { LlmComplete, OnUsage } from '../providers/contracts.ts';
+import {
+  DEFAULT_COMPLETION_MAX_TOKENS,
+  type LlmComplete,
+  type OnUsage,
+  THINKING_TOKENS,
+} from '../providers/contracts.ts';
 import { createComplete } from '../providers/createComplete.ts';
 import { resolveProviderId } from '../providers/providerSelection.ts';
 import { lacksKey } from './engine.ts';
@@ -24,6 +29,9 @@ export function canCreateEnrichmentLlm(provider: ProviderId, apiKey: string): bo
   return !lacksKey({ provider, apiKey });
 }
 
+/** Gemini models accept no higher limit. */
+const MAX_OUTPUT_TOKENS = 65_536;
+
 /** Creates a completion function that is slow but uses the cheapest tier. */
 export function createEnrichmentLlm(
   provider: ProviderId,
@@ -31,7 +39,7 @@ export function createEnrichmentLlm(
   model: string,
   onUsage?: OnUsage,
 ): LlmComplete {
-  return createComplete(provider, {
+  const complete = createComplete(provider, {
     apiKey,
     model,
     onUsage,
@@ -39,4 +47,12 @@ export function createEnrichmentLlm(
     timeoutMs: roleTunable('enrichment', 'timeoutMs') ?? ENRICHMENT_GOOGLE_CALL_TIMEOUT_MS,
     serviceTier: 'flex',
   });
+  if (provider !== 'google' && provider !== 'openai') return complete;
+  return (call) => {
+    const { maxTokens = DEFAULT_COMPLETION_MAX_TOKENS } = call;
+    return complete({
+      ...call,
+      maxTokens: Math.min(maxTokens + THINKING_TOKENS, MAX_OUTPUT_TOKENS),
+    });
+  };
 }

@@ -1,9 +1,10 @@
 /** What every run of a model with tools has in common, on any surface and any provider. */
+import type { ReasoningEffort } from '../../models/modelTable.ts';
 import type { ToolLoopUsage } from '../../models/pricing.ts';
 import type { ProviderId } from '../../models/providerIds.ts';
 import type { ModelRole } from '../../models/roleModels.ts';
 import type { TelemetrySink } from '../../shared/telemetry.ts';
-import type { AgentChunk, GateFn, ReasoningEffort } from '../providers/contracts.ts';
+import type { AgentChunk, GateFn } from '../providers/contracts.ts';
 import type { GoogleModelsClient } from '../providers/google/client.ts';
 import type { KelvoTool } from '../tools/toolTypes.ts';
 

@@ -2,8 +2,8 @@ import { readFileSync } from 'node:fs';
 import { basename, join } from 'node:path';
 
 import { createOpenAITranscribe } from '../../agent/asr/services/openaiTranscription.ts';
-import type { ReasoningEffort } from '../../core/providers/contracts.ts';
 import { kelvoCorpusRoot } from '../../data/recording/corpusRoot.ts';
+import type { ReasoningEffort } from '../../models/modelTable.ts';
 import { envText } from '../../shared/env.ts';
 import { replaceFile } from '../../shared/settingsFile.ts';
 import { renderBenchSummary } from '../providerBench/benchSummary.ts';

@@ -1,4 +1,4 @@
-import type { ReasoningEffort } from '../../core/providers/contracts.ts';
+import type { ReasoningEffort } from '../../models/modelTable.ts';
 
 /** The provider and model for one leg of the bench. */
 export interface BenchEngine {

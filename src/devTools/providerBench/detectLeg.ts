@@ -1,12 +1,12 @@
 import { createDetectComplete } from '../../agent/surfacing/detectComplete.ts';
 import { detectSurfacingTopic } from '../../agent/surfacing/detectTopic.ts';
-import type { LlmComplete, OnUsage } from '../../core/providers/contracts.ts';
+import { type LlmComplete, type OnUsage, THINKING_TOKENS } from '../../core/providers/contracts.ts';
 import { lazyComplete } from '../../core/providers/lazyComplete.ts';
 import { createOpenAIClient } from '../../core/providers/openai/client.ts';
-import { createOpenAICompleteFromClient } from '../../core/providers/openai/complete.ts';
+import { createOpenAIAsk } from '../../core/providers/openai/complete.ts';
 import { usageOf } from '../../core/providers/openai/conversation.ts';
 import { startRunDeadline } from '../../core/providers/toolLoop/runDeadline.ts';
-import { type ToolLoopUsage, estimateCostUsd } from '../../models/pricing.ts';
+import { type ToolLoopUsage, estimateCostUsd, sumOfUsage } from '../../models/pricing.ts';
 import { errorText } from '../../shared/errors.ts';
 import { shareOf } from '../../shared/figures.ts';
 import { cutText } from '../../shared/text.ts';
@@ -56,8 +56,6 @@ export interface DetectLegResult extends Omit<BenchEngine, 'apiKey'>, LegProgres
 }
 
 const MAX_CONCURRENT_WINDOWS = 6;
-/** Thinking counts as output. Without room for it, the verdict would be cut off. */
-const THINKING_TOKENS = 25_000;
 /** Left alone, a vendor's client waits for ten minutes and then tries again. */
 const WINDOW_LIMIT_MS = 300_000;
 
@@ -113,8 +111,8 @@ async function detectOne(
   });
   const deadline = startRunDeadline(WINDOW_LIMIT_MS, 'The window');
   try {
-    const complete = completeOn(engine, (callUsage) => {
-      usage = callUsage;
+    const complete = completeOn(engine, (request) => {
+      usage = sumOfUsage(usage, request);
     });
     const verdict = await detectSurfacingTopic(
       { transcriptWindow: transcript, alreadySurfacedTitles },
@@ -157,7 +155,7 @@ function completeOn(
         },
       },
     };
-    return createOpenAICompleteFromClient(counting, model, { reasoningEffort });
+    return createOpenAIAsk(counting, model, { reasoningEffort });
   });
 }
 

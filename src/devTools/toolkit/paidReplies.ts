@@ -3,7 +3,7 @@ import { readFile, rm } from 'node:fs/promises';
 import { dirname } from 'node:path';
 
 import type { OnUsage } from '../../core/providers/contracts.ts';
-import type { ToolLoopUsage } from '../../models/pricing.ts';
+import { sumOfUsage, type ToolLoopUsage } from '../../models/pricing.ts';
 import { asRecord, isRecord, parseJson } from '../../shared/input.ts';
 import { appendJsonLine } from '../../shared/jsonFile.ts';
 import { assertWritableFolder } from './outputFolder.ts';
@@ -68,7 +68,7 @@ export function resumableCalls<Call>(
 ): (call: Call) => Promise<string> {
   let usage: ToolLoopUsage | undefined;
   const ask = makeAsk((callUsage) => {
-    usage = callUsage;
+    usage = sumOfUsage(usage, callUsage);
     onUsage?.(callUsage);
   });
   return async (call) => {

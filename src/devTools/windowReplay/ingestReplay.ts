@@ -12,7 +12,7 @@ import {
   replaceSegments,
   type TranscriptSegment,
 } from '../../data/memory/transcriptStore.ts';
-import { type ToolLoopUsage, estimateCostUsd } from '../../models/pricing.ts';
+import { type ToolLoopUsage, estimateCostUsd, sumOfUsage } from '../../models/pricing.ts';
 import { resolveRoleModel } from '../../models/roleModels.ts';
 import type { MeetingId, UserId } from '../../shared/ids.ts';
 import type { ReplayedDump } from './replayDump.ts';
@@ -40,13 +40,8 @@ export async function ingestReplay(
   const { transcript, participants } = nameTranscript(stored, selfName);
   const model = resolveRoleModel('enrichment', process.env, 'google');
   console.log(`re-enriching with google:${model}…`);
-  const usage = { inputTokens: 0, outputTokens: 0, reasoningTokens: 0, cacheReadInputTokens: 0 };
-  const addUsage = (call: ToolLoopUsage): void => {
-    usage.inputTokens += call.inputTokens;
-    usage.outputTokens += call.outputTokens;
-    usage.reasoningTokens += call.reasoningTokens ?? 0;
-    usage.cacheReadInputTokens += call.cacheReadInputTokens ?? 0;
-  };
+  let usage: ToolLoopUsage = { inputTokens: 0, outputTokens: 0 };
+  const addUsage = (request: ToolLoopUsage): void => void (usage = sumOfUsage(usage, request));
   // Readers date a meeting by its latest analysis, which must not move to the day of the repair.
   const store = createLocalStore(db, { now: () => capturedUntil });
   const { entriesAdded, diag } = await runMeetingEnrichment({

@@ -1,3 +1,4 @@
+import { THINKING_TOKENS } from '../../../core/providers/contracts.ts';
 import { createOpenAIClient } from '../../../core/providers/openai/client.ts';
 import type { ResponsesClient } from '../../../core/providers/openai/complete.ts';
 import type { ModelId } from '../../../models/modelTable.ts';
@@ -10,7 +11,7 @@ export interface OpenAINameResolveOptions {
 }
 
 export const DEFAULT_RESOLVE_MODEL = 'gpt-5.6-luna' satisfies ModelId<'openai'>;
-const DEFAULT_MAX_OUTPUT_TOKENS = 2000;
+const DEFAULT_MAX_OUTPUT_TOKENS = 2000 + THINKING_TOKENS;
 
 /** The engineer's own key pays, unless a `client` is passed in. */
 export function createOpenAINameResolve(

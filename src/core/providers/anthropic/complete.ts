@@ -3,6 +3,7 @@ import type Anthropic from '@anthropic-ai/sdk';
 import type { ToolLoopUsage } from '../../../models/pricing.ts';
 import { DEFAULT_COMPLETION_MAX_TOKENS, type LlmComplete, type OnUsage } from '../contracts.ts';
 import { lazyComplete } from '../lazyComplete.ts';
+import { type AskOnce, wholeAnswers } from '../wholeAnswers.ts';
 import { createAnthropicClient } from './client.ts';
 import { withAnthropicClass } from './errors.ts';
 
@@ -19,20 +20,31 @@ export function createAnthropicComplete(
   onUsage?: OnUsage,
 ): LlmComplete {
   return lazyComplete(apiKey, async () =>
-    createCompleteFromClient(await createAnthropicClient(apiKey), model, onUsage),
+    createAnthropicAsk(await createAnthropicClient(apiKey), model, onUsage),
   );
 }
 
-/** Rejects with the client's own errors, each with its class. */
 export function createCompleteFromClient(
   client: MessagesClient,
   model: string,
   onUsage?: OnUsage,
 ): LlmComplete {
+  return wholeAnswers(createAnthropicAsk(client, model, onUsage));
+}
+
+/** The API requires a limit, and this is the highest that all current models accept. */
+const MAX_TOKENS = 64_000;
+
+/** Rejects with the client's own errors, each with its class. */
+export function createAnthropicAsk(
+  client: MessagesClient,
+  model: string,
+  onUsage?: OnUsage,
+): AskOnce {
   return async ({ system, prompt, maxTokens = DEFAULT_COMPLETION_MAX_TOKENS, jsonSchema }) => {
     const request: Anthropic.MessageCreateParamsNonStreaming = {
       model,
-      max_tokens: maxTokens,
+      max_tokens: Math.min(maxTokens, MAX_TOKENS),
       ...(system ? { system } : {}),
       messages: [{ role: 'user', content: prompt }],
       ...(jsonSchema
@@ -48,7 +60,7 @@ export function createCompleteFromClient(
     if (message.usage) onUsage?.(usageOf(message.usage));
     const text = message.content.map((block) => (block.type === 'text' ? block.text : '')).join('');
     if (!text && message.stop_reason === 'refusal') throw new Error('The model refused to answer.');
-    return text;
+    return { text, isCutOff: message.stop_reason === 'max_tokens' };
   };
 }
 

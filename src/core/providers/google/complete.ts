@@ -8,6 +8,7 @@ import {
   type OnUsage,
 } from '../contracts.ts';
 import { lazyComplete } from '../lazyComplete.ts';
+import { type AskOnce, wholeAnswers } from '../wholeAnswers.ts';
 import { createGoogleClient, type GoogleModelsClient } from './client.ts';
 import { normaliseGoogleError } from './errors.ts';
 import { buildThinkingConfig } from './thinking.ts';
@@ -26,19 +27,23 @@ export function createGoogleComplete(
 ): LlmComplete {
   const client = createGoogleClient({ apiKey });
   return lazyComplete(apiKey, () =>
-    Promise.resolve(
-      createGoogleCompleteFromClient(client, model, onUsage, thinkingBudget, timeoutMs),
-    ),
+    Promise.resolve(createGoogleAsk(client, model, onUsage, thinkingBudget, timeoutMs)),
   );
 }
 
 export function createGoogleCompleteFromClient(
+  ...binding: Parameters<typeof createGoogleAsk>
+): LlmComplete {
+  return wholeAnswers(createGoogleAsk(...binding));
+}
+
+export function createGoogleAsk(
   client: GoogleModelsClient,
   model: string,
   onUsage?: OnUsage,
   thinkingBudget?: number,
   timeoutMs?: number,
-): LlmComplete {
+): AskOnce {
   return async ({
     system,
     prompt,
@@ -47,7 +52,7 @@ export function createGoogleCompleteFromClient(
     jsonSchema,
   }) => {
     const config: GenerateContentConfig = {
-      maxOutputTokens: maxTokens,
+      ...(maxTokens === Infinity ? {} : { maxOutputTokens: maxTokens }),
       temperature,
       httpOptions: { timeout: timeoutMs ?? resolveGoogleCallTimeoutMs() },
     };
@@ -66,7 +71,8 @@ export function createGoogleCompleteFromClient(
         config,
       });
       onUsage?.(normalizeGoogleUsage(response.usageMetadata));
-      return response.text ?? '';
+      const isCutOff = response.candidates?.[0]?.finishReason === 'MAX_TOKENS';
+      return { text: response.text ?? '', isCutOff };
     } catch (failure) {
       throw normaliseGoogleError(failure);
     }

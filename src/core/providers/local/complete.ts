@@ -26,9 +26,11 @@ export interface ChatClient {
 
 /** Needs no key. The server answers with the model that it was started with. */
 export function createLocalComplete(model: string, env: Env = process.env): LlmComplete {
-  return lazyComplete(envText(env, 'KELVO_LOCAL_API_KEY') ?? '', async () =>
-    createLocalChatComplete(await createLocalClient(env), model),
-  );
+  return lazyComplete(envText(env, 'KELVO_LOCAL_API_KEY') ?? '', async () => {
+    const complete = createLocalChatComplete(await createLocalClient(env), model);
+    // Without a limit, a model on the user's own machine might go on for minutes.
+    return async (call) => ({ text: await complete(call), isCutOff: false });
+  });
 }
 
 /** Uses chat completions, because only there does the server make the model follow a JSON schema. */

@@ -67,11 +67,12 @@ test('an answer without any output is an empty string', async () => {
   expect(await (await complete())({ prompt: 'hi' })).toBe('');
 });
 
-test('a model that rejects a temperature is asked once more without one', async () => {
-  server.script(openaiFailures.temperature());
-  expect(await (await complete())({ prompt: 'hi' })).toBe('fine');
-  const [first, second, ...more] = bodies();
+test('a model that rejects a temperature or an effort is asked again without it', async () => {
+  server.script(openaiFailures.temperature(), openaiFailures.effort());
+  expect(await (await complete({ reasoningEffort: 'none' }))({ prompt: 'hi' })).toBe('fine');
+  const [first, second, third, ...more] = bodies();
   expect(first).toEqual({ ...second, temperature: 0.1 });
+  expect(second).toEqual({ ...third, reasoning: { effort: 'none' } });
   expect(more).toEqual([]);
 });
 

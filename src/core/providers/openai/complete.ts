@@ -1,14 +1,15 @@
 import type { Responses } from 'openai/resources/responses/responses';
 
+import type { ReasoningEffort } from '../../../models/modelTable.ts';
 import { failureText } from '../../../shared/failureText.ts';
 import {
   type CompletionCall,
   DEFAULT_COMPLETION_MAX_TOKENS,
   DEFAULT_COMPLETION_TEMPERATURE,
   type LlmComplete,
-  type ReasoningEffort,
 } from '../contracts.ts';
 import { lazyComplete } from '../lazyComplete.ts';
+import { type AskOnce, wholeAnswers } from '../wholeAnswers.ts';
 import { createOpenAIClient } from './client.ts';
 import { isFlexRetriableError, normaliseOpenAIError, requireGoodEnd } from './errors.ts';
 import { promptCacheKeyForSystem } from './promptCache.ts';
@@ -41,25 +42,34 @@ export function createOpenAIComplete(
   const timeoutMs =
     options.timeoutMs ?? (options.serviceTier === 'flex' ? FLEX_CLIENT_TIMEOUT_MS : undefined);
   return lazyComplete(apiKey, async () =>
-    createOpenAICompleteFromClient(await createOpenAIClient({ apiKey, timeoutMs }), model, options),
+    createOpenAIAsk(await createOpenAIClient({ apiKey, timeoutMs }), model, options),
   );
 }
 
 export function createOpenAICompleteFromClient(
   client: ResponsesClient,
   model: string,
-  { serviceTier, reasoningEffort }: OpenAICompleteOptions = {},
+  options?: OpenAICompleteOptions,
 ): LlmComplete {
+  return wholeAnswers(createOpenAIAsk(client, model, options));
+}
+
+export function createOpenAIAsk(
+  client: ResponsesClient,
+  model: string,
+  { serviceTier, reasoningEffort }: OpenAICompleteOptions = {},
+): AskOnce {
   return async (call) => {
     const request = {
       ...requestOf(call),
       model,
       ...(reasoningEffort ? { reasoning: { effort: reasoningEffort } } : {}),
+      temperature: call.temperature ?? DEFAULT_COMPLETION_TEMPERATURE,
     };
-    const temperature = call.temperature ?? DEFAULT_COMPLETION_TEMPERATURE;
-    const attempt = async (tier: 'flex' | undefined): Promise<string> => {
-      const tiered = tier ? { ...request, service_tier: tier } : request;
-      return textOf(await sendWithTemperature(client, tiered, temperature));
+    const attempt = async (tier: 'flex' | undefined) => {
+      const response = await send(client, tier ? { ...request, service_tier: tier } : request);
+      const isCutOff = response.incomplete_details?.reason === 'max_output_tokens';
+      return { text: textOf(response), isCutOff };
     };
     try {
       return await attempt(serviceTier).catch((failure: unknown) => {
@@ -73,11 +83,12 @@ export function createOpenAICompleteFromClient(
 }
 
 function requestOf({ system, prompt, maxTokens, jsonSchema }: CompletionCall) {
+  const limit = maxTokens ?? DEFAULT_COMPLETION_MAX_TOKENS;
   const cacheKey = promptCacheKeyForSystem(system);
   return {
     ...(system ? { instructions: system } : {}),
     input: prompt,
-    max_output_tokens: maxTokens ?? DEFAULT_COMPLETION_MAX_TOKENS,
+    ...(limit === Infinity ? {} : { max_output_tokens: limit }),
     ...(cacheKey ? { prompt_cache_key: cacheKey } : {}),
     ...(jsonSchema
       ? { text: { format: { type: 'json_schema' as const, ...jsonSchema, strict: true } } }
@@ -85,23 +96,23 @@ function requestOf({ system, prompt, maxTokens, jsonSchema }: CompletionCall) {
   };
 }
 
-/** Some models reject any temperature, so they get the request again without one. */
-async function sendWithTemperature(
+/** Settings that some models reject. Those models get the request again without the setting. */
+const OPTIONAL = ['temperature', 'reasoning'] as const;
+
+async function send(
   client: ResponsesClient,
   request: Responses.ResponseCreateParamsNonStreaming,
-  temperature: number,
 ): Promise<Responses.Response> {
   try {
-    return await client.responses.create({ ...request, temperature });
-  } catch (failure) {
-    if (!isUnsupportedTemperatureError(failure)) throw failure;
     return await client.responses.create(request);
+  } catch (failure) {
+    const text = failureText(failure).toLowerCase();
+    const isUnsupported = /not support|unsupported/.test(text);
+    const rejected = OPTIONAL.find((name) => name in request && text.includes(name));
+    if (!isUnsupported || !rejected) throw failure;
+    const { [rejected]: _, ...rest } = request;
+    return await send(client, rest);
   }
-}
-
-function isUnsupportedTemperatureError(failure: unknown): boolean {
-  const text = failureText(failure).toLowerCase();
-  return text.includes('temperature') && /not supported|unsupported/.test(text);
 }
 
 /**
