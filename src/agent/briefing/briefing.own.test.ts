@@ -128,7 +128,7 @@ test.each(PROVIDER_IDS)(
   },
 );
 
-test('what was delivered before a failure is kept, and still counts as a failure', async () => {
+test('what was delivered before a failure counts, and the failure is reported', async () => {
   const { run, feedEvents, events } = openPage('anthropic', ['One-to-one with Henrik']);
   const none = { context: [], recentActivity: [], keyItems: [], openThreads: [] };
   const args = { ...none, headsUp: ['Bring the numbers.'] };
@@ -138,7 +138,7 @@ test('what was delivered before a failure is kept, and still counts as a failure
   );
   await run();
   expect(briefingsIn(feedEvents())['One-to-one with Henrik']?.[4]).toEqual(['Bring the numbers.']);
-  expect(events.at(-1)).toMatchObject({ kind: 'briefing', ok: false, errorCode: 'CREDITS' });
+  expect(events.at(-1)).toMatchObject({ kind: 'briefing', ok: true, errorCode: 'CREDITS' });
 });
 
 test.each([

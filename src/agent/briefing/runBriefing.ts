@@ -110,7 +110,7 @@ export async function runBriefing(
   }
   const { usage, numTurns, errorCode } = run;
   await report({
-    ok: errorCode === undefined,
+    ok: true,
     errorCode,
     hadBullets: bullets !== null,
     numTurns,

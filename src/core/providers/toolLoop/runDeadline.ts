@@ -30,6 +30,7 @@ export function startRunDeadline(ms: number, what = 'The run'): RunDeadline {
   // Not every run awaits this promise.
   isLate.catch(() => undefined);
   let leftMs = ms;
+  let limit = ms;
   let runningSince = 0;
   let timer: NodeJS.Timeout | undefined;
   let waits = 0;
@@ -43,7 +44,7 @@ export function startRunDeadline(ms: number, what = 'The run'): RunDeadline {
     runningSince = performance.now();
     if (leftMs === Infinity) return;
     timer = setTimeout(
-      () => controller.abort(new RunTimedOut(`${what} timed out after ${ms}ms (hard deadline)`)),
+      () => controller.abort(new RunTimedOut(`${what} timed out after ${limit}ms (hard deadline)`)),
       clampTimerMs(leftMs),
     );
     timer.unref();
@@ -56,7 +57,7 @@ export function startRunDeadline(ms: number, what = 'The run'): RunDeadline {
     leftMs: () => (waits === 0 ? leftMs - (performance.now() - runningSince) : leftMs),
     limitTo(limitMs) {
       if (waits === 0) pause();
-      leftMs = Math.min(leftMs, limitMs);
+      if (limitMs < leftMs) leftMs = limit = limitMs;
       if (waits === 0 && !isOver) run();
     },
     async excluding(wait) {
