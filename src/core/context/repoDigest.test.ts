@@ -100,7 +100,7 @@ describe('the digest of the repositories', () => {
     const third = modelThatSays(...unusable, JSON.stringify(DIGEST));
     expect(await buildRepoDigest(services, third)).toEqual(DIGEST);
     const never = modelThatSays(...unusable, new Error('down'), JSON.stringify(DIGEST));
-    expect(await buildRepoDigest(services, never)).toBeUndefined();
+    expect(await buildRepoDigest(services, never)).toBeNull();
     expect(never).toHaveBeenCalledTimes(3);
   });
 

@@ -31,19 +31,20 @@ type DigestedServices = Pick<RepoServices, 'listRepos' | 'listFolders' | 'readFi
 
 /**
  * Has a model summarise the connected repositories, based on the names of their folders and the first
- * one's own description. Never fails. Resolves to undefined if there are no repositories or no reply
- * can be used.
+ * one's own description. Never fails. Resolves to undefined if there are no repositories or the model
+ * can't be reached, and to null if it was paid for replies that can't be used.
  */
 export async function buildRepoDigest(
   repoServices: DigestedServices,
   llm: LlmComplete,
-): Promise<RepoDigest | undefined> {
+): Promise<RepoDigest | null | undefined> {
   const signals = await gatherSignals(repoServices);
   if (signals === '') {
     console.log('[warm-digest] no repository to digest');
     return undefined;
   }
   console.log(`[warm-digest] digesting ${signals.length} characters of repository signals`);
+  let hasReplied = false;
   for (let attempt = 1; attempt <= ATTEMPTS; attempt += 1) {
     try {
       const reply = await llm({
@@ -53,6 +54,7 @@ export async function buildRepoDigest(
         temperature: TEMPERATURE,
         jsonSchema: REPO_DIGEST_JSON_SCHEMA,
       });
+      hasReplied = true;
       const digest = parseDigest(reply);
       if (digest) return digest;
       console.warn(
@@ -61,11 +63,11 @@ export async function buildRepoDigest(
     } catch (error) {
       console.warn(`[warm-digest] attempt ${attempt} failed:`, errorText(error));
       // It has already been asked twice, and such an answer is expensive.
-      if (error instanceof BrokeOff) return undefined;
+      if (error instanceof BrokeOff) return null;
     }
   }
   console.warn(`[warm-digest] no digest after ${ATTEMPTS} attempts`);
-  return undefined;
+  return hasReplied ? null : undefined;
 }
 
 /** Leaves out everything that can't be read. */

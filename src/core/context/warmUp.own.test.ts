@@ -3,7 +3,7 @@ import { join } from 'node:path';
 
 import { afterAll, beforeAll, beforeEach, expect, it, onTestFinished, vi } from 'vitest';
 
-import { geminiAnswer } from '../../../standins/models/gemini.ts';
+import { geminiAnswer, geminiFailures } from '../../../standins/models/gemini.ts';
 import { HANG, startScriptedServer } from '../../../standins/models/scriptedServer.ts';
 import { createDefaultRepositories } from '../../data/localRepoServer/repositories.ts';
 import { createMemoryManager } from '../../data/memory/memoryManager.ts';
@@ -144,6 +144,27 @@ it('pays for one digest, even if several warm-ups need it while a model and a tr
   expect(warmed.read('mira').head).toContain('QPX-1');
   expect(model.requests).toHaveLength(1);
   await expect(readFile(join(userDataDir, 'kelvo-repo-digest.json'))).rejects.toThrow('ENOENT');
+});
+
+it('never pays again by itself for repositories that the model can’t summarise', async () => {
+  const { warm } = await startMachine(noProjects);
+  const warnings = vi.mocked(console.warn).mock.calls;
+  // An unreachable model costs nothing, so the next warm-up asks again.
+  model.script(...Array.from({ length: 3 }, () => geminiFailures.blockedCountry()));
+  await warm('mira');
+  await vi.waitFor(() =>
+    expect(warnings.flat()).toContain('[warm-digest] no digest after 3 attempts'),
+  );
+  model.script(...Array.from({ length: 3 }, () => geminiAnswer({ text: '{}' })));
+  await warm('mira');
+  await vi.waitFor(() => expect(model.requests).toHaveLength(6));
+  await vi.waitFor(() =>
+    expect(warnings.flat().filter((text) => /no digest after/.test(String(text)))).toHaveLength(2),
+  );
+  await warm('mira');
+  await warm('callum');
+  await new Promise((resolve) => setTimeout(resolve, 50));
+  expect(model.requests).toHaveLength(6);
 });
 
 it('works without the parts that fail, and never rejects', async () => {

@@ -17,7 +17,8 @@ const CONSULT_HEAD_MAX_CHARS = 24_000;
 export interface ArchitectureWarmDeps {
   readonly repoServices: Pick<RepoServices, 'listRepos'>;
   readonly digestStore: RepoDigestStore;
-  readonly buildDigest: () => Promise<RepoDigest | undefined>;
+  /** Gets the repositories' fingerprint. */
+  readonly buildDigest: (fingerprint: string) => Promise<RepoDigest | undefined>;
   /** Called again for each write. */
   readonly loadProjectMemory: () => Promise<ProjectMemory>;
   readonly loadIdentityEvidence: () => Promise<readonly IdentityEvidenceDoc[]>;
@@ -63,7 +64,7 @@ export async function warmArchitectureHead(deps: ArchitectureWarmDeps): Promise<
       await write();
     };
     const renewDigest = async (): Promise<void> => {
-      const renewed = await digestStore.renew(fingerprint, deps.buildDigest);
+      const renewed = await digestStore.renew(fingerprint, () => deps.buildDigest(fingerprint));
       if (!renewed) return;
       const { archDigest, repoMap } = renewed;
       console.log(`[warm-digest] new digest: ${archDigest.length} + ${repoMap.length} characters`);

@@ -32,6 +32,11 @@ export type WarmArchitectureForCapture = (userId: UserId) => Promise<void>;
 
 export function createWarmUpForUser(services: WarmUpServices): WarmArchitectureForCapture {
   const { warmed, repoServices, digestStore, keyStore } = services;
+  /**
+   * Models and the repositories that they couldn't summarise. Warm-ups are frequent, and each attempt
+   * costs money.
+   */
+  const paidInVain = new Set<string>();
 
   /** The model that writes up meetings also summarises the repositories. */
   function digestBuilder() {
@@ -39,10 +44,14 @@ export function createWarmUpForUser(services: WarmUpServices): WarmArchitectureF
     console.log(
       `[warm-digest] enrichment wiring: provider=${provider} model=${model} apiKey=${apiKey ? 'present' : 'MISSING'}`,
     );
-    return async () =>
-      canCreateEnrichmentLlm(provider, apiKey)
-        ? await buildRepoDigest(repoServices, createEnrichmentLlm(provider, apiKey, model))
-        : undefined;
+    return async (fingerprint: string) => {
+      const attempt = `${model} ${fingerprint}`;
+      if (paidInVain.has(attempt) || !canCreateEnrichmentLlm(provider, apiKey)) return undefined;
+      const llm = createEnrichmentLlm(provider, apiKey, model);
+      const digest = await buildRepoDigest(repoServices, llm);
+      if (digest === null) paidInVain.add(attempt);
+      return digest ?? undefined;
+    };
   }
 
   async function openMemory(userId: UserId): Promise<UserMemory | undefined> {
