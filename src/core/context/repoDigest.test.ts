@@ -7,6 +7,7 @@ import { createDefaultRepositories } from '../../data/localRepoServer/repositori
 import { newTestFolder } from '../../shared/testFolder.ts';
 import { newTestRepository } from '../../shared/testRepository.ts';
 import type { CompletionCall } from '../providers/contracts.ts';
+import { BrokeOff } from '../providers/noAnswer.ts';
 import { createRepoServices } from '../tools/localRepoServices.ts';
 import { buildRepoDigest } from './repoDigest.ts';
 import { createDefaultRepoDigestStore, repoFingerprint } from './repoDigestStore.ts';
@@ -103,6 +104,15 @@ describe('the digest of the repositories', () => {
     expect(await buildRepoDigest(services, never)).toBeNull();
     expect(never).toHaveBeenCalledTimes(3);
   });
+
+  it.each([new BrokeOff('max_tokens'), new Error('This operation was aborted')])(
+    'asks only once if the model doesn’t come to an end: %s',
+    async (endless) => {
+      const llm = modelThatSays(endless);
+      expect(await buildRepoDigest(await connected({}), llm)).toBeNull();
+      expect(llm).toHaveBeenCalledTimes(1);
+    },
+  );
 
   it('asks no model if there is nothing to summarise', async () => {
     const llm = modelThatSays();

@@ -1,5 +1,6 @@
 import { errorText } from '../../shared/errors.ts';
 import { parseJson, textField } from '../../shared/input.ts';
+import { classifyLlmError } from '../../shared/llmErrors.ts';
 import { cutText } from '../../shared/text.ts';
 import type { LlmComplete } from '../providers/contracts.ts';
 import { BrokeOff } from '../providers/noAnswer.ts';
@@ -32,7 +33,7 @@ type DigestedServices = Pick<RepoServices, 'listRepos' | 'listFolders' | 'readFi
 /**
  * Has a model summarise the connected repositories, based on the names of their folders and the first
  * one's own description. Never fails. Resolves to undefined if there are no repositories or the model
- * can't be reached, and to null if it was paid for replies that can't be used.
+ * can't be reached, and to null if it was paid but there is no usable reply.
  */
 export async function buildRepoDigest(
   repoServices: DigestedServices,
@@ -62,8 +63,8 @@ export async function buildRepoDigest(
       );
     } catch (error) {
       console.warn(`[warm-digest] attempt ${attempt} failed:`, errorText(error));
-      // It has already been asked twice, and such an answer is expensive.
-      if (error instanceof BrokeOff) return null;
+      // The model has worked for minutes, which is expensive, and would probably do so again.
+      if (error instanceof BrokeOff || classifyLlmError(error) === 'TIMEOUT') return null;
     }
   }
   console.warn(`[warm-digest] no digest after ${ATTEMPTS} attempts`);

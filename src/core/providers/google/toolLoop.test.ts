@@ -279,7 +279,7 @@ test.each([
   ['once', false, [broken, { text: 'fine' }], 'fine'],
   ['twice', false, [broken, broken], /broke off \(MALFORMED_FUNCTION_CALL\)/],
   ['twice, in its last turn', false, [lookUp, broken, broken], /broke off/],
-  ['twice, but delivers through a tool', true, [broken, broken, deliver], 'I wi'],
+  ['twice, but delivers through a tool', true, [broken, broken, deliver], ''],
 ] as const)('handles a model that breaks off %s', async (_case, hasTerminal, answers, expected) => {
   server.script(...answers.map(geminiAnswer));
   const tools = ['look', 'deliver'].map((name) => tool(name, () => Promise.resolve(reply('ok'))));

@@ -53,10 +53,10 @@ async function converse<Turn extends ModelTurn>(
     return turn.brokeOff ? await askOnce(model, last) : turn;
   };
 
-  /** The text is the run's answer, unless a tool receives that. */
+  /** The text is the run's answer, unless a tool receives that. Half an answer is none. */
   const endWith = ({ text, brokeOff }: Turn): void => {
     if (brokeOff && !forcedTerminalTool) throw new BrokeOff(brokeOff);
-    state.text = text;
+    state.text = brokeOff ? '' : text;
   };
 
   /**
