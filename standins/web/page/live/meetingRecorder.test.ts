@@ -29,8 +29,8 @@ function setUp({
     inferenceMode: { get: reply({ mode: null, localEnabled: false }) },
     screenCapture: {
       get: reply({ enabled: true }),
-      setActive: (isActive: boolean) => {
-        log.push(isActive ? 'active' : 'inactive');
+      setActive: (isActive: boolean, _userId?: string, screenId = '') => {
+        log.push(isActive ? `active ${screenId}`.trim() : 'inactive');
         return Promise.resolve({ ok: true });
       },
     },
@@ -168,6 +168,20 @@ test('a meeting that waited for its last part is summarised once the model refus
   }
   await recorder.dropRest(kept[0]!);
   expect(log).toEqual(['summary of Before']);
+});
+
+test('a screen that isn’t shared any more isn’t looked at until it is shared again', async () => {
+  const { recorder, source, choice, log } = setUp();
+  let again = () => Promise.resolve();
+  recorder.listen({ onFarEndLost: (shareAgain) => void (again = shareAgain) });
+  source.shareAgain = () => Promise.resolve();
+  await recorder.start(choice);
+  source.onEnded?.();
+  await again();
+  await recorder.stop();
+  // The engineer was still choosing what to share.
+  await again();
+  expect(log).toEqual(['active', 'active none', 'active', 'inactive', 'captured']);
 });
 
 test('without a capture, the source is released and nothing is recorded', async () => {

@@ -1,3 +1,4 @@
+import { NO_SCREEN } from '../../../../src/data/screen/noScreen.ts';
 import { asMeetingId } from '../../../../src/shared/ids.ts';
 import { createQueue } from '../../../../src/shared/queue.ts';
 import { call } from '../bridge.ts';
@@ -195,10 +196,24 @@ export function createMeetingRecorder(options: {
       nameMeeting(Date.now());
     };
     const end = new AbortController();
+    const lookAt = async (screenId: string | undefined): Promise<void> => {
+      if (end.signal.aborted) return;
+      await call(bridge.screenCapture.setActive(true, account.id, screenId)).catch(note);
+    };
     source.onEnded = () => {
-      const { shareAgain } = source;
-      if (shareAgain) notify((listener) => listener.onFarEndLost?.(shareAgain));
-      else stop().catch(note);
+      const { screenId, shareAgain } = source;
+      if (!shareAgain) {
+        stop().catch(note);
+        return;
+      }
+      // The engineer may have stopped sharing the screen. A chosen window wasn't shared.
+      if (screenId === undefined) void lookAt(NO_SCREEN);
+      notify((listener) =>
+        listener.onFarEndLost?.(async () => {
+          await shareAgain();
+          await lookAt(screenId);
+        }),
+      );
     };
     source.onMicrophone = (isHeard) => notify((listener) => listener.onMicrophone?.(isHeard));
     const look = async (): Promise<string | undefined> => {
@@ -235,7 +250,7 @@ export function createMeetingRecorder(options: {
     }
     askForCallouts(session, running.capture, starting, end.signal);
     if (!event) writing.push(readCalendar().catch(note));
-    await call(bridge.screenCapture.setActive(true, account.id, source.screenId)).catch(note);
+    await lookAt(source.screenId);
   };
 
   const finish = async (
