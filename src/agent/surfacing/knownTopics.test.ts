@@ -70,6 +70,13 @@ test.each<[string, SurfacingTopic, string, SurfacedRef, 'topic' | 'nothing']>([
     'topic',
   ],
   [
+    'found together with it',
+    QUEUE,
+    `Priya: ${OWN} ${DECIDE}`,
+    { ...QUEUE, cardId: 'srf_1', title: 'Rollout plan', directedQuestion: OWN },
+    'topic',
+  ],
+  [
     'what the question is about',
     { topic: 'Growth of the ledger', triggerPhrase: 'It grows' },
     `Priya: It grows. ${THINK}`,

@@ -47,10 +47,19 @@ function isSameQuestion(one: string, other: string): boolean {
   return short !== '' && (long === short || (short.length > 20 && long.endsWith(short)));
 }
 
-/** Models name the same subject differently, but one of its words usually stays. */
-function isSameSubject(topic: string, { title, topic: found, directedQuestion }: SurfacedRef) {
+/**
+ * Models name the same subject differently, but one of its words usually stays. The card of a question
+ * only answers that, even if the model found another subject with it.
+ */
+function isSameSubject(
+  topic: string,
+  { cardId, title, topic: found, directedQuestion }: SurfacedRef,
+): boolean {
   if (found === undefined) return false;
-  const words = wordsOf([title, found, directedQuestion].join(' ')).split(' ');
+  const isAnswer = cardId !== undefined && directedQuestion !== undefined;
+  const words = wordsOf([title, directedQuestion, isAnswer ? '' : found].join(' ')).split(' ');
   const isTelling = (word: string): boolean => word.length > 3 && words.includes(word);
-  return wordsOf(topic) === wordsOf(found) || wordsOf(topic).split(' ').some(isTelling);
+  return (
+    (!isAnswer && wordsOf(topic) === wordsOf(found)) || wordsOf(topic).split(' ').some(isTelling)
+  );
 }

@@ -38,7 +38,7 @@ test.each<[string, object, boolean]>([
   ['a point', { sections: [{ heading: 'Why', items: [] }, { items: [' ', 'Twice'] }] }, true],
   ['a diagram', { sections: [], diagrams: [{ content: 'a -> b' }] }, true],
   ['only headings', { sections: [{ heading: 'Why', items: [] }] }, false],
-  ['blank points', { sections: [{ heading: 'Why', items: ['', ' '] }] }, false],
+  ['blank points', { sections: [{ heading: 'Why', items: ['', ' ', '-', '** **'] }] }, false],
   ['a blank diagram', { sections: [], diagrams: [{ label: 'Flow', content: '\n' }] }, false],
 ])('a card with %s says something, or not', (_name, card, says) => {
   expect(hasContents(readContents(card))).toBe(says);

@@ -42,7 +42,9 @@ export function readDiagrams(value: unknown): CardDiagram[] {
     .filter((diagram) => diagram !== undefined);
 }
 
-const isFilled = (text: string | undefined): text is string => Boolean(text?.trim());
+/** Models that have nothing to say may write "-". */
+const isFilled = (text: string | undefined): text is string =>
+  text !== undefined && /[^\s\p{P}\p{Cf}]/u.test(text);
 
 /** Returns undefined if there is nothing to draw. */
 function readDiagram(value: unknown): CardDiagram | undefined {
