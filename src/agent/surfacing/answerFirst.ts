@@ -17,7 +17,11 @@ export function startAnswerFirst(
 ): void {
   const ask = async (): Promise<void> => {
     const complete = createDetectComplete(provider, apiKey, model, undefined, googleClient);
-    const text = await complete({ prompt: buildAnswerFirstPrompt(about), maxTokens: MAX_TOKENS });
+    const text = await complete({
+      prompt: buildAnswerFirstPrompt(about),
+      maxTokens: MAX_TOKENS,
+      usedChars: MAX_CHARS,
+    });
     const answer = cutText(text.trim(), MAX_CHARS);
     if (answer) onAnswer(answer);
   };

@@ -15,6 +15,8 @@ export interface CompletionCall {
   prompt: string;
   /** The limit for output tokens. Defaults to 4000. `Infinity` means none. */
   maxTokens?: number | undefined;
+  /** How much of the reply is used. The rest may be missing. */
+  usedChars?: number | undefined;
   /** Defaults to 0.1. Never sent to Anthropic, whose models reject it. */
   temperature?: number | undefined;
   /** Makes the reply the JSON text of a value that matches the schema. */

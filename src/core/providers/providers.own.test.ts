@@ -84,7 +84,8 @@ test.each(KEYED)(
     }[provider];
     const onUsage = vi.fn();
     const complete = createComplete(provider, { apiKey: 'some-key', model: 'm', onUsage });
-    const ask = () => complete({ prompt: 'Who are you?', maxTokens: 300 });
+    const ask = (usedChars?: number) =>
+      complete({ prompt: 'Who are you?', maxTokens: 300, usedChars });
     // A short outage in between doesn't cost the first request again.
     standins[provider].script(half, DROP);
     expect(await ask()).toBe('I am m');
@@ -96,6 +97,10 @@ test.each(KEYED)(
     standins[provider].script(half, half);
     await expect(ask()).rejects.toThrow('The model broke off');
     expect(standins[provider].requests).toHaveLength(2);
+
+    standins[provider].script(half);
+    expect(await ask(1)).toBe('I');
+    expect(standins[provider].requests).toHaveLength(3);
   },
 );
 

@@ -16,7 +16,8 @@ export type AskOnce = (call: CompletionCall) => Promise<{
 export function wholeAnswers(ask: AskOnce): LlmComplete {
   return async (call) => {
     const reply = await ask(call);
-    if (!reply.isCutOff) return reply.text;
+    const { usedChars = Infinity } = call;
+    if (!reply.isCutOff || reply.text.trim().length >= usedChars) return reply.text;
     const unlimited = await ask({ ...call, maxTokens: Infinity });
     if (unlimited.isCutOff) throw new BrokeOff('max_tokens');
     return unlimited.text;
