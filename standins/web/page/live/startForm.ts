@@ -61,7 +61,7 @@ export function createStartForm(
     } else if (withoutKey !== undefined && kind !== 'sample') {
       fill(
         note,
-        `Without a ${withoutKey} key, Kelvo only understands the sample meeting. `,
+        `Without a key for ${withoutKey}, Kelvo only understands the sample meeting. `,
         el('a', { href: '#settings/models' }, 'Add your key'),
       );
     } else {
