@@ -1,4 +1,5 @@
 import type { MemoryDb } from '../../data/memory/database.ts';
+import { keepTableList } from '../../data/memory/tableList.ts';
 import type { MeetingId, UserId } from '../../shared/ids.ts';
 import { inTransaction, prepared } from '../../shared/sqlite.ts';
 import type { VoiceIdentity } from '../asr/types.ts';
@@ -81,6 +82,7 @@ export interface VoiceprintStore {
 /** Creates any tables that are missing. */
 export function createVoiceprintStore(db: MemoryDb): VoiceprintStore {
   db.exec(CREATE_SQL);
+  keepTableList(db);
   // If the program stopped between two statements, a forgotten voice would stay in the voiceprint
   // permanently.
   const whole = <Result>(operation: () => Result): Result => inTransaction(db, operation);

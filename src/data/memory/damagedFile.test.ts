@@ -1,5 +1,6 @@
 import {
   closeSync,
+  copyFileSync,
   mkdtempSync,
   openSync,
   readdirSync,
@@ -13,8 +14,10 @@ import {
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 
+import Database from 'better-sqlite3';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 
+import { createVoiceprintStore } from '../../agent/speaker/voiceprintStore.ts';
 import { openOrRepairDatabase } from './damagedFile.ts';
 import type { MemoryDb } from './database.ts';
 import { createLocalStore } from './localStore.ts';
@@ -102,6 +105,51 @@ test.each([
   db.close();
 });
 
+test.each([
+  ['first page', 1],
+  ['whole list of tables', Infinity],
+])(
+  'a file from an earlier version that has lost its %s opens with its voices and meetings',
+  async (_, count) => {
+    const old = new Database(path);
+    old.exec(`CREATE TABLE transcript_segments (ord INTEGER PRIMARY KEY AUTOINCREMENT, meeting_id,
+                text, speaker, channel, timestamp, is_final, confidence);
+              INSERT INTO transcript_segments (meeting_id, text, timestamp, is_final)
+                VALUES ('m', 'said long ago', '2026-01-01', 1)`);
+    old.close();
+    const killed = openOrRepairDatabase(path);
+    createVoiceprintStore(killed);
+    killed.exec(`INSERT INTO voiceprint_declined VALUES ('u', 'Priya', '2026-01-01')`);
+    const listed = killed
+      .prepare<[], { page: number }>(
+        `SELECT pageno AS page FROM dbstat WHERE name = 'sqlite_schema' ORDER BY pageno`,
+      )
+      .all();
+    killed.close();
+    for (const { page } of listed.slice(0, count)) overwrite((page - 1) * PAGE, PAGE);
+
+    const db = openOrRepairDatabase(path);
+    expect(await linesOf(db)).toEqual(['said long ago']);
+    expect(db.prepare('SELECT name FROM voiceprint_declined').all()).toEqual([{ name: 'Priya' }]);
+    expect(readFileSync(`${path}.tables`, 'utf8')).not.toMatch(/said|Priya/);
+    db.close();
+  },
+);
+
+test('the list of another file’s tables isn’t used', async () => {
+  const other = join(folder, 'other.db');
+  const odd = new Database(other);
+  odd.exec('CREATE TABLE first (moves_all_others)');
+  odd.close();
+  openOrRepairDatabase(other).close();
+  await fill();
+  copyFileSync(`${other}.tables`, `${path}.tables`);
+  overwrite(0, PAGE);
+  const db = openOrRepairDatabase(path);
+  expect(await linesOf(db)).toHaveLength(LINES);
+  db.close();
+});
+
 test('a damaged page loses only its own rows, from the next start on', async () => {
   const pages = await fill();
   const [, second, , fourth] = pages.get('transcript_segments')!;
@@ -117,7 +165,7 @@ test('a damaged page loses only its own rows, from the next start on', async () 
   await append(db, 'next');
   expect(await linesOf(db)).toHaveLength(left.length + 1);
   db.close();
-  expect(readdirSync(folder)).toEqual(['store.db', 'store.db.damaged-1']);
+  expect(readdirSync(folder)).toEqual(['store.db', 'store.db.damaged-1', 'store.db.tables']);
 });
 
 test.each(['emptied', 'gone'])(

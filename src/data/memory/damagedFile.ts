@@ -16,6 +16,14 @@ import Database from 'better-sqlite3';
 
 import { damageMarker, isDamage, repairIndexesIfDamaged } from './damagedIndex.ts';
 import { type MemoryDb, openDatabase } from './database.ts';
+import {
+  keepTableList,
+  type ListedTable,
+  readTableList,
+  type TableList,
+  tableListPath,
+  tablesOf,
+} from './tableList.ts';
 
 /**
  * Opens a memory file. If it is damaged, sets it aside, and copies everything that can be read to a new
@@ -24,6 +32,7 @@ import { type MemoryDb, openDatabase } from './database.ts';
 export function openOrRepairDatabase(path: string): MemoryDb {
   const db = openOrCopy(path);
   repairIndexesIfDamaged(db);
+  keepTableList(db);
   return db;
 }
 
@@ -38,7 +47,6 @@ function openOrCopy(path: string): MemoryDb {
   }
   const rows = copyReadable(path);
   const kept = putInPlace(path);
-  rmSync(damageMarker(path), { force: true });
   console.warn(
     `[memory] The memory file was damaged: what could be read of it, ${rows} rows, is in a new one, and the old one is kept as ${kept}`,
   );
@@ -67,7 +75,9 @@ function putInPlace(path: string): string | undefined {
   for (const part of ['-wal', '']) {
     if (existsSync(path + part)) renameSync(path + part, kept + part);
   }
-  rmSync(`${path}-shm`, { force: true });
+  for (const rest of [`${path}-shm`, tableListPath(path), damageMarker(path)]) {
+    rmSync(rest, { force: true });
+  }
   renameSync(copyOf(path), path);
   return basename(kept);
 }
@@ -102,40 +112,89 @@ function copyReadable(path: string): number {
   return rows;
 }
 
-function tablesOf(db: MemoryDb): { name: string; sql: string }[] {
-  return db
-    .prepare<[], { name: string; sql: string }>(
-      `SELECT name, sql FROM sqlite_schema WHERE type = 'table' AND sql LIKE 'CREATE TABLE%'
-         AND name NOT GLOB '*_fts_*' AND name NOT GLOB 'sqlite_*'`,
-    )
-    .all();
-}
-
 /** Where the header stores how many pages there are, and which are free. Zeros mean unknown. */
 const SIZES = [28, 40] as const;
 const HEAD = [0, 100] as const;
 const FIRST_PAGE = [0, 4096] as const;
 
 /**
- * Opens the damaged file. The header is the same in every memory file, except for numbers that SQLite
- * can do without. The whole first page is the same in all files of one version. So it can be replaced
- * with that of a new file.
+ * Opens the damaged file. If its list of tables isn't complete, the one next to the file replaces it.
+ * Without that, there is another way: the header is the same in every memory file, except for numbers
+ * that SQLite can do without, and the whole first page is the same in all files of one version. So it
+ * can be replaced with that of a new file.
  */
 function openReadable(path: string): MemoryDb {
+  let list = readTableList(path);
   for (const [from, to] of [hasValidHeader(path) ? SIZES : HEAD, HEAD, FIRST_PAGE]) {
     overwrite(path, from, newFirstPage().subarray(from, to));
-    const db = new Database(path);
-    try {
-      db.unsafeMode(true);
-      // Ignores errors in the list of tables.
-      db.pragma('writable_schema = ON');
-      if (tablesOf(db).length > 0) return db;
-    } catch (error) {
-      if (!(error instanceof Database.SqliteError)) throw error;
-    }
+    const db = openUnchecked(path);
+    if (countTables(db) >= (list?.tables.length ?? 1)) return db;
+    // Also moves to the file what only its log contains.
     db.close();
+    if (list && isListOf(path, list)) return openWithList(path, list);
+    list = undefined;
   }
   return new Database(':memory:');
+}
+
+function openUnchecked(path: string): MemoryDb {
+  const db = new Database(path);
+  db.unsafeMode(true);
+  return db;
+}
+
+function countTables(db: MemoryDb): number {
+  try {
+    // Ignores errors in the list of tables.
+    db.pragma('writable_schema = ON');
+    return tablesOf(db).length;
+  } catch (error) {
+    if (!(error instanceof Database.SqliteError)) throw error;
+    return 0;
+  }
+}
+
+function isListOf(path: string, { mark, tables }: TableList): boolean {
+  const [, pageSize] = FIRST_PAGE;
+  const marked = tables.find(({ name }) => name === 'file_mark');
+  return (
+    marked !== undefined &&
+    readPart(path, (marked.rootpage - 1) * pageSize, pageSize).includes(mark)
+  );
+}
+
+function openWithList(path: string, { tables, userVersion }: TableList): MemoryDb {
+  // If this is interrupted, the file looks like a new one.
+  writeFileSync(damageMarker(path), '');
+  overwrite(path, 0, firstPageWithoutTables());
+  const db = openUnchecked(path);
+  try {
+    db.pragma('writable_schema = ON');
+    const add = db.prepare<ListedTable>(
+      `INSERT INTO sqlite_schema (type, name, tbl_name, rootpage, sql)
+       VALUES ('table', @name, @name, @rootpage, @sql)`,
+    );
+    db.transaction(() => {
+      for (const table of tables) add.run(table);
+    })();
+    db.pragma('writable_schema = RESET');
+    db.pragma(`user_version = ${userVersion}`);
+    return db;
+  } catch (error) {
+    db.close();
+    throw error;
+  }
+}
+
+function readPart(path: string, start: number, length: number): Buffer {
+  const part = Buffer.alloc(length);
+  const file = openSync(path, 'r');
+  try {
+    readSync(file, part, 0, length, start);
+  } finally {
+    closeSync(file);
+  }
+  return part;
 }
 
 function overwrite(path: string, start: number, bytes: Uint8Array): void {
@@ -148,7 +207,17 @@ function overwrite(path: string, start: number, bytes: Uint8Array): void {
 }
 
 function newFirstPage(): Buffer {
-  const db = openDatabase(':memory:');
+  return firstPageOf(openDatabase(':memory:'));
+}
+
+function firstPageWithoutTables(): Buffer {
+  const db = new Database(':memory:');
+  // Until something is written, the file is empty.
+  db.pragma('user_version = 1');
+  return firstPageOf(db);
+}
+
+function firstPageOf(db: MemoryDb): Buffer {
   const page = db.serialize().subarray(...FIRST_PAGE);
   db.close();
   // Says that the file has a write-ahead log.
@@ -167,10 +236,7 @@ const FIXED: readonly [from: number, to: number][] = [
 
 function hasValidHeader(path: string): boolean {
   if (!existsSync(path) || statSync(path).size === 0) return true;
-  const head = Buffer.alloc(HEAD[1]);
-  const file = openSync(path, 'r');
-  readSync(file, head);
-  closeSync(file);
+  const head = readPart(path, 0, HEAD[1]);
   const fresh = newFirstPage();
   return FIXED.every(([from, to]) => head.subarray(from, to).equals(fresh.subarray(from, to)));
 }

@@ -42,6 +42,7 @@ const FIRST_TABLES = {
   card_changes: 'change INTEGER PRIMARY KEY, user_id, meeting_id',
   card_threads: 'user_id, card_id, seq, role, content, created_at',
   meeting_docs: 'doc_row INTEGER PRIMARY KEY, meeting_id, made_from',
+  file_mark: 'mark',
 };
 const columns = (db: MemoryDb) =>
   db

@@ -90,7 +90,7 @@ describe('the partition of a user', () => {
     const { dir, store } = await manager.forUser('u');
     store.append({ recordType: 'note', userId: 'u' });
     manager.closeAll();
-    expect(readdirSync(dir).toSorted()).toEqual(['owner.json', 'store.db']);
+    expect(readdirSync(dir).toSorted()).toEqual(['owner.json', 'store.db', 'store.db.tables']);
     expect((await manager.forUser('u')).store.count().total).toBe(1);
   });
 

@@ -129,4 +129,7 @@ CREATE TABLE IF NOT EXISTS meeting_docs (
   meeting_id TEXT NOT NULL UNIQUE,
   made_from TEXT NOT NULL
 );
+
+-- Tells the file from any other, so that only its own list of tables is used to repair it.
+CREATE TABLE IF NOT EXISTS file_mark (mark TEXT NOT NULL);
 `;
