@@ -31,9 +31,10 @@ test('the chat sends the conversation, shows where it looks things up, and write
     })()`);
     await vi.waitFor(() => expect(runs).toHaveLength(count + 1));
   };
-  const wantsToWrite = async (permissionId: string) => {
+  const wantsToWrite = async (permissionId: string, oldFileChangedAt?: number) => {
     const input = { filename: 'notes.md', content: 'Raise the delay.' };
-    push('agent:permission-request', { permissionId, tool: 'mcp__kelvo__write_handoff', input });
+    const tool = 'mcp__kelvo__write_handoff';
+    push('agent:permission-request', { permissionId, tool, input, oldFileChangedAt });
     await until(`document.querySelector('.approval textarea')?.value === 'Raise the delay.'`);
   };
   const click = (label: string) =>
@@ -56,7 +57,8 @@ test('the chat sends the conversation, shows where it looks things up, and write
       document.querySelector('.approval textarea').value = 'Keep the delay.';
       document.querySelector('.approval').requestSubmit();
     })()`);
-    await wantsToWrite('two');
+    await wantsToWrite('two', Date.UTC(2020, 6, 15, 12));
+    expect(await shown()).toContain('last changed on Wednesday, 15 July 2020');
     finish({ ok: true, text: 'To keep **the delay**. <img src=x onerror=alert(1)>' });
     await until(`!document.querySelector('.busy')`);
     expect(await shown()).toContain('To keep the delay. <img src=x');

@@ -1,6 +1,8 @@
 import { callingPage } from '../../bridge/callingPage.ts';
 import type { MessageRouter } from '../../bridge/router.ts';
 import type { AgentContext } from '../../core/context/agentContext.ts';
+import { lastChangeOfHandoff } from '../../core/meetings/handoffs.ts';
+import { shortToolName } from '../../core/tools/toolTypes.ts';
 import { errorText } from '../../shared/errors.ts';
 import { asRecord, recordsOf, textField, userIdOf } from '../../shared/input.ts';
 import { failureClassOf } from '../../shared/llmErrors.ts';
@@ -22,7 +24,13 @@ export function registerChatIpc(router: MessageRouter, context: AgentContext): v
       const text = await runAgent(context, {
         prompt: promptOf(request),
         userId: userIdOf(request),
-        requestPermission: (tool, input) => approvals.ask(asker, { requestId, tool, input }),
+        async requestPermission(tool, input) {
+          const isNewText = shortToolName(tool) === 'write_handoff';
+          const oldFileChangedAt = isNewText
+            ? await lastChangeOfHandoff(input, context)
+            : undefined;
+          return approvals.ask(asker, { requestId, tool, input, oldFileChangedAt });
+        },
         onChunk: (chunk) => page.push('agent:chunk', { requestId, chunk }),
       });
       return { ok: true, text };

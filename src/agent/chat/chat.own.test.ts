@@ -1,5 +1,5 @@
 /** The chat as a page sees it, on every provider. Vendors and work tools are stand-ins. */
-import { existsSync, readdirSync, readFileSync } from 'node:fs';
+import { existsSync, readdirSync, readFileSync, utimesSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 
 import { afterAll, beforeAll, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
@@ -128,10 +128,16 @@ test.each(PROVIDER_IDS)(
     expect(readdirSync(handoffsDir)).toEqual(['mine.md']);
     expect(readFileSync(join(handoffsDir, 'mine.md'), 'utf8')).toBe('My own words');
 
+    expect(chat.asked[0]?.['oldFileChangedAt']).toBeUndefined();
+    const theirs = join(handoffsDir, 'order-retries.md');
+    writeFileSync(theirs, 'Edited by hand');
+    utimesSync(theirs, 1_800_000_000, 1_800_000_000);
+
     chat.decide = () => ({ verdict: 'decline', message: 'Not now.' });
     const declined = await chat.ask({ prompt: 'Write that up for Callum.' });
+    expect(chat.asked[1]).toMatchObject({ oldFileChangedAt: 1_800_000_000_000 });
     expect(declined['text']).toContain('Not now.');
-    expect(readdirSync(handoffsDir)).toEqual(['mine.md']);
+    expect(readFileSync(theirs, 'utf8')).toBe('Edited by hand');
     const decisions = chat.events.filter(({ kind }) => kind === 'permission');
     expect(decisions).toMatchObject([{ decision: 'edit' }, { decision: 'deny' }]);
   },

@@ -7,6 +7,8 @@ export interface PermissionRequest {
   readonly permissionId: string;
   readonly tool: string;
   readonly input: UnknownRecord;
+  /** When the file that the tool would replace was last changed, in epoch milliseconds. */
+  readonly oldFileChangedAt?: number | undefined;
 }
 
 export type PermissionDecision =

@@ -1,3 +1,4 @@
+import { stat } from 'node:fs/promises';
 import { dirname, resolve, sep } from 'node:path';
 
 import { errorText } from '../../shared/errors.ts';
@@ -66,6 +67,16 @@ export async function updateHandoffImpl(
     const text = JSON.stringify({ updated: true, filename, replacements });
     return { ok: true, resultCount: replacements, text };
   });
+}
+
+/** Returns when the named file was last changed, in epoch milliseconds, or undefined if there is none. */
+export async function lastChangeOfHandoff(
+  args: UnknownRecord,
+  { handoffsDir }: { readonly handoffsDir: string },
+): Promise<number | undefined> {
+  const path = resolveInsideHandoffs(handoffsDir, textArg(args, 'filename'));
+  if (typeof path !== 'string') return undefined;
+  return (await stat(path).catch(() => undefined))?.mtimeMs;
 }
 
 /** Returns the path of the named file, or a refusal. Nothing outside the folder is ever touched. */

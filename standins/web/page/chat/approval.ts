@@ -3,15 +3,22 @@ import type {
   PermissionRequest,
 } from '../../../../src/agent/chat/permissionRequest.ts';
 import { textField } from '../../../../src/shared/input.ts';
+import { dayAndTime } from '../times.ts';
 import { el, quiet } from '../ui.ts';
 
-/** The two tools that write, and which of their arguments contains the text. */
+/** What the tools that write do, and which of their arguments contains the text. */
 const WRITES = {
   write_handoff: {
     field: 'content',
     asks: 'Kelvo wants to write a file',
     yes: 'Write the file',
     no: 'Don’t write',
+  },
+  replace: {
+    field: 'content',
+    asks: 'Kelvo wants to replace a file',
+    yes: 'Replace the file',
+    no: 'Keep the old one',
   },
   update: {
     field: 'new_string',
@@ -23,10 +30,11 @@ const WRITES = {
 
 /** Shows what would be written and where. The run waits for the decision, however long it takes. */
 export function approvalForm(
-  { tool, input }: PermissionRequest,
+  { tool, input, oldFileChangedAt }: PermissionRequest,
   decide: (decision: PermissionDecision) => void,
 ): HTMLElement {
-  const { field, asks, yes, no } = WRITES[tool.endsWith('update') ? 'update' : 'write_handoff'];
+  const writes = oldFileChangedAt === undefined ? 'write_handoff' : 'replace';
+  const { field, asks, yes, no } = WRITES[tool.endsWith('update') ? 'update' : writes];
   const filename = textField(input, 'filename') ?? '';
   const proposed = textField(input, field) ?? '';
   const replaced = textField(input, 'old_string');
@@ -41,6 +49,12 @@ export function approvalForm(
       {},
       el('h2', {}, asks),
       quiet('Documents/Kelvo/handoffs/', el('strong', {}, filename)),
+      oldFileChangedAt !== undefined &&
+        el(
+          'p',
+          {},
+          `There is already a file with this name, last changed on ${dayAndTime(oldFileChangedAt)}. Its text would be lost.`,
+        ),
     ),
     replaced !== undefined && el('div', {}, quiet('Replaces'), el('pre', {}, replaced)),
     text,
