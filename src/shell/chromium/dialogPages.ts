@@ -91,7 +91,10 @@ export interface ListedFolder {
   readonly path: string;
 }
 
-/** `show(path, folders)` lists a folder and resolves to a `FolderAnswer`. */
+/**
+ * `show(path, folders, unreadable)` lists a folder and resolves to a `FolderAnswer`. If the user's last
+ * path can't be read, it stays in its field to be corrected.
+ */
 export function folderPage(options: OpenDialogOptions): DialogPage {
   const { title = 'Choose a folder', message = '', buttonLabel = 'Choose' } = options;
   return dialogPage(
@@ -103,8 +106,10 @@ export function folderPage(options: OpenDialogOptions): DialogPage {
     <footer><button>Cancel</button><button class="main">${escapeHtml(buttonLabel)}</button></footer>`,
     `const [input, list] = document.querySelectorAll('input, select');
     const [cancel, choose] = document.querySelectorAll('button');
-    function show(path, folders) {
-      input.value = path;
+    function show(path, folders, unreadable) {
+      input.value = unreadable ?? path;
+      input.setCustomValidity(unreadable === undefined ? '' : 'Kelvo can’t open this folder.');
+      input.reportValidity();
       list.replaceChildren(...folders.map(({ name, path }) => new Option(name, path)));
       list.selectedIndex = -1;
       return new Promise((resolve) => {

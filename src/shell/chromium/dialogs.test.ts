@@ -1,4 +1,5 @@
 import { mkdirSync } from 'node:fs';
+import { homedir } from 'node:os';
 import { join, relative } from 'node:path';
 
 import type { BrowserWindow } from 'electron';
@@ -88,11 +89,11 @@ test.each([
     ['code/kelvo'],
   ],
   [
-    'a typed path, on the second attempt',
+    'a typed path, once its error is corrected',
     [
-      `${listed('..,kelvo')} input.value = 'nowhere'; choose.click()`,
-      `while (input.value === 'nowhere') await new Promise((resolve) => setTimeout(resolve, 5));
-      input.value += '/kelvo'; choose.click()`,
+      `${listed('..,kelvo')} input.value = 'kelvoo'; choose.click()`,
+      `while (input.checkValidity()) await new Promise((resolve) => setTimeout(resolve, 5));
+      input.value = input.value.slice(0, -1); choose.click()`,
     ],
     ['code/kelvo'],
   ],
@@ -104,6 +105,12 @@ test.each([
   ['none, by Escape', [`${listed('..,kelvo')} ${pressOn('input', 'Escape')}`], []],
 ])('a folder is chosen: %s', async (_which, steps, chosen) => {
   expect(await chooseFrom(...steps)).toEqual(chosen);
+});
+
+test('a typed ~ is the home folder', async () => {
+  const dialogs = dialogsWith(`${listed('..')} input.value = '~'; choose.click()`);
+  const { filePaths } = await dialogs.showOpenDialog(undefined, { defaultPath: newTestFolder() });
+  expect(filePaths).toEqual([homedir()]);
 });
 
 test('the path has the focus, every dialog declares its language, and Escape finds no navigation to stop', async () => {

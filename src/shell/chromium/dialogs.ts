@@ -4,6 +4,7 @@ import { resolve } from 'node:path';
 
 import type { BrowserWindow, BrowserWindowConstructorOptions, MessageBoxOptions } from 'electron';
 
+import { expandHome } from '../../shared/expandHome.ts';
 import type { ShellDialog, ShellWindow } from '../types.ts';
 import {
   type DialogPage,
@@ -89,15 +90,16 @@ async function chooseFolder(
 ): Promise<string | undefined> {
   let folder = resolve(start);
   let inside = (await foldersIn(folder)) ?? [];
+  let unreadable: string | undefined;
   for (;;) {
-    const answer = (await run(
-      `show(${JSON.stringify(folder)}, ${JSON.stringify(inside)})`,
-    )) as FolderAnswer;
+    const shown = [folder, inside, unreadable].map((each) => JSON.stringify(each)).join();
+    const answer = (await run(`show(${shown})`)) as FolderAnswer;
     if (answer === 'cancel') return undefined;
     const isChosen = 'choose' in answer;
-    const next = resolve(folder, isChosen ? answer.choose : answer.open);
+    const path = isChosen ? answer.choose : answer.open;
+    const next = resolve(folder, expandHome(path));
     const insideNext = await foldersIn(next);
-    // The user sees the previous folder again.
+    unreadable = insideNext ? undefined : path;
     if (!insideNext) continue;
     if (isChosen) return next;
     folder = next;

@@ -1,9 +1,10 @@
 import { randomBytes } from 'node:crypto';
 import { rm, writeFile } from 'node:fs/promises';
-import { homedir, tmpdir } from 'node:os';
+import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 
 import type { Env } from '../../../shared/env.ts';
+import { expandHome } from '../../../shared/expandHome.ts';
 import type { AsrService, AsrWindowInput } from '../types.ts';
 import { DEFAULT_LOCAL_SERVER_URL } from './llamaServer.ts';
 import {
@@ -68,10 +69,6 @@ function chosenBackend(options: LlamaAsrOptions): TranscribeRaw {
   return backend === 'subprocess'
     ? makeDefaultTranscribeRaw(bin, expandHome(ggufPath), expandHome(mmprojPath))
     : makeServerTranscribeRaw(serverUrl);
-}
-
-function expandHome(path: string): string {
-  return path === '~' || path.startsWith('~/') ? join(homedir(), path.slice(1)) : path;
 }
 
 /**
