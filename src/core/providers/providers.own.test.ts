@@ -74,7 +74,7 @@ const limitsOf = (provider: (typeof KEYED)[number]): unknown[] =>
   );
 
 test.each(KEYED)(
-  'half an answer from %s is requested once more without a limit, and both count',
+  'half an answer from %s is requested once more with enough room, and both count',
   async (provider) => {
     const usage = { input: 10, output: 5 };
     const half = {
@@ -84,14 +84,20 @@ test.each(KEYED)(
     }[provider];
     const onUsage = vi.fn();
     const complete = createComplete(provider, { apiKey: 'some-key', model: 'm', onUsage });
-    const ask = (usedChars?: number) =>
-      complete({ prompt: 'Who are you?', maxTokens: 300, usedChars });
+    const ask = (usedChars?: number, maxTokens = 4500) =>
+      complete({ prompt: 'Who are you?', maxTokens, usedChars });
     // A short outage in between doesn't cost the first request again.
     standins[provider].script(half, DROP);
     expect(await ask()).toBe('I am m');
     const highest = provider === 'anthropic' ? 64_000 : undefined;
-    expect(limitsOf(provider)).toEqual([300, highest, highest]);
+    expect(limitsOf(provider)).toEqual([4500, highest, highest]);
     expect(onUsage).toHaveBeenCalledTimes(provider === 'openai' ? 0 : 2);
+
+    // Asked for every half minute, a short answer must never become an expensive one.
+    standins[provider].reset();
+    standins[provider].script(half);
+    expect(await ask(undefined, 300)).toBe('I am m');
+    expect(limitsOf(provider)).toEqual([300, 25_000]);
 
     standins[provider].reset();
     standins[provider].script(half, half);

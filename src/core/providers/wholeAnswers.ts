@@ -1,4 +1,9 @@
-import type { CompletionCall, LlmComplete } from './contracts.ts';
+import {
+  type CompletionCall,
+  DEFAULT_COMPLETION_MAX_TOKENS,
+  type LlmComplete,
+  THINKING_TOKENS,
+} from './contracts.ts';
 import { BrokeOff } from './noAnswer.ts';
 
 /** Makes a single request. */
@@ -11,15 +16,17 @@ export type AskOnce = (call: CompletionCall) => Promise<{
 /**
  * Returns a completion function that never returns half an answer. A reply that ended at its limit is
  * requested once more without one: some vendors count the model's thinking too, which may leave no room
- * for the answer.
+ * for the answer. Short answers keep a generous one: each half minute of a meeting asks for some, and a
+ * model that never comes to an end would be expensive.
  */
 export function wholeAnswers(ask: AskOnce): LlmComplete {
   return async (call) => {
     const reply = await ask(call);
-    const { usedChars = Infinity } = call;
+    const { usedChars = Infinity, maxTokens = DEFAULT_COMPLETION_MAX_TOKENS } = call;
     if (!reply.isCutOff || reply.text.trim().length >= usedChars) return reply.text;
-    const unlimited = await ask({ ...call, maxTokens: Infinity });
-    if (unlimited.isCutOff) throw new BrokeOff('max_tokens');
-    return unlimited.text;
+    const isShort = maxTokens < DEFAULT_COMPLETION_MAX_TOKENS;
+    const whole = await ask({ ...call, maxTokens: isShort ? THINKING_TOKENS : Infinity });
+    if (whole.isCutOff) throw new BrokeOff('max_tokens');
+    return whole.text;
   };
 }
