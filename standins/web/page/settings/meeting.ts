@@ -3,7 +3,7 @@ import { call } from '../bridge.ts';
 import type { Session } from '../session.ts';
 import { choices, el, group, type Group } from '../ui.ts';
 import { checkRow } from './checkRow.ts';
-import { saveRow } from './saveRow.ts';
+import { savedText } from './savedText.ts';
 import type { SettingsPage } from './settingsPage.ts';
 
 export const meetingPage: SettingsPage = {
@@ -49,22 +49,21 @@ function screen({ bridge }: Session): Group {
 
 /** Words that transcription should know how to spell. */
 function spelling({ bridge }: Session): Group {
-  return group('Spelling', 'Names of products, systems and people, one per line.', async () => {
-    const { terms, max } = await call(bridge.glossary.get());
-    const text = el('textarea', {
-      className: 'field',
-      rows: 4,
-      value: terms.join('\n'),
-      ariaLabel: 'Words to spell right',
-    });
-    return [
-      text,
-      saveRow('Save the words', async () => {
-        const lines = text.value.split('\n').filter((line) => line.trim() !== '');
-        const stored = await call(bridge.glossary.set(lines));
-        text.value = stored.terms.join('\n');
-        return `Saved: ${stored.terms.length} of at most ${max}.`;
-      }),
-    ];
-  });
+  let most = 0;
+  return group(
+    'Spelling',
+    'Names of products, systems and people, one per line.',
+    savedText(
+      el('textarea', { className: 'field', rows: 4, ariaLabel: 'Words to spell right' }),
+      async () => {
+        const { terms, max } = await call(bridge.glossary.get());
+        most = max;
+        return terms.join('\n');
+      },
+      async (text) => {
+        const { terms } = await call(bridge.glossary.set(text.split('\n')));
+        return `Saved: ${terms.length} of at most ${most}.`;
+      },
+    ),
+  );
 }
