@@ -25,6 +25,7 @@ import {
   writeToolPreload,
 } from './build.ts';
 import { findElectron } from './findElectron.ts';
+import { provideSpeakerModel } from './speakerModel.ts';
 import { wrapLines } from './wrapLines.ts';
 
 /** The shell in which npm runs this. */
@@ -92,6 +93,7 @@ await buildProgram().catch((error: NodeJS.ErrnoException) => {
   console.error(`Kelvo is built in ${PROGRAM_FOLDER}, which you can't write to.`);
   process.exit(1);
 });
+const KELVO_TITANET_MODEL = provideSpeakerModel(process.env);
 const [preload, endWithStandins, calendar, sandbox] = await Promise.all([
   buildPreload('standins/services/leadSampleRequests.ts'),
   buildPreload('standins/endWithStandins.ts'),
@@ -106,6 +108,7 @@ const path = [process.env['PATH'], calendar].join(delimiter);
 
 const toolPreload = await writeToolPreload(preload, join(ownFolder, 'standins'), {
   ...standins.toolEnv,
+  KELVO_TITANET_MODEL,
   ...(sandbox && { KELVO_SANDBOX_EXEC: sandbox }),
 });
 
@@ -148,6 +151,7 @@ const program = spawn(
       ...(sandbox && { KELVO_SANDBOX_EXEC: sandbox }),
       ...process.env,
       ...standins.env,
+      KELVO_TITANET_MODEL,
       PATH: path,
     },
   },

@@ -44,6 +44,16 @@ it('a model that can’t be loaded is tried once', async () => {
   expect(console.warn).toHaveBeenCalledExactlyOnceWith(expect.stringContaining('no TitaNet'));
 });
 
+it('a model that arrives while the program is running is used from the next window on', async () => {
+  const modelPath = join(folder, 'late.onnx');
+  const embedder = await testBackgroundEmbedder(folder, modelPath);
+  expect([embedder.hasModel(), await embedder.embed(tone(300, 1), 16_000)]).toEqual([false, null]);
+  writeSpeakerModel(modelPath);
+  expect(embedder.hasModel()).toBe(true);
+  expect(await embedder.embed(tone(300, 1), 16_000)).not.toBeNull();
+  await embedder.stop();
+});
+
 it('a thread that crashes costs only the voices it was asked about', async () => {
   const thread = join(folder, 'thread.mjs');
   writeFileSync(

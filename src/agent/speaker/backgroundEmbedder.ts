@@ -40,11 +40,13 @@ export function createBackgroundEmbedder(
 ): BackgroundEmbedder {
   const waiting: ((span: EmbeddedSpan | null) => void)[] = [];
   let thread: Worker | undefined;
-  /** Neither the model nor its module appears while the program is running. */
+  /** The model that is there doesn't work, or the program is ending. */
   let isUnusable = false;
+  let isMissingLogged = false;
 
-  function giveUp(): void {
-    isUnusable = true;
+  function logMissing(): void {
+    if (isMissingLogged) return;
+    isMissingLogged = true;
     console.warn(
       '[voiceprint] no TitaNet embedder on this machine — the speaker prior is OFF (labels emit unchanged). Set KELVO_TITANET_MODEL to point at the model.',
     );
@@ -64,7 +66,10 @@ export function createBackgroundEmbedder(
     started.on('exit', () => {
       thread = undefined;
       // If it worked before, the next window starts it again.
-      if (!isLoaded && !isUnusable) giveUp();
+      if (!isLoaded && !isUnusable) {
+        isUnusable = true;
+        logMissing();
+      }
       for (const answer of waiting.splice(0)) answer(null);
     });
     return started;
@@ -75,7 +80,8 @@ export function createBackgroundEmbedder(
     if (isUnusable) return false;
     const modelPath = findModel();
     if (modelPath) thread = start(modelPath);
-    else giveUp();
+    // It may still be on its way: the next window looks again.
+    else logMissing();
     return modelPath !== null;
   }
 

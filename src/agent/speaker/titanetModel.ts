@@ -4,7 +4,8 @@ import { join } from 'node:path';
 import { type Env, envText } from '../../shared/env.ts';
 import { readOnnxModel, type Shape } from './onnxModel.ts';
 
-const MODEL_FILE = join('models', 'nemo_en_titanet_large.onnx');
+/** Its place in the folder of resources. */
+export const MODEL_FILE = join('models', 'nemo_en_titanet_large.onnx');
 
 /** The extractor reads these as positive integers. */
 const SIZES = ['output_dim', 'feat_dim', 'sample_rate', 'window_size_ms', 'window_stride_ms'];

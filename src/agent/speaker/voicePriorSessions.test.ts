@@ -44,7 +44,7 @@ it('voices are still heard if the stored ones can’t be read', async () => {
   expect(sessions.meetingVoicesFor('u', 'm')?.list()).toHaveLength(1);
 });
 
-it('the model is loaded only for a user with a memory, and tried only once', async () => {
+it('the model is looked for only for a user with a memory, and missed only once', async () => {
   const warn = vi.spyOn(console, 'warn').mockImplementation(() => {});
   const findModel = vi.fn(() => null);
   const sessions = createVoicePriorSessions(
@@ -55,5 +55,5 @@ it('the model is loaded only for a user with a memory, and tried only once', asy
   expect(findModel).not.toHaveBeenCalled();
   priors.push(await sessions.voicePriorFor('u', 'm'), await sessions.voicePriorFor('u', 'm'));
   expect(priors).toEqual([undefined, undefined, undefined, undefined]);
-  expect([findModel.mock.calls.length, warn.mock.calls.length]).toEqual([1, 1]);
+  expect([findModel.mock.calls.length, warn.mock.calls.length]).toEqual([2, 1]);
 });

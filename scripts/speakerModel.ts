@@ -1,0 +1,43 @@
+import { join } from 'node:path';
+
+import { MODEL_RELEASE } from '../src/agent/speaker/modelRelease.ts';
+import { MODEL_FILE, resolveTitanetModelPath } from '../src/agent/speaker/titanetModel.ts';
+import type { Env } from '../src/shared/env.ts';
+import { errorText } from '../src/shared/errors.ts';
+import { download } from './download.ts';
+
+const RESOURCES = join(import.meta.dirname, '..', 'resources');
+const TELL_EVERY_MS = 15_000;
+
+/**
+ * Returns the path of the speaker model. If there is none yet, it starts to download it, and the program
+ * finds it there as soon as it is complete.
+ */
+export function provideSpeakerModel(env: Env): string {
+  const found = resolveTitanetModelPath(env, RESOURCES);
+  if (found !== null) return found;
+  const path = join(RESOURCES, MODEL_FILE);
+  void downloadModel(path);
+  return path;
+}
+
+async function downloadModel(path: string): Promise<void> {
+  const megabytes = (bytes: number): number => Math.round(bytes / 1e6);
+  let toldAt = -Infinity;
+  try {
+    await download(MODEL_RELEASE, path, (received) => {
+      if (performance.now() - toldAt < TELL_EVERY_MS) return;
+      toldAt = performance.now();
+      console.log(
+        `Downloading the speaker model: ${megabytes(received)} of ${megabytes(MODEL_RELEASE.bytes)} MB`,
+      );
+    });
+    console.log('The speaker model is complete: Kelvo can tell voices apart now.');
+  } catch (error) {
+    // `fetch` puts the reason into the cause.
+    const reason = error instanceof Error && error.cause instanceof Error ? error.cause : error;
+    console.log(
+      `Kelvo can't tell voices apart yet, because the speaker model couldn't be downloaded: ${errorText(reason)}. The next start tries again.`,
+    );
+  }
+}
