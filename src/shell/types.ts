@@ -19,7 +19,10 @@ export interface DesktopShell {
   sessionOf(partition: string): ShellSession;
   createWindow(options: Electron.BrowserWindowConstructorOptions): ShellWindow;
   readonly dialog: ShellDialog;
-  /** Opens a link in the user's own browser or mail program. */
+  /**
+   * Opens a link in the user's own browser or mail program. Rejects if nothing opens it. This may only be
+   * known after a while, so nobody should wait for it.
+   */
   openExternal(url: string): Promise<void>;
   /** Shows the folder in the system's file manager. */
   openFolder(path: string): Promise<void>;

@@ -25,6 +25,7 @@ import { registerWindowControls } from '../window/channels.ts';
 import { createCloseQuestion } from '../window/closeQuestion.ts';
 import { showFirstRunDisclosure } from '../window/firstRunDisclosure.ts';
 import { createMainWindow, type MainWindow } from '../window/mainWindow.ts';
+import { openOrOfferAddress } from '../window/outsideLinks.ts';
 import type { LateParts } from './appParts.ts';
 import { runReadySequence } from './readySequence.ts';
 import { createStops } from './stopOrder.ts';
@@ -39,7 +40,12 @@ export interface ComposeOptions {
  * Creates what must exist before the shell is ready, in this order. Nothing opens a connection before
  * the first step, and nothing registers on the router before its guard.
  */
-export function composeApp({ shell, flavour, programFolder }: ComposeOptions): MainWindow {
+export function composeApp(options: ComposeOptions): MainWindow {
+  const { flavour, programFolder } = options;
+  const shell: DesktopShell = {
+    ...options.shell,
+    openExternal: openOrOfferAddress(options.shell, () => mainWindow.current()),
+  };
   applyConnectAttemptTimeout();
   const runtime = resolveAppRuntime(process.env, flavour);
   const codingPageUrl = pathToFileURL(join(programFolder, CODING_PAGE_PATH)).href;

@@ -1,5 +1,6 @@
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { setTimeout } from 'node:timers/promises';
 
 import type { BrowserWindowConstructorOptions } from 'electron';
 
@@ -192,8 +193,12 @@ export function createChromiumShell(options: ChromiumShellOptions = {}): Desktop
     openFolder,
     async copyText(text) {
       const copy = `document.hasFocus() && navigator.clipboard.writeText(${JSON.stringify(text)}).then(() => true)`;
-      for (const { webContents } of windows) {
-        if (await webContents.executeJavaScript(copy, true)) return;
+      // After a dialog, the focus takes a moment to return.
+      for (let attempt = 0; attempt < 20; attempt += 1) {
+        for (const { webContents } of windows) {
+          if (await webContents.executeJavaScript(copy, true)) return;
+        }
+        await setTimeout(100);
       }
       throw new Error('Only a window in front can copy');
     },
