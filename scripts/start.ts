@@ -1,11 +1,13 @@
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { openSync, readFileSync } from 'node:fs';
+import { openSync, readFileSync, writeSync } from 'node:fs';
 import { delimiter, join, relative } from 'node:path';
 
 import { nativeHostCommand } from '../src/agent/browse/host/installNativeHost.ts';
+import { DISK_FULL, isDiskFull } from '../src/shared/diskFull.ts';
 import { errorText } from '../src/shared/errors.ts';
 import { asRecord, parseJson } from '../src/shared/input.ts';
+import { surviveFullLog } from '../src/shared/surviveFullLog.ts';
 import { CannotStart } from '../src/shell/cannotStart.ts';
 import { findChromium } from '../src/shell/chromium/findChromium.ts';
 import { isHeadless } from '../src/shell/isHeadless.ts';
@@ -27,6 +29,14 @@ import {
 import { findElectron } from './findElectron.ts';
 import { provideSpeakerModel } from './speakerModel.ts';
 import { wrapLines } from './wrapLines.ts';
+
+surviveFullLog();
+let isRunning = false;
+process.on('uncaughtException', (error) => {
+  console.error(isDiskFull(error) ? DISK_FULL : error);
+  // The program would end with this process, in the middle of a meeting.
+  if (!isRunning) process.exit(1);
+});
 
 /** The shell in which npm runs this. */
 const parent = process.ppid;
@@ -156,6 +166,7 @@ const program = spawn(
     },
   },
 );
+isRunning = true;
 let isAskedToEnd = false;
 const end = (signal?: NodeJS.Signals): void => {
   isAskedToEnd = true;
@@ -172,7 +183,15 @@ const [code] = (await once(program, 'exit')) as [number | null];
 const logged = readFileSync(logFile, 'utf8').trimEnd().split('\n');
 // If it exits before it is ready, it has logged little more than the reason.
 if (code || (!isAskedToEnd && logged.length < LAST_LINES)) {
-  console.error(`Kelvo has exited:\n${logged.slice(-LAST_LINES).join('\n')}`);
+  let lastWords = logged.slice(-LAST_LINES).join('\n');
+  try {
+    writeSync(log, '\n');
+  } catch (error) {
+    // The log can't contain this reason.
+    lastWords += `\n${errorText(error)}`;
+  }
+  console.error(`Kelvo has exited:\n${lastWords}`);
+  if (isDiskFull(lastWords)) console.error(DISK_FULL);
 }
 await Promise.all([standins.close(), sampleBrowser.close()]);
 process.exit(code ?? 0);

@@ -90,6 +90,8 @@ export interface ShellWindow {
   /** Hides the window from screen captures. */
   setContentProtection(enable: boolean): void;
   on(event: 'closed' | 'ready-to-show', listener: () => void): unknown;
+  /** `reason` says why the window couldn't be opened. */
+  on(event: 'closed', listener: (reason?: Error) => void): unknown;
   once(event: 'closed' | 'ready-to-show', listener: () => void): unknown;
   off(event: 'closed' | 'ready-to-show', listener: () => void): unknown;
   /** The user closes the window. It stays open if the listener prevents that. */

@@ -1,6 +1,6 @@
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { mkdtempSync, readlinkSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdtempSync, openSync, readlinkSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 
@@ -8,7 +8,10 @@ import { expect, test, vi } from 'vitest';
 
 import { isRunning } from '../shared/testProcess.ts';
 
-/** A separate program that shows a window and would run forever. */
+/**
+ * A separate program that shows a window and would run forever, whatever fails. It logs to a full disk,
+ * where the system has one.
+ */
 const PROGRAM = `
   const { openDesktopShell } = await import(${JSON.stringify(join(import.meta.dirname, 'openShell.ts'))});
   const shell = await openDesktopShell();
@@ -16,7 +19,8 @@ const PROGRAM = `
   await shell.app.whenReady();
   await shell.createWindow({}).loadURL('data:text/html,hello');
   setInterval(() => undefined, 1000);
-  console.log('shown');`;
+  Promise.reject(new Error('Nobody handles this'));
+  setTimeout(() => console.log('shown'));`;
 
 const ONLY_COPY = `
   const { isOnlyCopy } = await import(${JSON.stringify(join(import.meta.dirname, '../shell/chromium/onlyCopy.ts'))});
@@ -35,17 +39,18 @@ test.concurrent.each([
   ['a program whose browser is killed ends cleanly', 'browser', 'SIGKILL', 'shown\nquits\n', 1],
 ] as const)('%s', async (_name, target, signal, said, exitCode) => {
   const folder = mkdtempSync(join(tmpdir(), 'kelvo-life-'));
+  const log = existsSync('/dev/full') ? openSync('/dev/full', 'w') : 'ignore';
   const program = spawn(
     process.execPath,
     ['--import', 'tsx', '--input-type=module', '--eval', PROGRAM],
     {
       env: { ...process.env, KELVO_USER_DATA: folder, KELVO_HEADLESS: '1' },
-      stdio: ['ignore', 'pipe', 'inherit'],
+      stdio: ['ignore', 'pipe', log],
     },
   );
   try {
     let output = '';
-    program.stdout.on('data', (chunk) => (output += String(chunk)));
+    program.stdout!.on('data', (chunk) => (output += String(chunk)));
     await vi.waitFor(() => expect(output).toContain('shown\n'));
     // The browser writes its process id into its profile.
     const browser = Number(

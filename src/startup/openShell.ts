@@ -1,3 +1,5 @@
+import { errorText } from '../shared/errors.ts';
+import { surviveFullLog } from '../shared/surviveFullLog.ts';
 import type { DesktopShell } from '../shell/types.ts';
 import { defaultUserDataFolder, openUserDataFolder } from '../shell/userDataFolder.ts';
 
@@ -7,6 +9,7 @@ import { defaultUserDataFolder, openUserDataFolder } from '../shell/userDataFold
  * nothing yet.
  */
 export async function openDesktopShell(): Promise<DesktopShell | undefined> {
+  surviveFullLog();
   if (process.versions['electron']) {
     const { createElectronShell } = await import('../shell/electron/electronShell.ts');
     const { isOnlyCopy } = await import('../shell/electron/onlyCopy.ts');
@@ -22,5 +25,9 @@ export async function openDesktopShell(): Promise<DesktopShell | undefined> {
   const { createChromiumShell } = await import('../shell/chromium/chromiumShell.ts');
   const shell = createChromiumShell();
   for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.on(signal, () => shell.app.quit());
+  // As under Electron. Otherwise a single write that fails on a full disk could end a meeting.
+  process.on('unhandledRejection', (error) => {
+    console.error('[KELVO Desktop] A failure was not handled:', errorText(error));
+  });
   return shell;
 }

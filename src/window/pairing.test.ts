@@ -194,6 +194,12 @@ describe('a code that can’t be shown', () => {
     expect(main.listenerCount('closed')).toBe(0);
   });
 
+  test('the page learns that the disk is full', async () => {
+    const { reply, window } = await (await startPairing()).beginQr();
+    window.finishLoad(new Error('ENOSPC: no space left on device, write'));
+    expect(await reply).toEqual({ ok: false, error: expect.stringContaining('disk is full') });
+  });
+
   test('no main window, or no relay that a phone can reach', async () => {
     const { main, showQr } = await startPairing();
     main.close();

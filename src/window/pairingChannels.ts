@@ -1,6 +1,7 @@
 import type { MessageRouter } from '../bridge/router.ts';
 import type { SecureKeyStore } from '../data/secureStore/keyStore.ts';
 import type { ProviderSettings } from '../data/secureStore/providerSettings.ts';
+import { DISK_FULL, isDiskFull } from '../shared/diskFull.ts';
 import type { Env } from '../shared/env.ts';
 import { getMobilePairingInfo, toPublicPairingInfo } from './pairingInfo.ts';
 import { buildPairingQrPayload, parseShowQrInput } from './pairingPayload.ts';
@@ -35,10 +36,11 @@ export function registerMobilePairingIpc(
     try {
       const payload = buildPairingQrPayload({ relayUrl, pairingCode, key, provider, displayName });
       await presenter.show(await renderQrSvg(payload), provider);
-    } catch {
+    } catch (error) {
       // The error itself is neither returned nor logged, because a failed load quotes the page, and
       // with it the key.
-      return { ok: false, error: 'Could not show the pairing QR code' };
+      const reason = isDiskFull(error) ? DISK_FULL : 'Could not show the pairing QR code';
+      return { ok: false, error: reason };
     }
     return { ok: true, provider };
   });

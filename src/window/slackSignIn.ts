@@ -74,7 +74,7 @@ export function captureSlackSession(
       settle();
       reject(new Error(reason));
     };
-    const onClosed = () => fail('Slack connection cancelled');
+    const onClosed = (reason?: Error) => fail(reason?.message ?? 'Slack connection cancelled');
     const poll = setInterval(() => {
       // The page may be navigating, in which case the next attempt will succeed.
       readSession(session, window).then(

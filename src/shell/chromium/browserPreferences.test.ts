@@ -10,7 +10,7 @@ test('a new profile gets the preferences, and in an existing one nothing else ch
   const profile = newTestFolder();
   const path = join(profile, 'Default', 'Preferences');
   const preferences = async () => JSON.parse(await readFile(path, 'utf8')) as unknown;
-  applyPreferences(profile);
+  await applyPreferences(profile);
   const settled = { credentials_enable_service: false, net: { network_prediction_options: 2 } };
   expect(await preferences()).toEqual(settled);
 
@@ -18,7 +18,7 @@ test('a new profile gets the preferences, and in an existing one nothing else ch
     path,
     '{"browser":{"window":1},"credentials_enable_service":true,"net":{"other":3}}',
   );
-  applyPreferences(profile);
+  await applyPreferences(profile);
   expect(await preferences()).toEqual({
     browser: { window: 1 },
     ...settled,

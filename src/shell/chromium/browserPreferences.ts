@@ -1,7 +1,8 @@
-import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
-import { dirname, join } from 'node:path';
+import { readFile } from 'node:fs/promises';
+import { join } from 'node:path';
 
 import { asRecord, parseJson } from '../../shared/input.ts';
+import { replaceFile } from '../../shared/settingsFile.ts';
 
 /** What the browser would otherwise do on its own, by the names of its preferences. */
 const PREFERENCES = {
@@ -12,20 +13,11 @@ const PREFERENCES = {
 };
 
 /** Call this before the browser starts with the profile. */
-export function applyPreferences(profile: string): void {
+export async function applyPreferences(profile: string): Promise<void> {
   const path = join(profile, 'Default', 'Preferences');
-  const stored = asRecord(parseJson(readIfThere(path)));
+  const stored = asRecord(parseJson(await readFile(path, 'utf8').catch(() => '')));
   const { net, ...others } = PREFERENCES;
   const settled = { ...stored, ...others, net: { ...asRecord(stored['net']), ...net } };
   if (JSON.stringify(settled) === JSON.stringify(stored)) return;
-  mkdirSync(dirname(path), { recursive: true, mode: 0o700 });
-  writeFileSync(path, JSON.stringify(settled));
-}
-
-function readIfThere(path: string): string {
-  try {
-    return readFileSync(path, 'utf8');
-  } catch {
-    return '';
-  }
+  await replaceFile(path, JSON.stringify(settled));
 }

@@ -1,4 +1,3 @@
-import { mkdirSync } from 'node:fs';
 import { rm } from 'node:fs/promises';
 
 import type { ShellSession } from '../types.ts';
@@ -26,14 +25,22 @@ export class BrowserSession implements ShellSession {
     this.#options = options;
   }
 
-  /** Returns the session's browser, and starts it if it isn't running. */
+  /**
+   * Returns the session's browser, and starts it if it isn't running. Rejects if its profile can't be
+   * written, as on a full disk. The next call then tries again.
+   */
   start(addedSwitches: readonly string[] = []): Promise<Browser> {
-    this.#browser ??= this.#ended.then(() => this.#launch(addedSwitches));
+    this.#browser ??= this.#ended
+      .then(() => this.#launch(addedSwitches))
+      .catch((error: unknown) => {
+        this.#browser = undefined;
+        throw error;
+      });
     return this.#browser;
   }
 
   async stop(): Promise<void> {
-    const browser = await this.#browser;
+    const browser = await this.#browser?.catch(() => undefined);
     browser?.close();
     await this.#ended;
   }
@@ -67,8 +74,7 @@ export class BrowserSession implements ShellSession {
     const { isKept, profile, switches } = this.#options;
     // A killed program leaves its last profile behind.
     if (!isKept) await this.#deleteProfile();
-    mkdirSync(profile, { recursive: true, mode: 0o700 });
-    applyPreferences(profile);
+    await applyPreferences(profile);
     const browser = launchBrowser({
       ...this.#options,
       // Without the last switch, addresses would be written to the profile's history.

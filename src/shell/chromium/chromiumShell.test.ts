@@ -1,5 +1,5 @@
-import { readdirSync } from 'node:fs';
-import { join } from 'node:path';
+import { mkdirSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
+import { dirname, join } from 'node:path';
 
 import sharp from 'sharp';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
@@ -114,6 +114,25 @@ test('what a window in a partition stores is separate, and disappears when it sh
   await desk.shell.sessionOf('persist:sign-in').clearStorageData();
   expect(signIn!.isDestroyed()).toBe(true);
   expect(partitions()).toEqual([]);
+});
+
+test('a window whose profile can’t be written says why, and opens as soon as it can', async () => {
+  const partition = 'persist:blocked';
+  const profile = join(desk.folder, 'partitions', encodeURIComponent(partition));
+  mkdirSync(dirname(profile), { recursive: true });
+  writeFileSync(profile, 'in the way');
+  const logged = vi.spyOn(console, 'error').mockReturnValue();
+  const open = () => desk.shell.createWindow({ webPreferences: { partition } });
+  const blocked = open();
+  const reason = new Promise((resolve) => blocked.on('closed', resolve));
+  await expect(blocked.loadURL(`${desk.site}/`)).rejects.toThrow('ENOTDIR');
+  expect(String(await reason)).toContain('ENOTDIR');
+  expect(logged).toHaveBeenCalledOnce();
+  logged.mockRestore();
+
+  rmSync(profile);
+  await open().loadURL(`${desk.site}/`);
+  await desk.shell.sessionOf(partition).clearStorageData();
 });
 
 test('images of its own windows fit the requested size, and leave out protected ones', async () => {

@@ -5,6 +5,7 @@ import { setTimeout } from 'node:timers/promises';
 import type { BrowserWindowConstructorOptions } from 'electron';
 
 import type { Env } from '../../shared/env.ts';
+import { errorText } from '../../shared/errors.ts';
 import { bridgeEnv } from '../bridgeHost.ts';
 import { isHeadless } from '../isHeadless.ts';
 import type { DesktopShell } from '../types.ts';
@@ -59,7 +60,7 @@ export function createChromiumShell(options: ChromiumShellOptions = {}): Desktop
       if (added.length === 0) return;
       // Rarely happens, and is only known now. The browser is restarted with them.
       await sessionOf('').stop();
-      void sessionOf('').start(added);
+      startEarly(added);
     },
     async closeWindows() {
       await Promise.all(Array.from(sessions.values(), (session) => session.stop()));
@@ -119,15 +120,31 @@ export function createChromiumShell(options: ChromiumShellOptions = {}): Desktop
     return new Window(page, windowOptions);
   }
 
+  /** If this fails, the first window tries again. */
+  function startEarly(added?: readonly string[]): void {
+    sessionOf('')
+      .start(added)
+      .catch(() => undefined);
+  }
+
   /** Has the browser of the window's session open it. */
   function open(window: Window): void {
-    void sessionOf(partitionOf(window))
+    const partition = partitionOf(window);
+    sessionOf(partition)
       .start()
       .then((browser) => {
         browser.openWindow((page) => window.attach(page), window.options.title);
         return browser.ended;
       })
-      .then(() => window.markClosed());
+      .then(
+        () => window.markClosed(),
+        (error: unknown) => {
+          const reason = new Error(errorText(error));
+          console.error(`[shell] Chromium can't be started: ${reason.message}`);
+          if (partition === '') process.exitCode = 1;
+          window.markClosed(reason);
+        },
+      );
   }
 
   /** The program stays alive as long as one of these is open. */
@@ -173,7 +190,7 @@ export function createChromiumShell(options: ChromiumShellOptions = {}): Desktop
     else browser.post('Fetch.continueRequest', { requestId: request.requestId });
   }
 
-  void sessionOf('').start();
+  startEarly();
   return {
     app,
     ipcMain: router,

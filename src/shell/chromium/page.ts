@@ -184,10 +184,9 @@ export class Page extends EventEmitter implements ShellPage {
   }
 
   /** The window has closed. */
-  detach(): void {
+  detach(closed = new Error('The window has closed')): void {
     if (this.#isDestroyed) return;
     this.#isDestroyed = true;
-    const closed = new Error('The window has closed');
     this.#setNeverReady(closed);
     this.#loads.fail(closed);
     this.emit('destroyed');

@@ -139,11 +139,14 @@ export class Window extends EventEmitter implements ShellWindow {
     if (event.method === 'Page.frameResized') void this.#readBounds();
   }
 
-  /** The browser has closed the window, or has ended without ever opening it. */
-  markClosed(): void {
+  /**
+   * The browser has closed the window, or has ended without ever opening it. `reason` says why it
+   * couldn't be opened.
+   */
+  markClosed(reason?: Error): void {
     if (this.isDestroyed()) return;
-    this.webContents.detach();
-    this.emit('closed');
+    this.webContents.detach(reason);
+    this.emit('closed', reason);
   }
 
   /**

@@ -45,9 +45,8 @@ export async function call<Reply>(request: Promise<Reply>): Promise<Fulfilled<Re
   } catch (error) {
     const text = error instanceof Error ? error.message : String(error);
     if (/No handler registered/i.test(text)) throw new NotAvailable('Not available yet');
-    throw new Error(text.replace(/^Error invoking remote method '[^']*': (Error: )?/, ''), {
-      cause: error,
-    });
+    const reason = text.replace(/^Error invoking remote method '[^']*': (Error: )?/, '');
+    throw new Error(inPlainWords(reason), { cause: error });
   }
   if (isRecord(reply) && reply['ok'] === false) {
     const reason = textField(reply, 'error');

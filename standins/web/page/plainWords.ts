@@ -1,3 +1,5 @@
+import { DISK_FULL, isDiskFull } from '../../../src/shared/diskFull.ts';
+
 /**
  * Replaces the program's messages with what a person would say. The program words them for all its
  * callers.
@@ -14,6 +16,7 @@ const PLAIN: readonly (readonly [pattern: RegExp, plain: string])[] = [
 ];
 
 export function inPlainWords(reason: string): string {
+  if (isDiskFull(reason)) return DISK_FULL;
   const known = PLAIN.find(([pattern]) => pattern.test(reason));
   if (known) return known[1];
   // Some messages name the operation instead of the program, or say "Mac" on any system.
