@@ -177,9 +177,10 @@ test('a topic becomes a card in its place, can be asked about and corrected, and
   expect(await page.textOf('.gist')).toMatch(/^You corrected this: It waits 45 s\./);
 
   await evaluate(`location.hash = 'project'`);
-  await until(`document.querySelector('.project .facts')`);
-  expect(await page.textOf('.project .facts')).toMatch(/^Corrections\s+It waits 45 s\.$/);
-  expect(await page.textOf('.project .log')).toMatch(/It waits 45 s\.\s+You corrected a card$/);
+  await until(`document.querySelector('.project .group')`);
+  expect(await page.textOf('.project .group')).toMatch(
+    /^Corrections\s+It waits 45 s\.\s+.+\s+You corrected a card$/,
+  );
   await evaluate(`location.hash = 'live'`);
 
   await evaluate(`document.querySelector('.button.stop').click()`);

@@ -3,10 +3,9 @@ import type {
   ProjectMemorySection,
 } from '../../../../src/data/memory/projectMemory.ts';
 import { call } from '../bridge.ts';
-import { byDay } from '../days.ts';
-import { facts } from '../facts.ts';
 import type { Place } from '../place.ts';
-import { el, fill, filler, quiet, taskButton, toast } from '../ui.ts';
+import { dayOf } from '../times.ts';
+import { el, filler, quiet, taskButton, toast } from '../ui.ts';
 
 const TITLES: Readonly<Record<ProjectMemorySection, string>> = {
   summary: 'In short',
@@ -23,21 +22,16 @@ const TITLES: Readonly<Record<ProjectMemorySection, string>> = {
 /** Whatever they are about, the program stores them with what it knows about the engineer. */
 const CORRECTIONS = 'Corrections';
 
-/** How many of the latest facts are in the log. */
-const LATEST = 50;
-
 export const projectPlace: Place = {
   id: 'project',
   name: 'Project',
   icon: 'project',
   open({ bar, log, stage }, { bridge, account }) {
-    const latest = el('div', { className: 'days' });
-    const page = el('article', { className: 'read' });
-    log.ariaLabel = 'Learnt recently';
-    log.append(latest);
-    stage.append(page);
+    const sections = el('div', { className: 'read' });
+    log.hidden = true;
+    stage.append(sections);
 
-    const refresh = filler(page, async () => {
+    const refresh = filler(sections, async () => {
       const { data } = await call(bridge.projectMemory.get(account.id));
       const entries = Object.entries(TITLES).flatMap(([section, title]) =>
         data.sections[section as ProjectMemorySection].map((entry) => ({
@@ -45,28 +39,30 @@ export const projectPlace: Place = {
           title: isCardCorrection(entry) ? CORRECTIONS : title,
         })),
       );
-      const all = entries.toSorted(
-        (one, other) => Date.parse(other.createdAt) - Date.parse(one.createdAt),
-      );
-      fill(
-        latest,
-        ...byDay(all.slice(0, LATEST), ({ createdAt }) => Date.parse(createdAt), learnt),
-      );
-      log.hidden = all.length === 0;
-      if (all.length === 0) {
+      if (entries.length === 0) {
         return [
           quiet(
             'Lasting facts from your meetings will appear here. They help Kelvo in the next one.',
           ),
         ];
       }
+      const newestFirst = entries.toSorted(
+        (one, other) => Date.parse(other.createdAt) - Date.parse(one.createdAt),
+      );
       return [
-        facts(
-          [...Object.values(TITLES), CORRECTIONS].map((title) => ({
-            title,
-            points: entries.filter((entry) => entry.title === title).map(({ content }) => content),
-          })),
-        ),
+        quiet('Lasting facts from your meetings. They help Kelvo in the next one.'),
+        ...[...Object.values(TITLES), CORRECTIONS].map((title) => {
+          const learnt = newestFirst.filter((entry) => entry.title === title);
+          return (
+            learnt.length > 0 &&
+            el(
+              'section',
+              { className: 'group' },
+              el('h2', {}, title),
+              el('ul', { className: 'learnt' }, ...learnt.map(fact)),
+            )
+          );
+        }),
       ];
     });
 
@@ -99,12 +95,14 @@ function reasonOf(entry: ProjectMemoryEntry): string {
   return entry.sourceQuestionId === undefined ? entry.reason : 'You said so on your phone';
 }
 
-function learnt(entry: ProjectMemoryEntry): HTMLElement {
+/** Returns a fact with the day on which Kelvo learnt it, and why it matters. */
+function fact(entry: ProjectMemoryEntry): HTMLElement {
   const reason = reasonOf(entry);
   return el(
     'li',
     {},
     el('p', {}, entry.content),
+    el('span', { className: 'time' }, dayOf(Date.parse(entry.createdAt))),
     reason !== '' && el('p', { className: 'quiet small' }, reason),
   );
 }
