@@ -461,6 +461,45 @@ test('a lost microphone is replaced by the next one, and an ended share can be s
   }
 });
 
+test('without a microphone, the others can be heard, and the engineer once they plug one in', async () => {
+  const standin = await startWebStandin({ port: 0 });
+  const page = await openPage(standin);
+  try {
+    await page.signIn();
+    await page.until(`document.querySelector('.start input[value=shared]')?.checked`);
+    await page.evaluate(`{
+      const { mediaDevices } = navigator;
+      const hear = async () => {
+        const context = new AudioContext();
+        const sound = new MediaStreamAudioDestinationNode(context);
+        const tone = new OscillatorNode(context);
+        tone.connect(sound);
+        tone.start();
+        return sound.stream;
+      };
+      mediaDevices.getDisplayMedia = hear;
+      mediaDevices.getUserMedia = async () => { throw new DOMException('', 'NotFoundError'); };
+      globalThis.plugIn = () => {
+        mediaDevices.getUserMedia = hear;
+        mediaDevices.dispatchEvent(new Event('devicechange'));
+      };
+      document.querySelector('.start').requestSubmit();
+    }`);
+    const levels = `[...document.querySelectorAll('.meter')].map((meter) =>
+      Number(meter.style.getPropertyValue('--level')) > 0).join()`;
+    await page.until(`${levels} === 'true,false'`);
+    await page.until(
+      `document.querySelector('.troubles').innerText.includes('Kelvo can’t hear you.')`,
+    );
+    await page.evaluate('plugIn()');
+    await page.until(`${levels} === 'true,true'`);
+    await page.until(`!document.querySelector('.troubles').innerText.includes('hear you')`);
+  } finally {
+    await page.close();
+    await standin.close();
+  }
+});
+
 test('a window’s picture shows only what the engineer has chosen, and never holds back the sound', async () => {
   const standin = await startWebStandin({ port: 0 });
   const page = await openPage(standin);

@@ -20,7 +20,7 @@ export interface MeetingSource {
   onEnded?: () => void;
   /** Lets the engineer share the meeting again after that. */
   shareAgain?(): Promise<void>;
-  /** Called when the microphone is lost, and when another one replaces it. */
+  /** Called when there is no microphone or it is lost, and when another one replaces it. */
   onMicrophone?: (isHeard: boolean) => void;
   stop(): void;
 }
@@ -79,12 +79,13 @@ async function openLive(screenId: string | undefined, share?: Share): Promise<Me
       },
       () => false,
     );
-    if (!isHeard) {
-      const again = (): void => void replaceMicrophone();
-      navigator.mediaDevices.addEventListener('devicechange', again, { once: true });
-    }
+    if (!isHeard) awaitMicrophone();
     source.onMicrophone?.(isHeard);
   };
+  const awaitMicrophone = (): void =>
+    navigator.mediaDevices.addEventListener('devicechange', () => void replaceMicrophone(), {
+      once: true,
+    });
 
   const source: MeetingSource = {
     isRoom: !share,
@@ -101,6 +102,7 @@ async function openLive(screenId: string | undefined, share?: Share): Promise<Me
       };
       hear(FAR_END);
       hear(MICROPHONE);
+      if (!streams[MICROPHONE]) source.onMicrophone?.(false);
     },
     frame: () => readFrame(),
     stop() {
@@ -109,7 +111,15 @@ async function openLive(screenId: string | undefined, share?: Share): Promise<Me
     },
   };
 
-  replace(MICROPHONE, await openMicrophone());
+  try {
+    replace(MICROPHONE, await openMicrophone());
+  } catch (error) {
+    const { cause } = error as Error;
+    const isMissing = cause instanceof DOMException && cause.name === 'NotFoundError';
+    // Without a microphone, the engineer can still listen to the others.
+    if (!share || !isMissing) throw error;
+    awaitMicrophone();
+  }
   if (!share) return source;
   source.shareAgain = async () => {
     const shared = await share.open();

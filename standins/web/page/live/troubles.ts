@@ -131,7 +131,7 @@ export function createTroubles(context: PlaceContext): Troubles {
     },
     onMicrophone(isHeard) {
       if (isHeard) end('microphone');
-      else say('microphone', 'Kelvo can’t hear you any more.', 'Plug in a microphone.');
+      else say('microphone', 'Kelvo can’t hear you.', 'Plug in a microphone.');
     },
     onKept(isKept) {
       if (isKept) end('memory');
