@@ -257,6 +257,8 @@ export type ChannelReplies = { [Channel in RequestChannel]: ReturnType<Requests[
 
 /** What is pushed to the page that requested a run, by the channel to which it subscribes. */
 export interface PushedPayloads {
+  /** The user has confirmed that the window closes. The page ends its recording, and then closes it. */
+  'window-closing': void;
   'live-surface:event': SurfacingEnvelope;
   'ask-kelvo:event': SurfacingEnvelope;
   'agent:chunk': { readonly requestId: string; readonly chunk: AgentChunk };

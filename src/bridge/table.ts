@@ -27,6 +27,7 @@ export const DESKTOP_BRIDGE = {
   minimizeWindow: request('window-minimize'),
   maximizeWindow: request('window-maximize'),
   closeWindow: request('window-close'),
+  onClosing: subscription('window-closing'),
   onTranscriptionEvent: subscription('transcription-event'),
   asrConfig: { get: request('asr-config:get') },
   screenCapture: {

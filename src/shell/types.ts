@@ -18,6 +18,11 @@ export interface DesktopShell {
    */
   sessionOf(partition: string): ShellSession;
   createWindow(options: Electron.BrowserWindowConstructorOptions): ShellWindow;
+  /**
+   * While a window is held, nobody can reload its page or leave it, and the window emits `close` before
+   * the user closes it.
+   */
+  holdWindow(window: ShellWindow, isHeld: boolean): void;
   readonly dialog: ShellDialog;
   /**
    * Opens a link in the user's own browser or mail program. Rejects if nothing opens it. This may only be
@@ -49,7 +54,9 @@ export interface ShellApp {
   setPath(name: 'userData', path: string): void;
   whenReady(): Promise<void>;
   quit(): void;
-  on(event: 'before-quit' | 'window-all-closed' | 'activate', listener: () => void): unknown;
+  on(event: 'window-all-closed' | 'activate', listener: () => void): unknown;
+  /** There is no event if nothing can hold up the end, for example after a signal. */
+  on(event: 'before-quit', listener: (event?: ShellQuitEvent) => void): unknown;
   /** All windows are closed. The program keeps running if the listener prevents its end. */
   on(event: 'will-quit', listener: (event: ShellCloseEvent) => void): unknown;
   readonly commandLine: { appendSwitch(name: string, value?: string): void };
@@ -79,6 +86,7 @@ export interface ShellWindow {
   loadURL(url: string): Promise<void>;
   show(): void;
   focus(): void;
+  /** The same as if the user closes it: a `close` listener may prevent that. */
   close(): void;
   destroy(): void;
   isDestroyed(): boolean;
@@ -97,10 +105,17 @@ export interface ShellWindow {
   /** The user closes the window. It stays open if the listener prevents that. */
   on(event: 'close', listener: (event: ShellCloseEvent) => void): unknown;
   off(event: 'close', listener: (event: ShellCloseEvent) => void): unknown;
+  /** The page of a held window hasn't reacted for a while. */
+  on(event: 'unresponsive', listener: () => void): unknown;
+  off(event: 'unresponsive', listener: () => void): unknown;
 }
 
 export interface ShellCloseEvent {
   preventDefault(): void;
+}
+
+export interface ShellQuitEvent extends ShellCloseEvent {
+  readonly defaultPrevented: boolean;
 }
 
 /** A navigation that the page started or a server redirected, before it happens. */

@@ -119,7 +119,9 @@ export function composeApp(options: ComposeOptions): MainWindow {
 
   const stops = createStops();
   let isComposed = false;
-  shell.app.on('before-quit', stops.run);
+  shell.app.on('before-quit', (event) => {
+    if (!event?.defaultPrevented) stops.run();
+  });
   shell.app.on('will-quit', (event) => {
     const ending = stops.ending();
     if (!ending) return;

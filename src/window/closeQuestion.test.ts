@@ -1,4 +1,4 @@
-import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 
 import type { Page } from '../shell/chromium/page.ts';
 import { openTestShell, scriptsIn, type TestShell } from '../shell/chromium/testShell.ts';
@@ -7,15 +7,23 @@ import { createCloseQuestion } from './closeQuestion.ts';
 
 let desk: TestShell;
 let window: ShellWindow;
+const ended = vi.fn(() => {
+  setRecording(false);
+  window.close();
+});
 const ask = vi.fn<TestShell['shell']['dialog']['showMessageBox']>();
 let setRecording: (isRecording: boolean) => void;
 const { inPage } = scriptsIn(() => window);
 
 beforeAll(async () => {
   desk = await openTestShell();
-  const { app } = desk.shell;
-  setRecording = createCloseQuestion({ app, dialog: { showMessageBox: ask } }, () => window);
+  desk.shell.ipcMain.handle('end-recording', ended);
+  setRecording = createCloseQuestion(
+    { ...desk.shell, dialog: { showMessageBox: ask } },
+    () => window,
+  );
 });
+beforeEach(() => void ask.mockReset());
 afterAll(() => desk.close());
 
 /** Opens the window and starts recording in it, like a user who has clicked there. */
@@ -31,25 +39,77 @@ async function closeByHand(): Promise<void> {
   browser.post('Page.close');
 }
 
+/** Ends the recording when the window is about to close, like the app's page. */
+const endsRecording = () =>
+  inPage(`bridge.on('window-closing', () => bridge.invoke('end-recording'))`);
+
 test('closing the window during a meeting asks first, and closes it after the answer', async () => {
   await record();
+  await endsRecording();
   ask.mockResolvedValue({ response: 1 });
   await closeByHand();
   await vi.waitFor(() => expect(ask).toHaveBeenCalledTimes(1));
+  // The app's own button asks too.
+  window.close();
+  await vi.waitFor(() => expect(ask).toHaveBeenCalledTimes(2));
   expect(await inPage('location.pathname')).toBe('/meeting');
 
   ask.mockResolvedValue({ response: 0 });
   await closeByHand();
   await vi.waitFor(() => expect(window.isDestroyed()).toBe(true));
-  expect(ask).toHaveBeenCalledTimes(2);
+  expect(ask).toHaveBeenCalledTimes(3);
+  expect(ended).toHaveBeenCalledTimes(1);
 });
 
-test('nothing is asked after the meeting, if the page navigates, or when the program quits', async () => {
-  ask.mockClear();
+test('during a meeting, the page can be neither reloaded nor left', async () => {
   await record();
-  await inPage(`location.href = '/next'`);
-  await vi.waitFor(async () => expect(await inPage('location.pathname')).toBe('/next'));
+  const browser = await (window.webContents as Page).ready;
+  await inPage(`history.pushState(null, '', '#chat'); window.isSame = true`);
+  const { entries } = await browser.send('Page.getNavigationHistory');
+  const leave = [
+    () => browser.post('Page.navigateToHistoryEntry', { entryId: entries[0]!.id }),
+    () => browser.post('Page.reload'),
+    () => void inPage(`location.reload()`),
+    () => void inPage(`location.href = '/next'`),
+    () => browser.post('Page.navigate', { url: `${desk.site}/typed` }),
+  ];
+  for (const attempt of leave) {
+    attempt();
+    expect(await inPage(`new Promise((done) => setTimeout(() => done(isSame), 300))`)).toBe(true);
+  }
+  // Going back within the page stays possible.
+  await inPage(`history.back()`);
+  await vi.waitFor(async () => expect(await inPage('location.hash')).toBe(''));
 
+  setRecording(false);
+  await inPage(`location.reload()`);
+  await vi.waitFor(async () => expect(await inPage('typeof isSame')).toBe('undefined'));
+  expect(ask).not.toHaveBeenCalled();
+  window.destroy();
+});
+
+test('a window whose page hangs during a meeting can still be closed', async () => {
+  vi.useFakeTimers({ toFake: ['setInterval', 'setTimeout'] });
+  try {
+    await record();
+    ask.mockResolvedValue({ response: 0 });
+    // An answer takes real time, which the next script waits for.
+    for (let turn = 0; turn < 3; turn += 1) {
+      await vi.advanceTimersByTimeAsync(15_000);
+      await inPage('1');
+    }
+    expect(ask).not.toHaveBeenCalled();
+    void inPage(`for (;;);`).catch(() => undefined);
+    await vi.advanceTimersByTimeAsync(60_000);
+    expect(ask.mock.calls[0]?.[1].message).toContain('isn’t responding');
+    expect(window.isDestroyed()).toBe(true);
+  } finally {
+    vi.useRealTimers();
+  }
+});
+
+test('nothing is asked after the meeting, or when a signal ends the program', async () => {
+  await record();
   setRecording(false);
   await closeByHand();
   await vi.waitFor(() => expect(window.isDestroyed()).toBe(true));

@@ -1,15 +1,27 @@
-import type { DesktopShell, ShellCloseEvent, ShellWindow } from '../shell/types.ts';
+import type { DesktopShell, ShellCloseEvent, ShellQuitEvent, ShellWindow } from '../shell/types.ts';
 
-const STOP_AND_CLOSE = 0;
+const CLOSE = 0;
 const CANCEL = 1;
+/** How long a page may take to end its recording before the window closes. */
+const ENDING_MS = 5000;
+
+const WHILE_RECORDING = {
+  message: 'Kelvo is recording a meeting.',
+  detail: 'Closing the window ends the recording. What was said until now is kept.',
+  buttons: ['Stop and close', 'Cancel'],
+};
+const WHILE_HANGING = {
+  message: 'Kelvo’s window isn’t responding.',
+  detail: 'You can wait, or close it. What was said until now is kept.',
+  buttons: ['Close the window', 'Wait'],
+};
 
 /**
- * Asks before the user closes the main window during a meeting, because that would end its recording.
- * Quitting asks nothing, and updates never restart during a meeting. Returns the function to call when
- * a recording starts or ends.
+ * Keeps the main window's page while it is recording a meeting, and asks before the user closes the
+ * window or quits. Returns the function to call when a recording starts or ends.
  */
 export function createCloseQuestion(
-  shell: {
+  shell: Pick<DesktopShell, 'holdWindow'> & {
     readonly app: Pick<DesktopShell['app'], 'on'>;
     readonly dialog: Pick<DesktopShell['dialog'], 'showMessageBox'>;
   },
@@ -18,22 +30,20 @@ export function createCloseQuestion(
   let held: ShellWindow | undefined;
   let isAsking = false;
 
-  async function ask(window: ShellWindow): Promise<void> {
+  async function ask(window: ShellWindow, question: typeof WHILE_RECORDING): Promise<void> {
     if (isAsking) return;
     isAsking = true;
     try {
       const { response } = await shell.dialog.showMessageBox(window, {
         type: 'question',
-        message: 'Kelvo is recording a meeting.',
-        detail: 'Closing the window ends the recording. What was said until now is kept.',
-        buttons: ['Stop and close', 'Cancel'],
+        ...question,
         defaultId: CANCEL,
         cancelId: CANCEL,
       });
-      if (response === STOP_AND_CLOSE) window.destroy();
+      if (response === CLOSE) endAndClose(window);
     } catch {
       // If the question can't be shown, the window has to close anyway.
-      window.destroy();
+      endAndClose(window);
     } finally {
       isAsking = false;
     }
@@ -41,17 +51,38 @@ export function createCloseQuestion(
 
   const onClose = (event: ShellCloseEvent): void => {
     event.preventDefault();
-    if (held) void ask(held);
+    if (held) void ask(held, WHILE_RECORDING);
+  };
+  const onHang = (): void => {
+    if (held) void ask(held, WHILE_HANGING);
   };
   const release = (): void => {
-    held?.off('close', onClose);
+    if (!held) return;
+    held.off('close', onClose);
+    held.off('unresponsive', onHang);
+    shell.holdWindow(held, false);
     held = undefined;
   };
-  shell.app.on('before-quit', release);
+  shell.app.on('before-quit', (event?: ShellQuitEvent) => {
+    if (event && held) onClose(event);
+    else release();
+  });
   return (isRecording) => {
     release();
     if (!isRecording) return;
     held = mainWindow();
-    held?.on('close', onClose);
+    if (!held) return;
+    held.on('close', onClose);
+    held.on('unresponsive', onHang);
+    shell.holdWindow(held, true);
   };
+}
+
+/** The page closes its window itself once it has ended the recording. */
+function endAndClose(window: ShellWindow): void {
+  if (window.isDestroyed()) return;
+  window.webContents.send('window-closing');
+  setTimeout(() => {
+    if (!window.isDestroyed()) window.destroy();
+  }, ENDING_MS);
 }

@@ -41,7 +41,7 @@ export function setUpBridgeWorld(
   >();
   const listeners = new Map<string, Set<(...args: unknown[]) => void>>();
   let lastId = 0;
-  let isHeld = false;
+  const stay = (event: Event) => event.preventDefault();
 
   function sendToProgram(message: PageMessage): void {
     const text = codec.encode(message);
@@ -71,7 +71,9 @@ export function setUpBridgeWorld(
   world[globals.fromProgram] = (text: string) => {
     const message = codec.decode(text) as ProgramMessage;
     if (message[0] === 'hold') {
-      isHeld = message[1];
+      // Only while it is needed: with such a listener, nobody could close a window whose page hangs.
+      if (message[1]) addEventListener('beforeunload', stay);
+      else removeEventListener('beforeunload', stay);
       return;
     }
     if (message[0] === 'push') {
@@ -97,9 +99,6 @@ export function setUpBridgeWorld(
   if (window !== top) return;
 
   addEventListener('focus', () => sendToProgram(['focus']));
-  addEventListener('beforeunload', (event) => {
-    if (isHeld) event.preventDefault();
-  });
 
   const host: BridgeHost = {
     ...facts,

@@ -197,6 +197,7 @@ export function createChromiumShell(options: ChromiumShellOptions = {}): Desktop
     defaultSession: () => sessionOf(''),
     sessionOf,
     createWindow,
+    holdWindow: (window, isHeld) => (window as Window).hold(isHeld),
     dialog: createDialogs(
       isHidden
         ? undefined

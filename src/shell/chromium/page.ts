@@ -128,8 +128,9 @@ export class Page extends EventEmitter implements ShellPage {
         const { url, frameId, navigationType } = event.params;
         if (isBlankPage(url)) this.#isBackAtStart = navigationType.startsWith('reload');
         // Navigations within a document are reported after they have happened.
-        if (isBlankPage(url) || /sameDocument/i.test(navigationType)) break;
+        if (/sameDocument/i.test(navigationType)) break;
         if (frameId === this.#topFrame) this.#isGoingOn = true;
+        if (isBlankPage(url)) break;
         this.#startNavigation({ url, isMainFrame: frameId === this.#topFrame });
         break;
       }
@@ -220,7 +221,10 @@ export class Page extends EventEmitter implements ShellPage {
     this.#calls?.push(channel, args);
   }
 
-  /** While this is on, a window that the user closes stays open, and emits `held`. */
+  /**
+   * While this is on, the page can't be reloaded or left, and a window that the user closes stays open
+   * and emits `held`.
+   */
   hold(isHeld: boolean): void {
     this.#isHeld = isHeld;
     this.#calls?.hold(isHeld);
@@ -290,11 +294,11 @@ export class Page extends EventEmitter implements ShellPage {
 
   /** The user answers the browser's own dialogs, except for the one that appears for a held window. */
   #answerDialog(isAtEnd: boolean): void {
-    const isClosing = this.#isHeld && isAtEnd && !this.#isGoingOn;
+    const isHeld = this.#isHeld && isAtEnd;
     // Without a display nobody could answer, and the page would be stuck.
-    if (!this.#options.isHeadless && !(this.#isHeld && isAtEnd)) return;
-    this.#session?.post('Page.handleJavaScriptDialog', { accept: isAtEnd && !isClosing });
-    if (isClosing) this.emit('held');
+    if (!this.#options.isHeadless && !isHeld) return;
+    this.#session?.post('Page.handleJavaScriptDialog', { accept: isAtEnd && !isHeld });
+    if (isHeld && !this.#isGoingOn) this.emit('held');
   }
 
   #startNavigation(navigation: ShellStartedNavigation): void {

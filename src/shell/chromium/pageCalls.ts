@@ -34,7 +34,7 @@ export interface PageCalls {
   follow(event: ProtocolEvent): void;
   /** Pushes to the bridge script of the top frame. Does nothing if nobody is listening there. */
   push(channel: string, args: unknown[]): void;
-  /** Sets whether the page objects when its window closes. */
+  /** Sets whether the page objects to being reloaded, left or closed. */
   hold(isHeld: boolean): void;
 }
 

@@ -12,7 +12,7 @@ export type ProgramMessage =
   | readonly ['reply', id: number, value: unknown]
   | readonly ['failure', id: number, error: string]
   | readonly ['push', channel: string, args: unknown[]]
-  /** Whether the page should object when its window closes. */
+  /** Whether the page should object to being reloaded, left or closed. */
   | readonly ['hold', isHeld: boolean];
 
 export type CapturePermission = 'media' | 'display-capture';

@@ -9,6 +9,8 @@ import type { Page } from './page.ts';
 import type { ProtocolEvent, ProtocolSession } from './protocol.ts';
 
 const CLOSE_AGAIN_MS = 250;
+/** A page that is only busy answers sooner. */
+const HANGS_MS = 15_000;
 
 /** A Chromium window around one of the program's pages. */
 export class Window extends EventEmitter implements ShellWindow {
@@ -31,6 +33,7 @@ export class Window extends EventEmitter implements ShellWindow {
   /** Modal windows above this one, newest last. */
   readonly #modals = new Set<Window>();
   #isClosing = false;
+  #watch: NodeJS.Timeout | undefined;
 
   constructor(page: Page, options: BrowserWindowConstructorOptions) {
     super();
@@ -39,18 +42,12 @@ export class Window extends EventEmitter implements ShellWindow {
     this.#bounds = { x: 0, y: 0, width: 800, height: 600, ...definedBounds(options) };
     this.#placed = new Promise((resolve) => (this.#setPlaced = resolve));
     // A child window closes together with its parent.
-    options.parent?.once('closed', () => this.close());
+    options.parent?.once('closed', () => this.#end());
     if (options.modal && options.parent) (options.parent as unknown as Window).#putBehind(this);
     page.once('did-finish-load', () => this.emit('ready-to-show'));
     // The browser doesn't keep windows in order, so a single click would hide a dialog permanently.
     page.on('focus', () => Array.from(this.#modals).at(-1)?.focus());
-    this.on('newListener', (event) => event === 'close' && page.hold(true));
-    this.on('removeListener', (event) => event === 'close' && page.hold(false));
-    page.on('held', () => {
-      let isPrevented = false;
-      this.emit('close', { preventDefault: () => (isPrevented = true) });
-      if (!isPrevented) this.close();
-    });
+    page.on('held', () => this.close());
   }
 
   /** Takes over the page that the browser has opened for this window. */
@@ -61,7 +58,7 @@ export class Window extends EventEmitter implements ShellWindow {
     this.targetId = target.targetId;
     this.webContents.attach(protocol, session, target);
     if (this.#isClosing) {
-      this.close();
+      this.#end();
       return;
     }
     this.#windowId = session.send('Browser.getWindowForTarget').then(({ windowId }) => windowId);
@@ -86,16 +83,45 @@ export class Window extends EventEmitter implements ShellWindow {
   }
 
   close(): void {
+    let isPrevented = false;
+    this.emit('close', { preventDefault: () => (isPrevented = true) });
+    if (!isPrevented) this.#end();
+  }
+
+  #end(): void {
     this.#isClosing = true;
     if (!this.#browser || !this.targetId) return;
     this.#browser.post('Target.closeTarget', { targetId: this.targetId });
     // The browser forgets this while the page changes.
-    setTimeout(() => this.close(), CLOSE_AGAIN_MS).unref();
+    setTimeout(() => this.#end(), CLOSE_AGAIN_MS).unref();
   }
 
   destroy(): void {
-    this.close();
+    this.#end();
     this.markClosed();
+  }
+
+  hold(isHeld: boolean): void {
+    this.webContents.hold(isHeld);
+    clearInterval(this.#watch);
+    if (isHeld) this.#watch = this.#watchForHang();
+  }
+
+  /**
+   * The browser lets nobody close a held window while its page hangs, and reports neither the hang nor
+   * the attempt.
+   */
+  #watchForHang(): NodeJS.Timeout {
+    let isWaiting = false;
+    const ask = async () => {
+      isWaiting = true;
+      await this.#session?.send('Runtime.evaluate', { expression: '0' }).catch(() => undefined);
+      isWaiting = false;
+    };
+    return setInterval(() => {
+      if (isWaiting) this.emit('unresponsive');
+      else void ask();
+    }, HANGS_MS).unref();
   }
 
   isDestroyed(): boolean {

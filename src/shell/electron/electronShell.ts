@@ -22,6 +22,9 @@ import { envText } from '../../shared/env.ts';
 import type { DesktopShell, ShellUpdater } from '../types.ts';
 import { openUserDataFolder } from '../userDataFolder.ts';
 
+/** Neither the page's scripts nor the bridge's run there. */
+const HOLDING_WORLD = 1000;
+
 /** Electron itself. Nothing else may import this file, because it fails outside Electron. */
 export function createElectronShell(): DesktopShell {
   // Electron doesn't accept a folder that doesn't exist, and reads its own files from it once it is
@@ -40,6 +43,15 @@ export function createElectronShell(): DesktopShell {
       const window = new BrowserWindow(options);
       passOnSettings(window, options.webPreferences);
       return window;
+    },
+    holdWindow(window, isHeld) {
+      if (!(window instanceof BrowserWindow) || window.isDestroyed()) return;
+      const objection = isHeld ? '(event) => event.preventDefault()' : 'null';
+      window.webContents
+        .executeJavaScriptInIsolatedWorld(HOLDING_WORLD, [
+          { code: `void (onbeforeunload = ${objection})` },
+        ])
+        .catch(() => undefined);
     },
     dialog: {
       showMessageBox: (window, options) =>

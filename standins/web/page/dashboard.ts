@@ -83,6 +83,10 @@ async function signIn(
     },
     summarise: (meeting) => void summaries.write(meeting),
   });
+  bridge.onClosing(() => {
+    const close = () => call(bridge.closeWindow());
+    recorder.stop().catch(note).then(close).catch(note);
+  });
   followMeetings(session, recorder, cards);
   summaries.resume(transcripts.get).catch(note);
   if (isUnattended) {

@@ -102,7 +102,7 @@ export function openUnwrittenWindows(userId: UserId): UnwrittenWindows {
     },
     noteRecording(isRecording) {
       recording()
-        .then((store) => resultOf(store.put(isRecording ? Date.now() : undefined, RECORDING)))
+        .then((store) => written(store, store.put(isRecording ? Date.now() : undefined, RECORDING)))
         .catch(ignore);
     },
     async takeInterrupted() {
