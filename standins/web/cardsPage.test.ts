@@ -222,6 +222,23 @@ test('nothing moves while the user is reading: new cards are counted, and an emp
   await until(`document.querySelector('.opened').checkVisibility()`);
 });
 
+test('a question to the engineer is shown in every place until they have seen its card', async () => {
+  const { evaluate, until } = page;
+  const [run] = page.runs;
+  const notice = `document.querySelector('.callout')`;
+  const question = 'Who has the duplicates?';
+  await evaluate(`location.hash = 'chat'`);
+  run!.report({ type: 'topic_detected', data: { topic: TOPIC, directedQuestion: question } });
+  for (const place of ['chat', 'settings']) {
+    await evaluate(`location.hash = '${place}'`);
+    await until(`${notice}.innerText.includes('${question}') && ${notice}.checkVisibility()`);
+  }
+  await evaluate(`${notice}.querySelector('a').click()`);
+  await until(`document.querySelector('.opened')?.checkVisibility()`);
+  expect(await page.textOf('.opened h2')).toBe(question);
+  await until(`${notice}.innerText === ''`);
+});
+
 test('the transcript stays scrolled to its end, however fast it grows', async () => {
   await page.evaluate(`(async () => {
     const list = document.querySelector('.live .turns');

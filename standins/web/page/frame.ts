@@ -1,3 +1,4 @@
+import { createQuestionNotice } from './cards/questionNotice.ts';
 import { icon } from './icons.ts';
 import { createClock } from './live/clock.ts';
 import type { Place, PlaceContext } from './place.ts';
@@ -31,6 +32,7 @@ export function showFrame(places: readonly Place[], context: PlaceContext): void
         el('nav', { ariaLabel: 'Places' }, ...open.map(({ link }) => link)),
         account,
       ),
+      createQuestionNotice(context.cards),
       ...open.map(({ main }) => main),
     ),
   );

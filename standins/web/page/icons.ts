@@ -7,6 +7,7 @@ const ICONS = {
   voices: 'M12 12a4 4 0 1 0 0-8 4 4 0 0 0 0 8zM4 20c1-4 4-6 8-6s7 2 8 6',
   settings: 'M4 7h9M17 7h3M4 17h3M11 17h9M15 5v4M9 15v4',
   back: 'M14.5 6l-6 6 6 6',
+  close: 'M6.5 6.5l11 11M17.5 6.5l-11 11',
   done: 'M5 12.5l4.5 4.5L19 7.5',
   warning: 'M12 4.5L21 19.5H3zM12 10.5v4M12 17v.2',
   folder: 'M4 6h6l2 2.5h8V19H4z',

@@ -2,6 +2,7 @@ import { followEnd } from '../followEnd.ts';
 import { icon } from '../icons.ts';
 import { el } from '../ui.ts';
 import { type CardEntry, createCardEntry, type EntryContext } from './cardEntry.ts';
+import type { LiveCards } from './liveCards.ts';
 import type { MeetingCard } from './meetingCard.ts';
 
 export interface CardList {
@@ -12,11 +13,9 @@ export interface CardList {
   focus(id: string): void;
 }
 
-interface CardListOptions {
+interface CardListOptions extends Pick<LiveCards, 'unseen' | 'setSeen' | 'close'> {
   /** Returns whether this card is currently open. */
   isOpened(id: string): boolean;
-  /** Removes an empty card. */
-  close(id: string): void;
   /** Closes the open card, so that the list is visible again. */
   goToList(): void;
 }
@@ -24,39 +23,33 @@ interface CardListOptions {
 /** The cards of a meeting, one below the other. */
 export function createCardList(
   scroller: HTMLElement,
-  { isOpened, close, goToList }: CardListOptions,
+  { unseen, setSeen, isOpened, close, goToList }: CardListOptions,
 ): CardList {
   const element = el('div', { className: 'findings' });
   const entries = new Map<string, CardEntry>();
-  const unseen = new Set<Element>();
   const news = el('button', { type: 'button', className: 'button news', hidden: true });
 
   const showNews = (): void => {
-    const count = unseen.size;
+    const count = [...entries.keys()].filter((id) => unseen.has(id)).length;
     news.hidden = count === 0;
     news.replaceChildren(icon('unfold'), `${count} new card${count === 1 ? '' : 's'}`);
   };
   const seeing = new IntersectionObserver(
     (changes) => {
       for (const { target, isIntersecting } of changes) {
-        if (isIntersecting) {
-          unseen.delete(target);
-          seeing.unobserve(target);
-        } else unseen.add(target);
+        if (isIntersecting) seeing.unobserve(target);
+        setSeen(target.id, isIntersecting);
       }
-      showNews();
     },
     { root: scroller, threshold: 0.5 },
   );
   const forget = (entry: CardEntry): void => {
     seeing.unobserve(entry.element);
-    unseen.delete(entry.element);
     entry.element.remove();
-    showNews();
   };
   news.addEventListener('click', () => {
     goToList();
-    const [first] = unseen;
+    const first = [...element.children].find(({ id }) => unseen.has(id));
     first?.scrollIntoView({ block: 'nearest' });
     first?.querySelector('a')?.focus({ preventScroll: true });
   });
@@ -85,6 +78,7 @@ export function createCardList(
         let entry = entries.get(card.id);
         if (!entry) {
           entry = createCardEntry();
+          entry.element.id = card.id;
           entries.set(card.id, entry);
           seeing.observe(entry.element);
         }
@@ -93,6 +87,7 @@ export function createCardList(
         if (children[index] !== entry.element)
           element.insertBefore(entry.element, children[index] ?? null);
       });
+      showNews();
     },
     focus: (id) => entries.get(id)?.link.focus({ preventScroll: true }),
   };

@@ -28,8 +28,10 @@ export function createCardStage(
 ): CardStage {
   const { recorder, cards } = context;
   const list = createCardList(stage, {
-    isOpened: (id) => holder.opened === id,
+    unseen: cards.unseen,
+    setSeen: cards.setSeen,
     close: cards.close,
+    isOpened: (id) => holder.opened === id,
     goToList: () => open(undefined),
   });
   const askLine = createAskLine((question) => {
@@ -81,6 +83,7 @@ export function createCardStage(
     const card = cards.cards.find((each) => each.id === id);
     askLine.element.hidden = card !== undefined;
     if (card) {
+      cards.setSeen(card.id, true);
       openCard(card);
       return;
     }

@@ -18,6 +18,8 @@ export interface LiveCards {
   /** In the order in which they are shown. */
   readonly cards: readonly MeetingCard[];
   readonly meeting: Meeting | undefined;
+  /** The ids of cards that came up where the engineer wasn't looking. */
+  readonly unseen: ReadonlySet<string>;
   /** Why it can't be determined right now whether anything deserves a card. */
   readonly problem: Problem | undefined;
   listen(listener: () => void): void;
@@ -40,6 +42,7 @@ export interface LiveCards {
   ask(question: string): void;
   /** Retries a card that failed. */
   tryAgain(id: string): void;
+  setSeen(id: string, isSeen: boolean): void;
   /** Removes an empty card. */
   close(id: string): void;
   /** Applies what the engineer did to a card. */
@@ -61,6 +64,7 @@ export function createLiveCards(session: Session): LiveCards {
   let cards: readonly MeetingCard[] = [];
   /** No longer shown, because they were empty or another card has replaced them. */
   let closed: readonly MeetingCard[] = [];
+  const unseen = new Set<string>();
   let blindness: Problem | undefined;
   /** How to start each card's run. */
   const starts = new Map<string, () => Promise<unknown>>();
@@ -258,6 +262,7 @@ export function createLiveCards(session: Session): LiveCards {
     get meeting() {
       return meeting;
     },
+    unseen,
     get problem() {
       return blindness;
     },
@@ -267,6 +272,7 @@ export function createLiveCards(session: Session): LiveCards {
       starts.clear();
       heard.clear();
       failures.clear();
+      unseen.clear();
       looks = [];
       clearTimeout(lookIsOver);
       blindness = undefined;
@@ -320,6 +326,12 @@ export function createLiveCards(session: Session): LiveCards {
       if (!start) return;
       patch(id, { state: 'gathering', problem: undefined });
       run(id, start);
+    },
+    setSeen(id, isSeen) {
+      if (isSeen !== unseen.has(id)) return;
+      if (isSeen) unseen.delete(id);
+      else unseen.add(id);
+      set(cards);
     },
     close(id) {
       closed = [...closed, ...cards.filter((card) => card.id === id)];

@@ -1,0 +1,38 @@
+import { icon } from '../icons.ts';
+import { el, fill } from '../ui.ts';
+import type { LiveCards } from './liveCards.ts';
+
+/**
+ * Shows the latest question to the engineer over every place, with a link to its card, until they have
+ * seen that.
+ */
+export function createQuestionNotice(cards: LiveCards): HTMLElement {
+  const element = el('div', { className: 'callout', role: 'status' });
+  let shownId: string | undefined;
+  cards.listen(() => {
+    const question = cards.cards.findLast(
+      ({ id, reason }) => reason === 'question' && cards.unseen.has(id),
+    );
+    // Screen readers would read it again.
+    if (question?.id === shownId) return;
+    shownId = question?.id;
+    if (!question) {
+      fill(element);
+      return;
+    }
+    const { id, title } = question;
+    const close = el(
+      'button',
+      { type: 'button', className: 'button plain', ariaLabel: 'Close' },
+      icon('close'),
+    );
+    close.addEventListener('click', () => cards.setSeen(id, true));
+    fill(
+      element,
+      el('p', {}, el('strong', {}, 'You were asked'), title),
+      el('a', { className: 'button', href: `#live/${id}` }, 'See the answer'),
+      close,
+    );
+  });
+  return element;
+}
