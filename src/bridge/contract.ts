@@ -208,7 +208,7 @@ export interface Requests extends SettingRequests {
   'coding-agent:remove-repo'(projectKey: string): Answer;
   'coding-agent:open'(): void;
 
-  'coding-agent-page:state'(): Answer<{ enabled: boolean; sessions: CodingSessionRecord[] }>;
+  'coding-agent-page:state'(): Answer<CodingSettings & { sessions: CodingSessionRecord[] }>;
   'coding-agent-page:attach'(ref: string): Answer<{ view: CodingSessionView | null }>;
   /** If something prevents a request, its card says so. */
   'coding-agent-page:prepare'(

@@ -82,7 +82,7 @@ test('a request from the page is committed on a branch, next to an untouched che
   await until(isShown('no-sessions'));
 
   const begin = async () => {
-    await run(`document.querySelector('#target').value = 'order-service'`);
+    await click('#places [value=ORD]');
     await run(`document.querySelector('#request').value = 'Make the request column unique'`);
     await click('#prepare');
     await click('#start');

@@ -78,13 +78,19 @@ test('a session is requested, started, answered and stopped by keyboard', async 
   await press('/');
   await type('Fix <b>it</b>');
   program.answers['prepare'] = () => ({ ok: true, confirm: card });
+  // It isn't clear yet where to work. A ticket says so.
+  await press('Enter');
+  await until(`document.activeElement.name === 'place'`);
+  expect(await textOf('#toasts')).toBe('Choose where Kelvo should work.');
+  await press('/', 'Tab');
+  await type('ord-12');
   await press('Enter');
   await until(`document.activeElement.id === 'start'`);
   expect(await textOf('#confirm h2')).toBe('Fix <b>it</b>');
   expect(await textOf('#confirm-where')).toBe('shop @ main → worktree fix-it');
   // The key that sent the request may still be down.
   await press('Enter');
-  expect(program.asked).toEqual([['prepare', 'Fix <b>it</b>', '', '']]);
+  expect(program.asked).toEqual([['prepare', 'Fix <b>it</b>', 'ord-12', 'ORD']]);
   expect(await looksUnavailable('start')).toBe(true);
   await endWaits();
   expect(await looksUnavailable('start')).toBe(false);
@@ -148,6 +154,10 @@ test('a session is requested, started, answered and stopped by keyboard', async 
   push({ type: 'sessions' });
   await until(`document.querySelector('#resume').checkVisibility()`);
   expect(await textOf('#meta')).toMatch(/^Stopped\. · /);
+  await evaluate(`document.querySelector('#another').focus()`);
+  await press('Enter');
+  await until(`document.activeElement.id === 'request'`);
+  expect(await evaluate(`document.activeElement.value`)).toBe('');
   expect(program.asked.slice(1)).toEqual([
     ['start', 's1'],
     ['start', 's1'],

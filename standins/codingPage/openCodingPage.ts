@@ -2,6 +2,7 @@ import { join } from 'node:path';
 import { pathToFileURL } from 'node:url';
 
 import { buildCodingPage, buildPageScript } from '../../scripts/build.ts';
+import type { CodingSettings } from '../../src/agent/codingAgent/codingSession.ts';
 import type {
   CodingPageEvent,
   CodingSessionView,
@@ -13,7 +14,7 @@ import type { Page } from '../../src/shell/chromium/page.ts';
 
 /** A program that knows these sessions and does everything that the page requests. */
 export interface CodingProgram {
-  enabled: boolean;
+  readonly settings: CodingSettings;
   readonly views: CodingSessionView[];
   /** Additional fields in the answer to a request. By default it is only "ok". */
   readonly answers: Record<string, (...args: unknown[]) => object | Promise<object>>;
@@ -37,13 +38,18 @@ export async function openCodingPage(folder: string, query = '') {
     env: { ...process.env, KELVO_USER_DATA: join(folder, 'data'), KELVO_HEADLESS: '1' },
     exit: onExit,
   });
-  const program: CodingProgram = { enabled: true, views: [], answers: {}, asked: [] };
+  const program: CodingProgram = {
+    settings: { enabled: true, repoMap: { ORD: '/code/shop' } },
+    views: [],
+    answers: {},
+    asked: [],
+  };
   for (const [name, member] of Object.entries(CODING_PAGE_BRIDGE)) {
     if (member.kind !== 'request') continue;
     shell.ipcMain.handle(member.channel, (_event, ...args: unknown[]) => {
       if (name === 'state') {
         const sessions = program.views.map(({ record }) => record);
-        return { ok: true, enabled: program.enabled, sessions };
+        return { ok: true, ...program.settings, sessions };
       }
       if (name === 'attach') {
         const view = program.views.find(({ record }) => record.ref === args[0]) ?? null;

@@ -121,7 +121,7 @@ function registerPage(
     });
 
   handle('coding-agent-page:state', async () => ({
-    enabled: store.settings().enabled,
+    ...store.settings(),
     sessions: store.sessions().filter((session) => isShownTo(currentUser(), session)),
   }));
   handle('coding-agent-page:attach', async (ref) => {

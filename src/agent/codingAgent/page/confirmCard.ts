@@ -4,7 +4,7 @@ import { part } from './ui.ts';
 export function showConfirm(card: CodingConfirmView): void {
   const { ticketKey, ticketSummary, request, brief, problem } = card;
   const texts = {
-    'confirm-title': ticketKey ? `${ticketKey} · ${ticketSummary}` : request,
+    'confirm-title': ticketKey ? [ticketKey, ticketSummary].filter(Boolean).join(' · ') : request,
     'confirm-where': placeOf(card),
     'confirm-problem': problem ?? '',
     'confirm-brief': brief,

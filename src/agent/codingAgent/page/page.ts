@@ -3,6 +3,7 @@ import type { CodingStepEvent } from '../codingStep.ts';
 import { program } from './bridge.ts';
 import { showConfirm } from './confirmCard.ts';
 import { deletionWarning } from './labels.ts';
+import { createNewSession } from './newSession.ts';
 import { createSessionList } from './sessionList.ts';
 import { createSessionView } from './sessionView.ts';
 import { createTimeline } from './timeline.ts';
@@ -15,9 +16,12 @@ let selected = popOutRef;
 /** The session on the screen, as it was last drawn. */
 let shown: { readonly record: CodingSessionRecord; readonly running: boolean } | undefined;
 let draft: string | undefined;
+/** What the engineer had typed for the plan on the screen. */
+let planned = '';
 /** Steps that arrived before the session was on the screen. */
 let earlySteps: CodingStepEvent[] = [];
 
+const newSession = createNewSession();
 const list = createSessionList(select);
 const timeline = createTimeline();
 const view = createSessionView(say);
@@ -49,6 +53,7 @@ const loadList = latest(async () => {
   const state = await done(program.state());
   if (!state) return;
   part('off').hidden = state.enabled;
+  newSession.offer(state.repoMap);
   list.show(state.sessions);
   list.mark(selected);
 });
@@ -71,6 +76,7 @@ const loadView = latest(async () => {
 
 function showStage(stage: 'nothing' | 'confirm' | 'session'): void {
   for (const id of ['nothing', 'confirm', 'session']) part(id).hidden = id !== stage;
+  part('another').hidden = stage !== 'session';
 }
 
 /** Moves the focus to the field that the engineer needs next. */
@@ -84,6 +90,13 @@ function leaveSession(): void {
   shown = undefined;
   earlySteps = [];
   list.mark(undefined);
+}
+
+function showForm(): void {
+  leaveSession();
+  timeline.clear();
+  showStage('nothing');
+  focusInput();
 }
 
 function select(ref: string): void {
@@ -107,10 +120,9 @@ async function say(text: string, question = view.shownQuestion()): Promise<boole
 }
 
 async function prepare(): Promise<void> {
-  const typed = () =>
-    ['request', 'ticket', 'target'].map((id) => part<HTMLInputElement>(id).value.trim());
-  const fields = typed();
-  const [request, ticket = '', target] = fields;
+  const typed = newSession.read();
+  const { request, ticket, target } = typed;
+  if (ticket === '' && target === '') return newSession.askWhere();
   // A ticket is enough to say what has to be done.
   const words = request || (ticket && `Do ${ticket.toUpperCase()}.`);
   const reply = await done(program.prepare(words, ticket, target), 'Could not prepare');
@@ -122,13 +134,16 @@ async function prepare(): Promise<void> {
   showConfirm(confirm);
   showStage('confirm');
   holdBriefly(part('start'));
-  // If the engineer is already typing the next request, a keypress must not start this one.
-  if (draft !== undefined && typed().join() === fields.join()) part('start').focus();
+  planned = JSON.stringify(typed);
+  // If the engineer was still typing, a keypress must not start this.
+  part(draft !== undefined && isAsPlanned() ? 'start' : 'confirm').focus();
 }
 
+/** Returns whether nothing in the form has changed since the plan was requested. */
+const isAsPlanned = () => JSON.stringify(newSession.read()) === planned;
+
 async function cancel(): Promise<void> {
-  showStage('nothing');
-  part('request').focus();
+  showForm();
   const ref = draft;
   draft = undefined;
   if (ref !== undefined) await done(program.cancelDraft(ref));
@@ -147,12 +162,7 @@ async function remove(): Promise<void> {
   if (!(await done(program.remove(ref), 'Could not delete'))) return;
   if (popOutRef !== undefined) window.close();
   toast('Deleted.');
-  if (selected === ref) {
-    leaveSession();
-    timeline.clear();
-    showStage('nothing');
-    focusInput();
-  }
+  if (selected === ref) showForm();
   await loadList();
 }
 
@@ -164,6 +174,7 @@ function onSession(id: string, task: (ref: string) => Promise<unknown>): void {
 }
 
 onClick('back', () => done(program.back()));
+onClick('another', async () => showForm());
 onClick('cancel', cancel);
 onClick('start', async () => {
   const ref = draft;
@@ -176,6 +187,7 @@ onClick('start', async () => {
     part('start').focus();
     return;
   }
+  if (isAsPlanned()) newSession.clear();
   await loadList();
   if (draft === ref) select(ref);
 });
@@ -213,7 +225,7 @@ part('say').addEventListener('submit', (event) => {
 });
 document.addEventListener('keydown', (event) => {
   if (event.key === 'Escape' && part('cancel').checkVisibility()) void cancel();
-  if (event.key !== '/' || event.target instanceof HTMLInputElement) return;
+  if (event.key !== '/' || (event.target as Element).matches('.field')) return;
   event.preventDefault();
   focusInput();
 });

@@ -78,7 +78,7 @@ function folders({ bridge }: Session): Group {
 
   const projects = group(
     'Repositories by Jira project',
-    'For a ticket, Kelvo works in its project’s folder. Otherwise, name the folder or the project key.',
+    'For a ticket, Kelvo works in its project’s folder. Otherwise, you say which one.',
     async () => {
       const { repoMap } = await call(bridge.codingAgent.getSettings());
       return [el('ul', { className: 'things' }, ...Object.entries(repoMap).map(row), form())];

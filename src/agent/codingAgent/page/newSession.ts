@@ -1,0 +1,54 @@
+import { el, part, toast } from './ui.ts';
+
+/** The form that asks for a new session. */
+export function createNewSession() {
+  const form = part<HTMLFormElement>('new');
+  const request = part<HTMLInputElement>('request');
+  const ticket = part<HTMLInputElement>('ticket');
+  const places = part('places');
+  const options = () => places.querySelectorAll('input');
+
+  // A ticket belongs to its project's repository, unless the engineer then chooses another.
+  ticket.addEventListener('change', () => {
+    const [projectKey = ''] = ticket.value.trim().toUpperCase().split('-', 1);
+    if (projectKey === '') return;
+    for (const option of options()) option.checked = option.value === projectKey;
+  });
+
+  return {
+    /** Takes the folder of each Jira project. They can't change while this page is open. */
+    offer(repoMap: Readonly<Record<string, string>>): void {
+      if (options().length > 0) return;
+      const repositories = Object.entries(repoMap);
+      part('no-repositories').hidden = repositories.length > 0;
+      places.append(
+        ...repositories.map(([projectKey, path]) =>
+          place(projectKey, path.replace(/^.*[\\/]/, ''), `for ${projectKey} tickets`),
+        ),
+        place('scratch', 'New project', 'in an empty folder'),
+      );
+      options()[0]!.defaultChecked = repositories.length === 0;
+    },
+    /** Returns what the engineer typed and chose. */
+    read: () => ({
+      request: request.value.trim(),
+      ticket: ticket.value.trim(),
+      target: [...options()].find(({ checked }) => checked)?.value ?? '',
+    }),
+    askWhere(): void {
+      toast('Choose where Kelvo should work.');
+      options()[0]?.focus();
+    },
+    clear: () => form.reset(),
+  };
+}
+
+function place(target: string, name: string, hint: string): HTMLElement {
+  return el(
+    'label',
+    {},
+    el('input', { type: 'radio', name: 'place', value: target }),
+    el('strong', {}, name),
+    el('span', { className: 'quiet' }, hint),
+  );
+}
