@@ -239,18 +239,55 @@ test('a question to the engineer is shown in every place until they have seen it
   await until(`${notice}.innerText === ''`);
 });
 
-test('the transcript stays scrolled to its end, however fast it grows', async () => {
-  await page.evaluate(`(async () => {
+test('transcript and cards stay scrolled to their ends, however fast they grow, and after zooming', async () => {
+  const { evaluate, until } = page;
+  const grow = `(async () => {
     const list = document.querySelector('.live .turns');
     for (let row = 0; row < 100; row += 1) {
       list.append(Object.assign(document.createElement('p'), { style: 'height: 5rem' }));
       await new Promise((done) => setTimeout(done, 3));
     }
-  })()`);
-  await page.until(`(() => {
+  })()`;
+  const isAtEnd = `(() => {
     const { scrollHeight, scrollTop, clientHeight } = document.querySelector('.live .log');
     return scrollTop > 0 && scrollHeight - scrollTop - clientHeight < 2;
+  })()`;
+  await evaluate(grow);
+  await until(isAtEnd);
+
+  // Zooming does both at once.
+  await evaluate(`(() => {
+    document.querySelector('.window').style.height = '300px';
+    document.querySelector('.live .log').scrollTop /= 2;
   })()`);
+  await until(isAtEnd);
+  await evaluate(grow);
+  await until(isAtEnd);
+  for (const question of ['One?', 'Two?']) (await page.askForCard(question)).end(CARD);
+  // There is no room for a whole card, so its beginning is shown.
+  await until(`(() => {
+    const stage = document.querySelector('.live .scroll').getBoundingClientRect();
+    const card = document.querySelector('.finding:nth-child(2)')?.getBoundingClientRect();
+    return card?.height > stage.height && Math.abs(card.top - stage.top) < 2;
+  })()`);
+  expect(await evaluate(`document.querySelector('.asking .news').checkVisibility()`)).toBe(false);
+});
+
+test('a point that is too long for its card ends with an ellipsis', async () => {
+  const [run] = page.runs;
+  const question = { topic: TOPIC, directedQuestion: 'Can we switch it off?' };
+  run!.report({ type: 'topic_detected', data: question });
+  const answer = 'Only after the migration. '.repeat(6);
+  const point = 'It must not be switched off before the queue is empty. '.repeat(8);
+  run!.end({ ...CARD, sections: [{ items: [answer] }, { items: [point] }] });
+  await page.until(`document.querySelector('.finding .points li')`);
+  const hasRoomFor = await page.evaluate(`(() => {
+    const point = document.querySelector('.finding .points li');
+    return Math.round(point.parentElement.clientHeight / parseFloat(getComputedStyle(point).lineHeight));
+  })()`);
+  expect(hasRoomFor).toBeGreaterThan(0);
+  const lines = `getComputedStyle(document.querySelector('.finding .points li')).webkitLineClamp`;
+  expect(await page.evaluate(lines)).toBe(String(hasRoomFor));
 });
 
 test('a card that arrives while the disk is full is stored once there is room', async () => {

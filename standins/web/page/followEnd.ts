@@ -4,24 +4,42 @@ import { el } from './ui.ts';
 const NEAR_PX = 40;
 
 /**
- * Keeps the end of a growing list visible for a user who is reading there. While the pointer or the
- * keyboard focus is in the list, nothing moves, and a button says that there is more.
+ * Keeps the end of a growing list visible for a user who is reading there. If the newest entry is
+ * taller than the scroller, its beginning stays visible instead. While the pointer or the keyboard
+ * focus is in the list, nothing moves, and a button says that there is more.
  */
-export function followEnd(scroller: HTMLElement, list: HTMLElement, news: string): HTMLElement {
+export function followEnd(
+  scroller: HTMLElement,
+  list: HTMLElement,
+  newest: () => Element | null,
+  news: string,
+): HTMLElement {
   const more = el('button', { type: 'button', className: 'button news', hidden: true }, news);
   let wantsEnd = true;
   let top = 0;
+  let size = '';
   /** If a list appears under a resting pointer, nobody is using it. */
   let hasPointer = false;
-  const isAtEnd = (): boolean =>
-    scroller.scrollHeight - scroller.scrollTop - scroller.clientHeight < NEAR_PX;
+  const sizeNow = (): string => `${scroller.clientWidth} ${scroller.clientHeight}`;
+  const endTop = (): number => {
+    const { scrollTop, scrollHeight, clientHeight } = scroller;
+    const end = scrollHeight - clientHeight;
+    const entry = newest();
+    if (!entry) return end;
+    const below = entry.getBoundingClientRect().top - scroller.getBoundingClientRect().top;
+    return Math.min(end, scrollTop + below);
+  };
+  const isAtEnd = (): boolean => endTop() - scroller.scrollTop < NEAR_PX;
   const goToEnd = (): void => {
-    scroller.scrollTop = scroller.scrollHeight;
+    scroller.scrollTop = endTop();
     top = scroller.scrollTop;
     more.hidden = true;
   };
   const follow = (): void => {
-    if (scroller.clientHeight === 0) return;
+    size = sizeNow();
+    top = scroller.scrollTop;
+    if (!list.checkVisibility()) return;
+    wantsEnd ||= isAtEnd();
     const isUsed =
       (hasPointer && scroller.matches(':hover')) ||
       scroller.matches(':focus-visible, :has(:focus-visible)');
@@ -30,6 +48,8 @@ export function followEnd(scroller: HTMLElement, list: HTMLElement, news: string
   };
 
   scroller.addEventListener('scroll', () => {
+    // Zooming moves the list, too, before it is followed at its new size.
+    if (sizeNow() !== size) return;
     // The list may have grown since it scrolled to the end. Only scrolling back means that the user has
     // left it.
     if (isAtEnd()) wantsEnd = more.hidden = true;

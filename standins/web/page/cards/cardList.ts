@@ -1,4 +1,3 @@
-import { followEnd } from '../followEnd.ts';
 import { icon } from '../icons.ts';
 import { el } from '../ui.ts';
 import { type CardEntry, createCardEntry, type EntryContext } from './cardEntry.ts';
@@ -41,7 +40,7 @@ export function createCardList(
         setSeen(target.id, isIntersecting);
       }
     },
-    { root: scroller, threshold: 0.5 },
+    { root: scroller, threshold: 0.25 },
   );
   const forget = (entry: CardEntry): void => {
     seeing.unobserve(entry.element);
@@ -53,8 +52,6 @@ export function createCardList(
     first?.scrollIntoView({ block: 'nearest' });
     first?.querySelector('a')?.focus({ preventScroll: true });
   });
-  // Its own button isn't shown; this one counts instead.
-  followEnd(scroller, element, '');
 
   /** While the user points at a card or uses the list by keyboard, it must not change. */
   const isInUse = (id: string): boolean => isOpened(id) || element.matches(':hover, :focus-within');

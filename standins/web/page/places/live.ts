@@ -25,14 +25,17 @@ export const livePlace: Place = {
     foot.append(troubles.element);
     const cards = createCardStage(context, stage, foot);
     const summary = createSummaryNote(context);
-    // Somebody who has read the last card should see what comes after it.
-    followEnd(stage, summary, '');
     const noCards = el('p', { className: 'after empty quiet' });
     const meeting = el('div', {}, cards.element, noCards, summary);
     log.role = 'log';
     log.ariaLabel = 'Transcript';
-    log.append(transcript.element, before, followEnd(log, transcript.element, 'Newer words below'));
+    const newestWords = () => transcript.element.lastElementChild;
+    const more = followEnd(log, transcript.element, newestWords, 'Newer words below');
+    log.append(transcript.element, before, more);
     stage.append(form.element, meeting);
+    // Somebody who has read the last card should see what comes after it. The button isn't shown: the
+    // cards have their own, which counts.
+    followEnd(stage, meeting, () => summary.lastElementChild ?? cards.element.lastElementChild, '');
 
     const title = bar.querySelector('h1');
     const showTitle = (): void => {
