@@ -126,6 +126,8 @@ export interface Requests extends SettingRequests {
     selfName: string;
     meetingId: MeetingId;
   }): CalloutProbeReply;
+  /** Whether words of this user still wait to be stored, for example because the disk is full. */
+  'live-asr:is-behind'(request: OfUser): { isBehind: boolean };
   'voiceprint:voices'(request: OfMeeting): Answer<{
     voices: HeardVoice[];
     knownNames: string[];

@@ -92,6 +92,7 @@ export const DESKTOP_BRIDGE = {
       'live-asr:callout-probe',
       fields('requestId', 'audioWavBase64', 'selfName', 'meetingId'),
     ),
+    isBehind: request('live-asr:is-behind', fields('userId')),
   },
   voiceprints: {
     voices: request('voiceprint:voices', fields('userId', 'meetingId')),

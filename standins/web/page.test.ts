@@ -233,6 +233,11 @@ test('untranscribed parts of the previous meeting are shown under its name, and 
     await hasHeard();
     await click('Stop');
     await showsReason(true);
+    // A double click on Stop hits what has taken its place.
+    await page.evaluate(`[...document.querySelectorAll('.live button')]
+      .find((each) => each.innerText === 'New meeting')
+      .dispatchEvent(new MouseEvent('click', { detail: 2, bubbles: true, cancelable: true }))`);
+    expect(await page.evaluate(`document.querySelector('.start').checkVisibility()`)).toBe(false);
     await click('New meeting');
     await page.until(`document.querySelector('.start').checkVisibility()`);
     expect(await page.evaluate(`document.querySelector('.live .bar').innerText`)).toBe('Live');
@@ -267,7 +272,8 @@ test('a page that is reloaded asks again for the text that it was waiting for', 
     const [, first, second] = page.sent;
     await page.load();
     await page.until(`document.querySelector('.window')`);
-    await page.until(`document.querySelector('.toasts').innerText.includes('interrupted')`);
+    const saysSo = `document.querySelector('.toasts')?.innerText.includes('interrupted')`;
+    await page.until(saysSo);
     const startsAgain = () =>
       page.sent
         .filter(({ isAskedAgain }) => isAskedAgain)
@@ -276,8 +282,16 @@ test('a page that is reloaded asks again for the text that it was waiting for', 
     await vi.waitFor(() => expect(startsAgain()).toEqual(expect.arrayContaining(waiting)));
     const starts = startsAgain();
     expect(new Set(starts).size).toBe(starts.length);
+
+    // Nobody may have seen the message yet.
+    await page.load();
+    await page.until(saysSo);
+    await page.evaluate(`document.querySelector('.toasts button').click()`);
+    await page.load();
+    await page.until(`document.querySelector('.window')`);
     await page.evaluate(`location.hash = 'meetings'`);
     await page.until(`document.querySelector('.meetings a[href$=transcript]')`);
+    expect(await page.evaluate(saysSo)).toBeFalsy();
   } finally {
     await page.close();
     await standin.close();

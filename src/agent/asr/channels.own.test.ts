@@ -331,11 +331,14 @@ describe('a live capture window', () => {
     models.google.script(says(ANSWER), says(ANSWER), says(ANSWER), says(ANSWER));
     await next(0);
     expect(await next(30_000)).toMatchObject({ isMemoryBehind: true });
+    const isBehind = () => router.request('live-asr:is-behind', { userId: 'user' });
+    expect(await isBehind()).toEqual({ isBehind: true });
     expect(keeper.waitingOf('user', 'meeting')).toHaveLength(4);
     expect(keeper.waitingOf('user', 'another')).toEqual([]);
     db.exec('DROP TRIGGER full');
     await next(60_000);
     expect(await next(90_000)).not.toHaveProperty('isMemoryBehind');
+    expect(await isBehind()).toEqual({ isBehind: false });
     expect(keeper.waitingOf('user', 'meeting')).toEqual([]);
     const stored = await transcripts.getFinalSegments('meeting');
     expect(stored.map(({ timestamp }) => Date.parse(timestamp) - START)).toEqual(

@@ -1,4 +1,5 @@
 import type { MessageRouter } from '../../bridge/router.ts';
+import { userIdOf } from '../../shared/input.ts';
 import { createAsrKeys } from './apiKeys.ts';
 import { createCalloutProbe } from './calloutProbe.ts';
 import { resolveFrameCadenceConfig } from './context/frameCadence.ts';
@@ -29,4 +30,8 @@ export function registerLiveAsrIpc(router: MessageRouter, deps: LiveAsrDeps): vo
 
   router.handle('live-asr:window', (_event, request) => answerWindow(request));
   router.handle('live-asr:callout-probe', (_event, request) => answerProbe(request));
+  router.handle('live-asr:is-behind', (_event, request) => {
+    const userId = userIdOf(request);
+    return { isBehind: userId !== undefined && deps.keeper.isBehind(userId) };
+  });
 }

@@ -11,7 +11,9 @@ export function startCorpusRecorder({
   const recorder = registerCorpusRecorderIpc(router, { mayLook: capture.mayLook });
   if (!recorder) return undefined;
   // If its window is closed in the middle of a meeting, the page can't end the recording.
-  shell.app.on('before-quit', () => void recorder.stop().catch(() => undefined));
+  shell.app.on('before-quit', (event) => {
+    if (!event?.defaultPrevented) recorder.stop().catch(() => undefined);
+  });
   console.log(
     '[KELVO Desktop] Bake-off corpus recorder IPC registered (default ON; KELVO_BAKEOFF_RECORD=0 to disable)',
   );

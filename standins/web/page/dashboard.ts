@@ -5,7 +5,9 @@ import { startCapture } from './capture/capture.ts';
 import { openUnwrittenWindows } from './capture/unwrittenWindows.ts';
 import { followMeetings } from './cards/followMeetings.ts';
 import { createLiveCards } from './cards/liveCards.ts';
+import { ignoreMisplacedClicks } from './doubleClicks.ts';
 import { showFrame } from './frame.ts';
+import { reportInterruption } from './live/interruption.ts';
 import { createMeetingRecorder } from './live/meetingRecorder.ts';
 import { hideOwnAddresses } from './ownLinks.ts';
 import { isPaired, unpair } from './phone/backEnd.ts';
@@ -26,8 +28,6 @@ const ACCOUNT_KEY = 'kelvo.account';
  * on this page.
  */
 const LAST_WORDS_MS = 20_000;
-/** If something was heard this recently, the meeting may still be going on. */
-const GOES_ON_MS = 10 * 60_000;
 
 async function main(): Promise<void> {
   const bridge = findBridge();
@@ -61,13 +61,6 @@ async function signIn(
   const session = { bridge, account };
   const transcripts = await openTranscripts(account.id);
   const unwritten = openUnwrittenWindows(account.id);
-  const heardAt = await unwritten.takeInterrupted().catch(() => undefined);
-  if (heardAt !== undefined && Date.now() - heardAt < GOES_ON_MS) {
-    toast(
-      'The recording was interrupted. If the meeting is still going on, start it again.',
-      'error',
-    );
-  }
   const cards = createLiveCards(session);
   const day = createDay(session);
   const summaries = createSummaries(session);
@@ -83,6 +76,7 @@ async function signIn(
     },
     summarise: (meeting) => void summaries.write(meeting),
   });
+  reportInterruption(unwritten, recorder).catch(note);
   bridge.onClosing(() => {
     const close = () => call(bridge.closeWindow());
     recorder.stop().catch(note).then(close).catch(note);
@@ -133,5 +127,6 @@ async function signIn(
   );
 }
 
+ignoreMisplacedClicks();
 hideOwnAddresses();
 main().catch(showFailure);

@@ -43,16 +43,38 @@ export function refocus(place: HTMLElement): void {
 
 let toasts: HTMLElement | undefined;
 
-/** Shows a short message that disappears automatically. */
-export function toast(text: string, kind: 'info' | 'error' = 'info'): void {
+function showMessage(className: string, ...children: Child[]): HTMLElement {
   if (!toasts) {
     toasts = el('div', { className: 'toasts', role: 'status' });
     document.documentElement.append(toasts);
   }
-  const message = el('p', { className: kind === 'error' ? 'problem' : '' }, text);
+  const message = el('p', { className }, ...children);
   toasts.append(message);
+  return message;
+}
+
+/**
+ * Shows a short message that disappears automatically, or when the returned function is called because
+ * it is no longer true.
+ */
+export function toast(text: string, kind: 'info' | 'error' = 'info'): () => void {
+  const message = showMessage(kind === 'error' ? 'problem' : '', text);
+  const remove = (): void => message.remove();
   // Long enough to be read.
-  setTimeout(() => message.remove(), Math.max(kind === 'error' ? 9000 : 4000, text.length * 60));
+  setTimeout(remove, Math.max(kind === 'error' ? 9000 : 4000, text.length * 60));
+  return remove;
+}
+
+/** Shows a problem until the user, or the returned function, dismisses it. */
+export function notice(text: string, onDismissed: () => void): () => void {
+  const dismiss = (): void => {
+    if (!message.isConnected) return;
+    message.remove();
+    onDismissed();
+  };
+  const button = taskButton('Dismiss', async () => dismiss(), { className: 'plain' });
+  const message = showMessage('problem', text, ' ', button);
+  return dismiss;
 }
 
 /** Returns a button that runs one task at a time, and shows any failure. */
@@ -69,15 +91,19 @@ export function taskButton(
 
 type Control = HTMLButtonElement | HTMLInputElement | HTMLSelectElement | HTMLFieldSetElement;
 
-/** Runs the task with the control disabled. A failure becomes a message. */
+/** Removes the message about each control's last failure. */
+const failures = new WeakMap<Control, () => void>();
+
+/** Runs the task with the control disabled. A failure becomes a message, until the next attempt. */
 export async function runTask(control: Control, task: () => Promise<unknown>): Promise<void> {
   if (control.disabled) return;
   const focused = document.activeElement;
   control.disabled = true;
+  failures.get(control)?.();
   try {
     await task();
   } catch (error) {
-    toast(reasonOf(error), 'error');
+    failures.set(control, toast(reasonOf(error), 'error'));
   } finally {
     control.disabled = false;
     // A control loses the focus when it is disabled.

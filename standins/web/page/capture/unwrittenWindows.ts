@@ -24,11 +24,8 @@ export interface UnwrittenWindows {
   eventOf(meetingId: MeetingId): Promise<CalendarMeeting | undefined>;
   /** Records whether a meeting is being recorded now. */
   noteRecording(isRecording: boolean): void;
-  /**
-   * Returns when a recording that was never stopped was last active, or undefined if there is none.
-   * Returns it only once.
-   */
-  takeInterrupted(): Promise<number | undefined>;
+  /** Returns when a recording that was never stopped was last active, or undefined if there is none. */
+  interruptedAt(): Promise<number | undefined>;
 }
 
 const PIECES = 'pieces';
@@ -105,11 +102,8 @@ export function openUnwrittenWindows(userId: UserId): UnwrittenWindows {
         .then((store) => written(store, store.put(isRecording ? Date.now() : undefined, RECORDING)))
         .catch(ignore);
     },
-    async takeInterrupted() {
-      const store = await recording();
-      const at = resultOf(store.get(RECORDING)) as Promise<number | undefined>;
-      store.put(undefined, RECORDING);
-      return await at;
+    async interruptedAt() {
+      return (await resultOf((await recording()).get(RECORDING))) as number | undefined;
     },
   };
 }

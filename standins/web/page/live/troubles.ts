@@ -1,3 +1,4 @@
+import { call } from '../bridge.ts';
 import type { PlaceContext } from '../place.ts';
 import type { Problem } from '../problems.ts';
 import { settingsLink } from '../problemView.ts';
@@ -9,9 +10,10 @@ import { listenerTrouble } from './listener.ts';
 
 type Kind = `writing ${string}` | 'farEnd' | 'microphone' | 'memory' | 'cards';
 
-/** After the last words of a meeting, this page isn't notified that they have been stored. */
 const MAKE_ROOM =
-  'Is the disk full? Free up some space, then wait half a minute before you close Kelvo, so that everything is saved.';
+  'Is the disk full? Free up some space, and keep Kelvo open until this message is gone.';
+/** How often to check whether there is room again. */
+const LOOK_AGAIN_MS = 10_000;
 
 export interface Troubles {
   readonly element: HTMLElement;
@@ -21,9 +23,10 @@ export interface Troubles {
 
 /** What prevents Kelvo from listening or transcribing, one line each, until it is fixed. */
 export function createTroubles(context: PlaceContext): Troubles {
-  const { recorder, cards } = context;
+  const { recorder, cards, bridge, account } = context;
   const element = el('div', { className: 'troubles', role: 'status' });
   const lines = new Map<Kind, HTMLElement>();
+  const toasts = new Map<Kind, () => void>();
 
   const say = (kind: Kind, title: string, detail: string, ...actions: Child[]): void => {
     const line = lines.get(kind) ?? el('div');
@@ -38,11 +41,14 @@ export function createTroubles(context: PlaceContext): Troubles {
     // Nothing has changed since the first refusal, which may have been before a restart.
     const isOldNews = waiting.some((each) => each.isRefused && writingOf(each.meeting) === kind);
     // In another place, the user would only learn about this after the meeting.
-    if (!isOldNews && !line.checkVisibility()) toast(`${title} ${detail}`, 'error');
+    if (!isOldNews && !line.checkVisibility()) {
+      toasts.set(kind, toast(`${title} ${detail}`, 'error'));
+    }
   };
   const end = (kind: Kind): void => {
     lines.get(kind)?.remove();
     lines.delete(kind);
+    toasts.get(kind)?.();
   };
 
   let waiting: readonly Unwritten[] = [];
@@ -104,6 +110,24 @@ export function createTroubles(context: PlaceContext): Troubles {
     say('cards', 'No cards can appear right now.', detail, isInSettings && settingsLink());
   };
 
+  let nextLook: ReturnType<typeof setTimeout> | undefined;
+  const lookAtMemorySoon = (): void => {
+    clearTimeout(nextLook);
+    nextLook = setTimeout(() => {
+      call(bridge.liveAsr.isBehind(account.id))
+        .then(({ isBehind }) => showMemory(!isBehind))
+        .catch(lookAtMemorySoon);
+    }, LOOK_AGAIN_MS);
+  };
+  const showMemory = (isKept: boolean): void => {
+    if (isKept) {
+      end('memory');
+      return;
+    }
+    say('memory', 'Kelvo can’t save what was said.', MAKE_ROOM);
+    lookAtMemorySoon();
+  };
+
   recorder.listen({
     onChange() {
       keyProblem = undefined;
@@ -114,13 +138,14 @@ export function createTroubles(context: PlaceContext): Troubles {
       ]);
       for (const kind of lines.keys()) if (!isLasting.has(kind)) end(kind);
       if (!recorder.meeting) return;
-      end('memory');
       checkKey(recorder.meeting).catch(note);
     },
     onTried(meeting, _startMs, part) {
       if (!part) return;
       keyProblem = undefined;
       if (!isWaiting(meeting)) end(writingOf(meeting));
+      // No later window says whether the last words could be stored.
+      if (!recorder.meeting) lookAtMemorySoon();
     },
     onFarEndLost(shareAgain) {
       const again = taskButton('Share again', async () => {
@@ -133,10 +158,7 @@ export function createTroubles(context: PlaceContext): Troubles {
       if (isHeard) end('microphone');
       else say('microphone', 'Kelvo can’t hear you.', 'Plug in a microphone.');
     },
-    onKept(isKept) {
-      if (isKept) end('memory');
-      else say('memory', 'Kelvo can’t save what’s being said right now.', MAKE_ROOM);
-    },
+    onKept: showMemory,
     onWaiting(unwritten) {
       const before = waiting;
       waiting = unwritten;

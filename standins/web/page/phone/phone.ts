@@ -1,6 +1,7 @@
 import type { MobileTurnV1 } from '../../../../src/agent/mobile/relay/protocol.ts';
 import { localDay } from '../../../../src/shared/localTime.ts';
 import { createAskLine } from '../askLine.ts';
+import { ignoreMisplacedClicks } from '../doubleClicks.ts';
 import { logo } from '../frame.ts';
 import { el, fill, quiet, reasonOf, runTask, taskButton, toast } from '../ui.ts';
 import {
@@ -170,6 +171,7 @@ function start(): void {
   else showPairing(code);
 }
 
+ignoreMisplacedClicks();
 start();
 addEventListener('hashchange', start);
 // What is shown here may belong to another person by now.
