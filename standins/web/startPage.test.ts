@@ -48,3 +48,44 @@ test('the start of a meeting names it, and says immediately if nothing here coul
     await standin.close();
   }
 });
+
+test('a rejected key is reported before a meeting, and one that works is checked only once', async () => {
+  const standin = await startWebStandin({ port: 0 });
+  const checked: string[] = [];
+  const rejected = new Set(['google', 'anthropic']);
+  const { evaluate, until, signIn, close } = await openTestWindow(standin, (router) => {
+    router.handle('provider:get', () => ({ provider: 'anthropic' }));
+    router.handle('keys:status', () => ({ services: ['google', 'claude'], secure: true }));
+    router.handle('keys:validate', (_event, { provider }) => {
+      checked.push(provider);
+      return rejected.has(provider)
+        ? { ok: false, errorClass: 'AUTH', error: 'Invalid key' }
+        : { ok: true };
+    });
+  });
+  const open = async (place: string) => {
+    await evaluate(`location.hash = '${place}'`);
+    await until(`document.querySelector('.${place.split('/')[0]}').checkVisibility()`);
+  };
+  const note = `document.querySelector('.start .row')?.innerText`;
+  try {
+    await signIn();
+    await until(`${note}?.includes('Google rejected your key. Open Settings')`);
+    rejected.delete('google');
+    await open('today');
+    await open('live');
+    // The meeting would be transcribed, but have no cards.
+    await until(`${note}.includes('Anthropic rejected your key.')`);
+    rejected.clear();
+    await open('settings/models');
+    await until(
+      `document.querySelector('.settings').innerText.match(/The key works/g)?.length === 2`,
+    );
+    await open('live');
+    await until(`!${note}.includes('rejected')`);
+    expect(checked).toEqual(['google', 'google', 'anthropic', 'anthropic']);
+  } finally {
+    await close();
+    await standin.close();
+  }
+});

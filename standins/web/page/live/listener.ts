@@ -1,5 +1,7 @@
+import { keyServiceForProvider } from '../../../../src/models/providerIds.ts';
 import { call } from '../bridge.ts';
 import { chosenModels } from '../chosenModels.ts';
+import { knownKeyProblem } from '../knownKeys.ts';
 import { keyProblem, type Problem, serverProblem } from '../problems.ts';
 import type { Session } from '../session.ts';
 
@@ -28,4 +30,25 @@ export async function listenerTrouble(session: Session): Promise<Problem | undef
   const { services } = await call(session.bridge.keys.status());
   if (!services.includes(listener.id)) return undefined;
   return keyProblem(session, listener.id);
+}
+
+/**
+ * Returns what would keep the next meeting from being transcribed or from getting cards, as far as the
+ * vendors of the stored keys and this machine's model server can say.
+ */
+export async function troubleAhead(session: Session): Promise<Problem | undefined> {
+  const [listener, { provider }] = await Promise.all([
+    findListener(session),
+    chosenModels(session),
+  ]);
+  const ofServer = listener ? undefined : await serverProblem(session);
+  if (ofServer) return ofServer;
+  // Without a key store there is no stored key that could be wrong.
+  const { services } = await call(session.bridge.keys.status()).catch(() => ({ services: [] }));
+  for (const id of new Set([listener?.id ?? provider, provider])) {
+    const isStored = services.some((service) => service === keyServiceForProvider(id));
+    const problem = isStored ? await knownKeyProblem(session, id) : undefined;
+    if (problem) return problem;
+  }
+  return undefined;
 }

@@ -1,12 +1,12 @@
 import { call } from '../bridge.ts';
 import { openRoom, openSampleMeeting, openSharedMeeting } from '../capture/sources.ts';
 import type { PlaceContext } from '../place.ts';
-import { type Problem, serverProblem } from '../problems.ts';
+import type { Problem } from '../problems.ts';
 import { SAMPLE_EVENT } from '../sampleWorld.ts';
 import { whatStarts } from '../today/currentMeeting.ts';
 import { choices, el, fill, note as warn, reasonOf, runTask } from '../ui.ts';
 import { standinsInfo } from '../webApp.ts';
-import { findListener } from './listener.ts';
+import { findListener, troubleAhead } from './listener.ts';
 import type { MeetingChoice } from './meetingRecorder.ts';
 
 /** How often the form checks whether what it says is still true. */
@@ -36,7 +36,7 @@ export function createStartForm(
   let kind: Kind = 'shared';
   /** Prepared answers replace this vendor, and understand only the sample meeting. */
   let withoutKey: string | undefined;
-  /** Why nothing of the meeting could be transcribed. */
+  /** Why the meeting couldn't be transcribed, or would have no cards. */
   let trouble: Problem | undefined;
   const title = el('h2');
   const kinds = el('div');
@@ -56,7 +56,7 @@ export function createStartForm(
       fill(
         note,
         el('span', { className: 'problem' }, `${trouble.text} `),
-        el('a', { href: '#settings/models' }, 'Open Settings'),
+        trouble.isInSettings && el('a', { href: '#settings/models' }, 'Open Settings'),
       );
     } else if (withoutKey !== undefined && kind !== 'sample') {
       fill(
@@ -121,14 +121,15 @@ export function createStartForm(
     );
   });
 
-  const lookForServer = async (): Promise<void> => {
-    trouble = await serverProblem(context);
-    if (!trouble) showNote();
+  const lookAhead = async (): Promise<void> => {
+    const before = trouble?.text;
+    trouble = await troubleAhead(context);
+    if (trouble?.text !== before) showNote();
   };
   setInterval(() => {
     if (!element.checkVisibility()) return;
     showTitle();
-    if (trouble) lookForServer().catch(warn);
+    if (trouble && document.hasFocus()) lookAhead().catch(warn);
   }, LOOK_AGAIN_MS);
 
   return {
@@ -136,7 +137,6 @@ export function createStartForm(
     focus: () => element.querySelector<HTMLElement>('input:checked')?.focus(),
     async refresh() {
       const [info, listener] = await Promise.all([standinsInfo(), findListener(context)]);
-      trouble = listener ? undefined : await serverProblem(context);
       showTitle();
       withoutKey = info.preparedVendors.find((vendor) => vendor === listener?.name);
       if (info.sampleMeeting && (withoutKey !== undefined || info.isUnattended)) kind = 'sample';
@@ -165,6 +165,8 @@ export function createStartForm(
         ),
       );
       showNote();
+      // A vendor may take a while to answer.
+      lookAhead().catch(warn);
       await showWindows();
     },
   };

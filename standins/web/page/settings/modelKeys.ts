@@ -1,7 +1,7 @@
 import { call } from '../bridge.ts';
-import { keyProblem } from '../problems.ts';
+import { forgetKey, knownKeyProblem } from '../knownKeys.ts';
 import type { Session } from '../session.ts';
-import { el, fill, group, type Group, quiet, reasonOf, runTask, state } from '../ui.ts';
+import { el, fill, group, type Group, quiet, runTask, state } from '../ui.ts';
 import { connectionRow } from './connection.ts';
 
 /** `service` is the key store's slot for the provider's key. */
@@ -13,31 +13,16 @@ const PROVIDERS = [
 type Provider = (typeof PROVIDERS)[number];
 
 /** The engineer's own keys with their vendors' answers, and the choice of vendor. */
-export function modelKeys({ bridge }: Session): Group {
-  /** One small request to the vendor per key, not one each time this page is opened. */
-  const checks = new Map<string, Promise<string | undefined>>();
-  const troubleWith = ({ id }: Provider): Promise<string | undefined> => {
-    const check =
-      checks.get(id) ??
-      keyProblem({ bridge }, id)
-        .then((problem) => problem?.text, reasonOf)
-        .then((trouble) => {
-          // It may have been the network.
-          if (trouble !== undefined) checks.delete(id);
-          return trouble;
-        });
-    checks.set(id, check);
-    return check;
-  };
-
-  const keyState = (provider: Provider): HTMLElement => {
+export function modelKeys(session: Session): Group {
+  const { bridge } = session;
+  const keyState = ({ id }: Provider): HTMLElement => {
     const shown = el(
       'span',
       { role: 'status' },
       el('span', { className: 'quiet busy' }, 'Checking the key'),
     );
-    void troubleWith(provider).then((trouble) =>
-      fill(shown, trouble === undefined ? state(true, 'The key works') : state(false, trouble)),
+    void knownKeyProblem(session, id).then((problem) =>
+      fill(shown, problem ? state(false, problem.text) : state(true, 'The key works')),
     );
     return shown;
   };
@@ -50,7 +35,7 @@ export function modelKeys({ bridge }: Session): Group {
       () => void runTask(input, () => call(bridge.provider.set(id))),
     );
     const changed = async (): Promise<void> => {
-      checks.delete(id);
+      forgetKey(id);
       await keys.refresh();
     };
     return connectionRow({
