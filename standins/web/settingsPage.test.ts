@@ -36,7 +36,7 @@ test('what is typed in the settings is saved without a button, or says why it ca
     isFull = true;
     await type('Returns');
     await openAgain();
-    await until(`${field}.closest('.group').innerText.includes('the disk is full')`);
+    await until(`${field}.closest('.group').innerText.includes('The disk is full')`);
   } finally {
     await close();
     await standin.close();
