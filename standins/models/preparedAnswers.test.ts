@@ -1,5 +1,10 @@
 import { expect, test } from 'vitest';
 
+import { MEETING_ANALYSIS_JSON_SCHEMA } from '../../src/agent/enrichment/schemas.ts';
+import { cardChatAnswers } from '../sampleMeeting/cardChatAnswers.ts';
+import { chatAnswers } from '../sampleMeeting/chatAnswers.ts';
+import { enrichmentAnswers } from '../sampleMeeting/enrichmentAnswers.ts';
+import { phoneAnswers } from '../sampleMeeting/phoneAnswers.ts';
 import type { ModelAsk } from './answers.ts';
 import { answerTo } from './preparedAnswers.ts';
 
@@ -38,4 +43,24 @@ test('text matches the requested schema', () => {
   };
   const { text } = answerTo({ ...ask, schema }, []);
   expect(JSON.parse(text ?? '')).toEqual({ detected: false, level: 'high', people: [{}] });
+});
+
+test.each([
+  [
+    'below a card',
+    { tools: [reply], userTexts: ['\nThe engineer asks: Who wrote the migration?'] },
+  ],
+  ['in the chat', { tools: ['write_handoff'], userTexts: ['Current question:\nChange my name'] }],
+  [
+    'on the phone',
+    { tools: ['emit_mobile_answer'], userTexts: ['## Question (new)\n\nWho am I?'] },
+  ],
+  [
+    'about a meeting',
+    { schema: MEETING_ANALYSIS_JSON_SCHEMA.schema, userTexts: ['[Ann]: Hello.'] },
+  ],
+])('%s, nothing pretends to understand', (_name, more) => {
+  const prepared = [cardChatAnswers, chatAnswers, enrichmentAnswers, phoneAnswers];
+  const answer = answerTo({ ...ask, ...more }, prepared);
+  expect(JSON.stringify(answer)).toContain('no model was asked');
 });

@@ -4,8 +4,11 @@
  */
 import { exampleOf, type ModelAnswer, type ModelAsk, type PreparedAnswer } from './answers.ts';
 
-const NO_MODEL = 'This is a prepared answer: no model was asked.';
-const CONNECT = 'Connect a model key in the settings for real answers.';
+/** Part of every prepared answer that a person reads. */
+export const NO_MODEL = 'This is a prepared answer: no model was asked.';
+export const CONNECT = 'Connect a model key in the settings for real answers.';
+/** The same below a card. */
+export const NO_MODEL_SECTION = { heading: 'No model key', items: [NO_MODEL] };
 
 const PREPARED: readonly PreparedAnswer[] = [
   deliverThrough('emit_surfacing_card', {

@@ -2,6 +2,7 @@ import type { BRIEFING_SECTION_KEYS } from '../../src/core/tools/deliveries/brie
 import { asRecord, parseJson, recordsOf, textField } from '../../src/shared/input.ts';
 import { ORDER_SERVICE } from '../calendar/sampleCalendar.ts';
 import type { ModelAnswer, PreparedAnswer } from '../models/answers.ts';
+import { NO_MODEL } from '../models/preparedAnswers.ts';
 
 type Briefing = Readonly<
   Partial<Record<(typeof BRIEFING_SECTION_KEYS)[number], readonly string[]>>
@@ -66,11 +67,11 @@ export const briefingAnswers: PreparedAnswer = ({
     (ticket) => `${textField(ticket, 'key')}: ${textField(ticket, 'summary')}`,
   );
   const args = {
-    context: NOTHING,
     recentActivity: NOTHING,
     openThreads: NOTHING,
     headsUp: NOTHING,
     ...briefing,
+    context: [...(briefing.context ?? []), NO_MODEL],
     keyItems: tickets.length > 0 ? tickets : NOTHING,
     ...continuity(prompt),
   };

@@ -1,5 +1,6 @@
 import { asRecord, parseJson, recordsOf, textField } from '../../src/shared/input.ts';
 import type { ModelAnswer, ModelAsk, PreparedAnswer } from '../models/answers.ts';
+import { NO_MODEL_SECTION } from '../models/preparedAnswers.ts';
 import { dayName } from '../services/people.ts';
 import { statusOf } from './chatAnswers.ts';
 import { ANSWER_LINE, QUESTION, QUESTION_LINE, type ScriptLine, TOPIC_LINE } from './script.ts';
@@ -132,8 +133,7 @@ const CARDS: readonly SampleCard[] = [
     lookUps: [tickets('retry worker'), code('delaySeconds'), meetings('retry worker')],
   },
   {
-    about:
-      /^The engineer asked you directly: ".*\b(?:retr|order|ticket|idempoten|duplicate|decid)/im,
+    about: /^The engineer asked you directly: ".*\b(?:retry|retries|idempoten|duplicate)/im,
     type: 'context',
     title: 'Idempotency key for orders',
     opening: [
@@ -240,6 +240,7 @@ function gather(card: SampleCard, { tools, toolResults }: ModelAsk): ModelAnswer
     const items = toolResults.flatMap(read);
     return items.length > 0 ? [{ heading, items, source }] : [];
   });
-  const args = { type, title, sections: [...opening, ...found] };
+  const last = { ...NO_MODEL_SECTION, source: 'inferred' };
+  const args = { type, title, sections: [...opening, ...found, last] };
   return { calls: [{ name: emit, args }], usage: USAGE };
 }

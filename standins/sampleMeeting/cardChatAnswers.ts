@@ -1,5 +1,6 @@
 import { asRecord, parseJson, recordsOf, textField } from '../../src/shared/input.ts';
 import type { ModelAnswer, PreparedAnswer } from '../models/answers.ts';
+import { NO_MODEL_SECTION } from '../models/preparedAnswers.ts';
 
 /**
  * What a model makes of a question about a card of the sample meeting, and of a request for more
@@ -45,11 +46,12 @@ const TOPICS: readonly {
         ...recordsOf(asRecord(found)['documents'])
           .slice(0, 1)
           .map((page) => ({ items: [`It is step 2 of “${textField(page, 'title')}”.`] })),
+        NO_MODEL_SECTION,
       ],
     }),
   },
   {
-    question: /./,
+    question: /\b(?:tickets?|jira|idempoten\w*)\b/i,
     search: 'search_jira',
     args: { query: 'idempotency key' },
     reply(found) {
@@ -61,6 +63,7 @@ const TOPICS: readonly {
         sections: [
           ...(tickets.length > 0 ? [{ heading: 'In Jira', items: tickets.slice(0, 3) }] : []),
           { heading: 'In the table', items: ['`request_id` is filled already, nothing reads it.'] },
+          NO_MODEL_SECTION,
         ],
       };
     },
@@ -83,11 +86,12 @@ export const cardChatAnswers: PreparedAnswer = ({
   if (!emit) return undefined;
   const question = /\nThe engineer asks: ([^\n]*)/.exec(userTexts.join('\n'))?.[1] ?? 'detail';
   const topic = TOPICS.find((one) => one.question.test(question));
-  const search = tools.find((name) => topic && name.endsWith(topic.search));
-  if (topic && search && toolResults.length === 0 && !forcedTool) {
+  if (!topic) return undefined;
+  const search = tools.find((name) => name.endsWith(topic.search));
+  if (search && toolResults.length === 0 && !forcedTool) {
     return { calls: [{ name: search, args: topic.args }] };
   }
   // Nobody reads this result, because the run is over.
-  if (!topic || toolResults.length > 1) return { text: '' };
+  if (toolResults.length > 1) return { text: '' };
   return { calls: [{ name: emit, args: topic.reply(parseJson(toolResults[0] ?? '')) }] };
 };

@@ -1,5 +1,6 @@
 import { asRecord, parseJson, textField } from '../../src/shared/input.ts';
 import type { ModelAnswer, ModelAsk, PreparedAnswer } from '../models/answers.ts';
+import { NO_MODEL } from '../models/preparedAnswers.ts';
 import { dayName } from '../services/people.ts';
 
 /** Calls a tool by the name under which it is offered. Returns nothing if it isn't. */
@@ -14,7 +15,7 @@ const TOPICS: readonly {
   answer(results: readonly string[], offer: Offer): ModelAnswer;
 }[] = [
   {
-    question: /\b(?:change|update|instead)\b/i,
+    question: /\b(?:thursday|friday)\b/i,
     answer([result], offer) {
       if (result === undefined) {
         const args = { filename: FILE, old_string: 'Thursday', new_string: 'Friday' };
@@ -33,7 +34,7 @@ const TOPICS: readonly {
     },
   },
   {
-    question: /\b(?:retry|retries|orders?|ticket|decided?)\b/i,
+    question: /\b(?:retry|retries|idempoten\w*)\b/i,
     answer(results, offer) {
       const searches = [
         ...offer('search_past_meetings', { query: 'retries idempotency key' }),
@@ -69,7 +70,8 @@ export const chatAnswers: PreparedAnswer = ({ tools, userTexts, toolResults }: M
   // No other surface may write files.
   if (offer('write_handoff', {}).length === 0) return undefined;
   const question = userTexts[0]?.split('Current question:\n').at(-1) ?? '';
-  return TOPICS.find((topic) => topic.question.test(question))?.answer(toolResults, offer);
+  const answer = TOPICS.find((topic) => topic.question.test(question))?.answer(toolResults, offer);
+  return answer?.calls ? answer : answer && { text: `${answer.text}\n\n${NO_MODEL}` };
 };
 
 const TICKET = 'ORD-421';

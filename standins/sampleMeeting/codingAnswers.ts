@@ -1,4 +1,5 @@
 import type { ModelAnswer, PreparedAnswer, ToolCall } from '../models/answers.ts';
+import { CONNECT, NO_MODEL } from '../models/preparedAnswers.ts';
 
 /** The sample people's ticket that shows how the agent works. */
 const CODING_TICKET = 'ORD-423';
@@ -93,7 +94,7 @@ const USAGE = { input: 4200, output: 350 };
 export const codingAnswers: PreparedAnswer = ({ tools, system, userTexts, toolResults }) => {
   const prompt = userTexts.join('\n');
   if (prompt.includes("Write Kelvo's plan for")) {
-    return { text: prompt.includes('repo order-service') ? PLAN : '' };
+    return { text: prompt.includes('repo order-service') ? `${PLAN}\n\n${NO_MODEL}` : '' };
   }
   if (!tools.some((name) => name.endsWith('ask_zarn'))) return undefined;
   const [, words] = /^.+ now says: "([^]*)"$/m.exec(prompt) ?? [];
@@ -112,13 +113,13 @@ export const codingAnswers: PreparedAnswer = ({ tools, system, userTexts, toolRe
     if (answered === toolResults.length) return { ...turn(results), usage: USAGE };
     answered += calls.length;
   }
-  return { text: doneOf(toolResults.at(-1)), usage: USAGE };
+  return { text: `${doneOf(toolResults.at(-1))}\n\n${NO_MODEL}`, usage: USAGE };
 };
 
 /** No model was asked, so the words are only written down. */
 function takeNote(words: string, toolResults: readonly string[]): ModelAnswer {
   if (toolResults.length > 0) {
-    return { text: 'I wrote it down in NOTES.md. For more, connect a model key in the settings.' };
+    return { text: `I wrote it down in NOTES.md. ${NO_MODEL} ${CONNECT}` };
   }
   const calls = [
     { name: 'write_file', args: { path: 'NOTES.md', content: `- ${words}\n` } },

@@ -2,6 +2,7 @@ import { asRecord, parseJson, recordsOf, textField } from '../../src/shared/inpu
 import { DASHBOARD_URL } from '../browser/dashboard.ts';
 import { weekName } from '../browser/dashboardPages.ts';
 import type { ModelAnswer, PreparedAnswer, ToolCall } from '../models/answers.ts';
+import { NO_MODEL } from '../models/preparedAnswers.ts';
 import { dayName } from '../services/people.ts';
 import { newestMeetingIn } from './chatAnswers.ts';
 
@@ -130,10 +131,11 @@ export const phoneAnswers: PreparedAnswer = ({
     tools.filter((name) => name.endsWith(call.name)).map((name) => ({ ...call, name })),
   );
   if (lookUps.length > 0) return { calls: lookUps };
-  const args = topic?.answer(toolResults, prompt) ?? {
-    spokenAnswer: 'This is a sample: ask me about the retries, or about your next meeting.',
+  const answer = topic?.answer(toolResults, prompt) ?? {
+    spokenAnswer: `${NO_MODEL} Ask me about the retries, or about your next meeting.`,
     answerMarkdown: 'Ask about **the retries** or **your next meeting**.',
     freshnessNote: LIVE,
   };
-  return { calls: [{ name: emit, args: { ...args } }], usage: { input: 9000, output: 180 } };
+  const args = { ...answer, answerMarkdown: `${answer.answerMarkdown}\n\n${NO_MODEL}` };
+  return { calls: [{ name: emit, args }], usage: { input: 9000, output: 180 } };
 };

@@ -11,9 +11,9 @@ const DIGEST = {
   ].join('\n'),
 };
 
-/** What a model makes of the sample repository. */
+/** What a model makes of the sample repository. There is no digest of any other. */
 export const repoDigestAnswers: PreparedAnswer = ({ schema, userTexts }) => {
-  const isDigest = 'archDigest' in Object(schema?.['properties']);
-  if (!isDigest || !userTexts.join('\n').includes('retryWorker')) return undefined;
+  if (!('archDigest' in Object(schema?.['properties']))) return undefined;
+  if (!userTexts.join('\n').includes('retryWorker')) return { text: '{}' };
   return { text: JSON.stringify(DIGEST), usage: { input: 2400, output: 180 } };
 };

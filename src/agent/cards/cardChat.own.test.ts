@@ -4,6 +4,7 @@ import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { anthropicFailures } from '../../../standins/models/anthropic.ts';
 import { geminiAnswer, geminiFailures } from '../../../standins/models/gemini.ts';
 import { type ModelStandins, startModelStandins } from '../../../standins/models/modelStandins.ts';
+import { NO_MODEL_SECTION } from '../../../standins/models/preparedAnswers.ts';
 import type { Reply, ScriptedServer } from '../../../standins/models/scriptedServer.ts';
 import { cardChatAnswers } from '../../../standins/sampleMeeting/cardChatAnswers.ts';
 import { fetchFrom } from '../../../standins/services/sampleConnectors.ts';
@@ -92,6 +93,7 @@ test.each(PROVIDER_IDS)('on %s, a question is looked up, answered and stored', a
     sections: [
       { heading: 'Count them', items: [expect.stringContaining('having count(*) > 1')] },
       { items: ['It is step 2 of “Runbook: orders sent to the warehouse twice”.'] },
+      NO_MODEL_SECTION,
     ],
   };
   expect(await page.ask(QUESTION)).toEqual({ ok: true, mode: 'thread', message });
@@ -156,7 +158,7 @@ test('if the disk is full, the answer is still shown, with a note that it isn’
     ...given,
     detail: { sections: [{}, {}] },
   });
-  expect(await page.ask(QUESTION)).toMatchObject({ ...given, message: { sections: [{}, {}] } });
+  expect(await page.ask(QUESTION)).toMatchObject({ ...given, message: { sections: [{}, {}, {}] } });
   expect([page.card(), page.thread()]).toEqual([null, []]);
   warned.mockRestore();
 });

@@ -43,6 +43,7 @@ test.each(PROVIDER_IDS)('on %s, a topic leads to a card that names its sources',
     'confluence',
     'repo',
     'archive',
+    'inferred',
   ]);
   expect(card.sections[1]?.items).toEqual([expect.stringContaining('ORD-421')]);
   expect(storedAtFirst).toEqual([{ ...card, id: 'srf_r1', affectsUser: true }]);
