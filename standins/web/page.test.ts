@@ -36,7 +36,7 @@ async function openPage(
 ) {
   const sent: SentWindow[] = [];
   const active: string[] = [];
-  const model = { isAway, isDeaf: false, answersLeft: Infinity };
+  const model = { isAway, isDeaf: false, answersLeft: Infinity, isMemoryBehind: false };
   const screen = { mayLook: true, hasWindow: true, sourceIds: [] as unknown[] };
   let recorder: ReturnType<typeof registerCorpusRecorderIpc> = null;
   const window = await openTestWindow(
@@ -64,6 +64,7 @@ async function openPage(
       );
       router.handle('keys:status', () => ({ services: ['google'], secure: true }));
       router.handle('keys:validate', () => ({ ok: false, error: 'Invalid API key' }));
+      router.handle('live-asr:is-behind', () => ({ isBehind: model.isMemoryBehind }));
       router.handle('live-asr:window', (_event, asked: SentWindow) => {
         if (model.isAway) return { ok: true, utterances: [], modelFailure: 'NETWORK' };
         sent.push(asked);
@@ -72,7 +73,7 @@ async function openPage(
         if (model.isDeaf) return { ok: true, utterances: [] };
         const text = `Part ${sent.length}`;
         const line = { speaker: 'Priya', text, isZarn: false, tsMs: asked.windowStartMs };
-        return { ok: true, utterances: [line] };
+        return { ok: true, utterances: [line], isMemoryBehind: model.isMemoryBehind };
       });
     },
     folder,
@@ -325,10 +326,15 @@ test('what is said while the disk is full is stored once there is room', async (
         return transaction.call(this, stores, mode);
       };
     }`);
+    page.model.isMemoryBehind = true;
     await page.startMeeting();
     await page.until(`document.querySelector('.live')?.innerText.includes('Ended after')`);
     await page.until(`document.querySelector('.turns')?.innerText.includes('Part 4')`);
     expect(await stored()).toBe('[]');
+    const warning = `document.querySelector('.troubles').innerText.includes('Is the disk full?')`;
+    await page.until(warning);
+    page.model.isMemoryBehind = false;
+    await page.until(`!${warning}`);
     await page.evaluate(`window.isFull = false`);
     await vi.waitFor(async () => expect(await stored()).toContain('Part 4'));
   } finally {
