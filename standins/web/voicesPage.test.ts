@@ -36,13 +36,13 @@ test('“No” forgets a voice that two meetings agree on; only “Never” refu
     await evaluate(`${button}.click()`);
   };
   const open = (place: string) => evaluate(`location.hash = '${place}'`);
-  const isEmpty = `document.querySelector('[aria-label="Known voices"]').innerText.includes('None yet.')`;
+  const isEmpty = `document.querySelector('[aria-label="Known voices"]').innerText.includes('Nobody yet.')`;
   try {
     expect(nameTwice()).toEqual(['pending_corroboration', 'awaiting_confirm']);
     await signIn();
     await until(`document.querySelector('.window')`);
     await open('voices');
-    await until(`document.querySelector('.how')`);
+    await until(`document.querySelector('.voices a[href$=".onnx"]')`);
     await click('No');
     await until(isEmpty);
     expect(nameTwice()).toEqual(['pending_corroboration', 'awaiting_confirm']);

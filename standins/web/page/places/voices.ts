@@ -13,17 +13,18 @@ export const voicesPlace: Place = {
     const lastMeeting = () => transcripts.latest()[0];
     const refresh = async (): Promise<void> => {
       await Promise.all([heard.refresh(), known.refresh()]);
+      log.hidden = heard.element.querySelector('li') === null;
     };
     const heard = heardVoices(context, lastMeeting, refresh);
     const known = knownVoices(context, refresh);
     /** Shown next to the voices, because what somebody says helps to recognise them. */
     const transcript = createTranscriptView();
+    log.hidden = true;
     log.ariaLabel = 'Transcript of the last meeting';
     log.append(transcript.element);
     stage.append(el('div', { className: 'read' }, heard.element, known.element));
     const show = (): void => {
       const meeting = lastMeeting();
-      log.hidden = meeting === undefined;
       if (meeting) transcript.open(meeting);
       void refresh();
     };

@@ -1,11 +1,14 @@
+import { MODEL_RELEASE } from '../../../../src/agent/speaker/modelRelease.ts';
 import type { NameCandidate } from '../../../../src/agent/speaker/nameCandidates.ts';
 import type { HeardVoice, NamedVoice } from '../../../../src/agent/speaker/voiceReplies.ts';
 import type { ChannelReplies } from '../../../../src/bridge/contract.ts';
 import type { MeetingId } from '../../../../src/shared/ids.ts';
 import { call, type Fulfilled } from '../bridge.ts';
 import type { Session } from '../session.ts';
+import { duration } from '../times.ts';
 import type { Meeting } from '../transcripts.ts';
 import { type Child, el, group, type Group, quiet, runTask, taskButton, toast } from '../ui.ts';
+import { nameWith } from './nameWith.ts';
 import { VERDICTS } from './verdicts.ts';
 
 type VoicesReply = Fulfilled<ChannelReplies['voiceprint:voices']>;
@@ -29,16 +32,15 @@ export function heardVoices(
       { className: 'plain', ariaLabel: `Remove the name ${name}` },
     );
 
-  const row = (meetingId: MeetingId, voice: HeardVoice, reply: VoicesReply): HTMLElement => {
+  const row = (meeting: Meeting, voice: HeardVoice, reply: VoicesReply): HTMLElement => {
     const named = reply.named?.find(({ id }) => id === voice.id);
     const known = named?.name ?? voice.recognisedAs;
-    const spoke = `${Math.round(voice.seconds)} s in ${voice.turns} ${voice.turns === 1 ? 'turn' : 'turns'}`;
     const called = known ?? `Voice ${voice.id + 1}`;
     const listen = taskButton(
       'Listen',
       async () => {
         const { wavBase64 } = await call(
-          bridge.voiceprints.sample(account.id, meetingId, voice.id),
+          bridge.voiceprints.sample(account.id, meeting.id, voice.id),
         );
         await new Audio(`data:audio/wav;base64,${wavBase64}`).play();
       },
@@ -47,12 +49,22 @@ export function heardVoices(
     listen.disabled = voice.excerpts === 0;
     const isOpen = known === undefined && voice.enrollable;
     const hasNames = Object.values(reply.candidates).flat().length > 0;
+    const spoke = `${Math.round(voice.seconds)} s in ${voice.turns} ${voice.turns === 1 ? 'turn' : 'turns'}`;
+    // The transcript next to it shows what was said then, and so who it may be.
+    const longest = voice.sample
+      ? `, the longest at ${duration(voice.sample.startMs - meeting.startedAt)}`
+      : '';
     return el(
       'li',
       {},
-      isOpen && hasNames ? nameChooser(meetingId, voice, reply) : el('strong', {}, called),
-      el('span', { className: 'quiet' }, spoke, whyNot(voice, reply, isOpen && !hasNames)),
-      el('span', { className: 'row' }, named && undo(meetingId, named), listen),
+      nameWith(called, spoke, isOpen && hasNames ? longest : whyNot(voice, reply, isOpen)),
+      el(
+        'span',
+        { className: 'row' },
+        isOpen && hasNames && nameChooser(meeting.id, voice, reply),
+        named && undo(meeting.id, named),
+        listen,
+      ),
     );
   };
 
@@ -105,12 +117,15 @@ export function heardVoices(
       { className: 'plain' },
     );
 
-  return group(
+  /** The model may have arrived while the engineer was looking at the terminal. */
+  const lookAgain = (): void => void voicesToName.refresh();
+  const voicesToName = group(
     'Who was that?',
     'Name the voices from your last meeting, and Kelvo will recognise them in the next ones.',
     async (): Promise<Child[]> => {
       const meeting = lastMeeting();
       const { lacksModel } = await call(bridge.voiceprints.list(account.id));
+      if (lacksModel) window.addEventListener('focus', lookAgain, { once: true });
       if (!meeting) {
         return [
           lacksModel ? noModel() : quiet('After your first meeting, its voices will appear here.'),
@@ -135,39 +150,36 @@ export function heardVoices(
         el(
           'ul',
           { className: 'things' },
-          ...voices.map((voice) => row(meeting.id, voice, reply)),
+          ...voices.map((voice) => row(meeting, voice, reply)),
           ...gone.map((voice) =>
             el(
               'li',
               {},
-              el('strong', {}, voice.name),
-              el('span', { className: 'quiet' }, `${Math.round(voice.seconds)} s`),
+              nameWith(voice.name, `${Math.round(voice.seconds)} s`),
               undo(meeting.id, voice),
             ),
           ),
         ),
-        forget(meeting.id),
+        named.length > 0 && forget(meeting.id),
       ];
     },
   );
+  return voicesToName;
 }
 
 function noModel(): HTMLElement {
+  const file = { href: MODEL_RELEASE.url, target: '_blank', rel: 'noreferrer' };
   return el(
     'div',
     {},
-    el('p', {}, 'Kelvo can’t tell voices apart on this computer yet.'),
-    el(
-      'details',
-      { className: 'how' },
-      el('summary', {}, 'How to change that'),
-      quiet(
-        'It needs the speaker model, the file ',
-        el('code', {}, 'nemo_en_titanet_large.onnx'),
-        '. Set the variable ',
-        el('code', {}, 'KELVO_TITANET_MODEL'),
-        ' to where the file is, and start Kelvo again.',
-      ),
+    el('p', {}, 'Kelvo can’t tell voices apart yet, because the speaker model is missing.'),
+    quiet(
+      el('code', {}, 'npm start'),
+      ' downloads it while Kelvo is running, and shows its progress on the terminal. If that fails, ',
+      el('a', file, 'download the file yourself'),
+      ' (TitaNet-Large by NVIDIA, CC-BY-4.0), set the variable ',
+      el('code', {}, 'KELVO_TITANET_MODEL'),
+      ' to its path, and start Kelvo again.',
     ),
   );
 }

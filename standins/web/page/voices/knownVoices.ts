@@ -1,6 +1,7 @@
 import { call } from '../bridge.ts';
 import type { Session } from '../session.ts';
 import { confirm, el, group, type Group, quiet, taskButton, toast } from '../ui.ts';
+import { nameWith } from './nameWith.ts';
 import { VERDICTS } from './verdicts.ts';
 
 /**
@@ -43,7 +44,8 @@ export function knownVoices({ bridge, account }: Session, onChanged: () => Promi
 
   return group('Known voices', 'They stay on this computer.', async () => {
     const { people, pending } = await call(bridge.voiceprints.list(account.id));
-    if (people.length + pending.length === 0) return [quiet('None yet.')];
+    if (people.length + pending.length === 0)
+      return [quiet('Nobody yet. A voice appears here once you have named it in two meetings.')];
     return [
       el(
         'ul',
@@ -52,8 +54,7 @@ export function knownVoices({ bridge, account }: Session, onChanged: () => Promi
           el(
             'li',
             {},
-            el('strong', {}, name),
-            el('span', {}, `Similar voices in ${meetings} meetings. Is it the same person?`),
+            nameWith(name, `Similar voices in ${meetings} meetings. Is it the same person?`),
             el(
               'span',
               {},
@@ -71,10 +72,8 @@ export function knownVoices({ bridge, account }: Session, onChanged: () => Promi
           el(
             'li',
             {},
-            el('strong', {}, name),
-            el(
-              'span',
-              { className: 'quiet' },
+            nameWith(
+              name,
               `${seconds} s from ${meetings === 1 ? 'one meeting' : `${meetings} meetings`}`,
             ),
             resolve(name, 'forget', 'Forget', `${name} is forgotten.`),

@@ -1,0 +1,5 @@
+import { type Child, el, quiet } from '../ui.ts';
+
+/** A row's name, with what is known about it below. */
+export const nameWith = (name: string, ...about: Child[]): HTMLElement =>
+  el('div', { className: 'wide' }, el('strong', {}, name), quiet(...about));
