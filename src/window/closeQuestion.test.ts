@@ -100,7 +100,12 @@ test('a window whose page hangs during a meeting can still be closed', async () 
     }
     expect(ask).not.toHaveBeenCalled();
     void inPage(`for (;;);`).catch(() => undefined);
-    await vi.advanceTimersByTimeAsync(60_000);
+    // Without a display, nobody can be asked, and nobody wanted to close it.
+    ask.mockRejectedValueOnce(new Error('Nobody can see the dialog'));
+    await vi.advanceTimersByTimeAsync(30_000);
+    expect(ask).toHaveBeenCalledTimes(1);
+    expect(window.isDestroyed()).toBe(false);
+    await vi.advanceTimersByTimeAsync(30_000);
     expect(ask.mock.calls[0]?.[1].message).toContain('isn’t responding');
     expect(window.isDestroyed()).toBe(true);
   } finally {

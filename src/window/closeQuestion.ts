@@ -42,8 +42,8 @@ export function createCloseQuestion(
       });
       if (response === CLOSE) endAndClose(window);
     } catch {
-      // If the question can't be shown, the window has to close anyway.
-      endAndClose(window);
+      // If the question can't be shown, a window that the user closes has to close anyway.
+      if (question === WHILE_RECORDING) endAndClose(window);
     } finally {
       isAsking = false;
     }
