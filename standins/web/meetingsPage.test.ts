@@ -38,7 +38,7 @@ test('a search leads to the line that was said or written, and Escape returns to
     `[...document.querySelectorAll('.meetings ${place} mark')].map((mark) => mark.innerText).join()`;
   try {
     await evaluate(`new Promise((done, fail) => {
-      const request = indexedDB.open('kelvo.transcripts.mira-solberg', 1);
+      const request = indexedDB.open('kelvo.transcripts.mira-solberg', 3);
       request.onupgradeneeded = () => {
         const startedAt = Date.now() - 3600_000;
         const lines = Array.from({ length: 80 }, (_, index) => ({
@@ -48,7 +48,11 @@ test('a search leads to the line that was said or written, and Escape returns to
           text: index === 60 ? 'The warehouse packed eleven boxes.' : 'We go on with the boxes.',
         }));
         const meeting = { id: 'said', startedAt, endedAt: startedAt, parts: [{ startMs: startedAt, lines }] };
-        request.result.createObjectStore('meetings').put(meeting, meeting.id);
+        const store = (name) => request.result.createObjectStore(name);
+        store('meetings').put(meeting, meeting.id);
+        store('earlier');
+        // From an earlier version of the page.
+        store('words').put('we go on with the boxes', meeting.id);
       };
       request.onsuccess = () => done(request.result.close());
       request.onerror = fail;
@@ -61,6 +65,9 @@ test('a search leads to the line that was said or written, and Escape returns to
     await find('idempotency keys');
     await until(`${rows}.length === 1 && ${marked('.entries')} === 'idempotency,key'`);
     await until(`${marked('.stage')} === 'idempotency,key'`);
+
+    await find('henrik house');
+    await until(`${rows}.length === 1 && ${marked('.entries .quiet')} === 'Henrik,house'`);
 
     await find('box packing');
     await until(`${rows}.length === 1 && ${marked('.entries .quiet')} === 'packed,boxes'`);

@@ -3,7 +3,7 @@ import type { MeetingId, UserId } from '../../../src/shared/ids.ts';
 import { isRecord, parseJson } from '../../../src/shared/input.ts';
 import { openDatabase, resultOf } from './database.ts';
 import { note } from './ui.ts';
-import { vocabulary, type SearchWords } from './words.ts';
+import { vocabulary, VOCABULARY_FORMAT } from './words.ts';
 
 export interface Line {
   /** Empty if the speaker is unknown. */
@@ -68,8 +68,8 @@ export interface Transcripts {
   /** Returns all of them, newest first. */
   outlines(): Outline[];
   get(id: MeetingId): Promise<Meeting | undefined>;
-  /** Returns the ids of the meetings in which all these words were said. */
-  find(wanted: SearchWords): Promise<Set<string>>;
+  /** Returns the `vocabulary` of each meeting, by its id: what was said, and the names of the others. */
+  vocabularies(): Promise<ReadonlyMap<string, string>>;
   /** A meeting without any text isn't stored. */
   save(meeting: Meeting): void;
 }
@@ -91,6 +91,12 @@ const EARLIER = 'earlier';
  * seconds.
  */
 const WORDS = 'words';
+
+/** As stored. Earlier versions of the page stored only the words. */
+interface StoredVocabulary {
+  readonly format: number;
+  readonly words: string;
+}
 
 /**
  * Doesn't use the page's local storage: the browser writes that to disk late, and later the larger it
@@ -119,11 +125,11 @@ export async function openTranscripts(userId: UserId): Promise<Transcripts> {
   /** Loaded by the first search. */
   let vocabularies: Promise<Map<string, string>> | undefined;
   const write = async (meeting: Meeting, outlines: readonly Outline[]): Promise<void> => {
-    const words = wordsOf(meeting);
-    vocabularies?.then((all) => all.set(meeting.id, words)).catch(note);
+    const stored = vocabularyOf(meeting);
+    vocabularies?.then((all) => all.set(meeting.id, stored.words)).catch(note);
     const transaction = (await database()).transaction([MEETINGS, EARLIER, WORDS], 'readwrite');
     transaction.objectStore(MEETINGS).put(meeting, meeting.id);
-    transaction.objectStore(WORDS).put(words, meeting.id);
+    transaction.objectStore(WORDS).put(stored, meeting.id);
     for (const outline of outlines) transaction.objectStore(EARLIER).put(outline, outline.id);
     // Also works for a page that is closed right afterwards.
     transaction.commit();
@@ -164,8 +170,11 @@ export async function openTranscripts(userId: UserId): Promise<Transcripts> {
       resultOf(stored.getAllKeys()),
       resultOf(stored.getAll()),
     ]);
-    const all = new Map((knownIds as string[]).map((id, index) => [id, known[index] as string]));
-    // Earlier versions of the page stored meetings without these.
+    const all = new Map<string, string>();
+    (known as StoredVocabulary[]).forEach(({ format, words }, index) => {
+      if (format === VOCABULARY_FORMAT) all.set(knownIds[index] as string, words);
+    });
+    // Earlier versions of the page stored meetings without these, or made them differently.
     const missing = (ids as string[]).filter((id) => !all.has(id));
     while (missing.length > 0) {
       const both = (await database()).transaction([MEETINGS, WORDS], 'readwrite');
@@ -173,9 +182,9 @@ export async function openTranscripts(userId: UserId): Promise<Transcripts> {
         .splice(0, READ_AT_ONCE)
         .map((id) => resultOf(both.objectStore(MEETINGS).get(id)));
       for (const meeting of (await Promise.all(some)) as Meeting[]) {
-        const words = wordsOf(meeting);
-        all.set(meeting.id, words);
-        both.objectStore(WORDS).put(words, meeting.id);
+        const made = vocabularyOf(meeting);
+        all.set(meeting.id, made.words);
+        both.objectStore(WORDS).put(made, meeting.id);
       }
     }
     return all;
@@ -190,13 +199,12 @@ export async function openTranscripts(userId: UserId): Promise<Transcripts> {
       const meetings = (await database()).transaction(MEETINGS).objectStore(MEETINGS);
       return (await resultOf(meetings.get(id))) as Meeting | undefined;
     },
-    async find(wanted) {
-      vocabularies ??= loadVocabularies();
-      const all = await vocabularies.catch((error: unknown) => {
+    vocabularies() {
+      vocabularies ??= loadVocabularies().catch((error: unknown) => {
         vocabularies = undefined;
         throw error;
       });
-      return new Set([...all].flatMap(([id, words]) => (wanted.areIn(words) ? id : [])));
+      return vocabularies;
     },
     save(meeting) {
       if (isWordless(meeting)) return;
@@ -222,17 +230,23 @@ function formerCopies(userId: UserId): (readonly [key: string, Meeting])[] {
   });
 }
 
-function wordsOf({ parts }: Meeting): string {
-  return vocabulary(parts.flatMap(({ lines }) => lines.map(({ text }) => text)));
+function vocabularyOf({ parts }: Meeting): StoredVocabulary {
+  const lines = parts.flatMap((part) => part.lines);
+  const words = vocabulary(lines.flatMap((line) => [nameOf(line), line.text]));
+  return { format: VOCABULARY_FORMAT, words };
+}
+
+/** Returns who else said it, or nothing if that isn't known. */
+export function nameOf({ mine, speaker }: Pick<Line, 'mine' | 'speaker'>): string {
+  return mine || isPlaceholderName(speaker) ? '' : speaker;
 }
 
 function outlineOf({ parts, ...meeting }: Meeting): Outline {
   const lines = parts.flatMap((part) => part.lines);
-  const others = lines.filter(({ mine, speaker }) => !mine && !isPlaceholderName(speaker));
   return {
     ...meeting,
     firstWords: lines[0]?.text ?? '',
-    others: [...new Set(others.map(({ speaker }) => speaker))],
+    others: [...new Set(lines.map(nameOf))].filter((name) => name !== ''),
   };
 }
 

@@ -53,7 +53,7 @@ function setUp({
   const transcripts: Transcripts = {
     latest: () => kept,
     outlines: () => [],
-    find: () => Promise.resolve(new Set()),
+    vocabularies: () => Promise.resolve(new Map()),
     get: (wanted) => Promise.resolve(kept.find(({ id }) => id === wanted)),
     save: (meeting) => void saved.push(structuredClone(meeting)),
   };

@@ -1,28 +1,35 @@
 import type { Session } from '../session.ts';
 import { duration } from '../times.ts';
-import type { Transcripts } from '../transcripts.ts';
-import { turnsOf } from '../transcriptTurns.ts';
+import { type Meeting, nameOf, type Transcripts } from '../transcripts.ts';
+import { type Gap, type Turn, turnsOf } from '../transcriptTurns.ts';
 import { el, fill, note } from '../ui.ts';
-import { lookFor, vocabulary, type SearchWords } from '../words.ts';
+import { lookFor, plain, type SearchWords } from '../words.ts';
 import type { Entry } from './entries.ts';
 import { createWriteUps } from './writeUps.ts';
 
 /** A search only starts once the user has stopped typing. */
 const TYPING_MS = 250;
 
+/** The meetings that contain all the words, in the order in which they were given. */
+export interface FoundMeetings {
+  /** There, each is a word of its own or the beginning of one. */
+  readonly first: readonly Entry[];
+  /** There, some are only inside other words. */
+  readonly further: readonly Entry[];
+}
+
 export interface Find {
   /** The text field. */
   readonly element: HTMLInputElement;
   readonly searchWords: SearchWords;
-  /**
-   * Loads what a search needs, and returns the ids of the meetings whose transcript contains all the
-   * words.
-   */
-  prepare(entries: readonly Entry[]): Promise<ReadonlySet<string>>;
-  /** Returns the meetings whose transcript or write-up contains all the words. */
-  among(entries: readonly Entry[]): Promise<readonly Entry[]>;
-  /** Returns whether all the words are in the transcript. */
+  /** Loads what a search needs, and returns the vocabulary of each transcript. */
+  prepare(entries: readonly Entry[]): Promise<ReadonlyMap<string, string>>;
+  /** Looks in transcripts, write-ups, titles and the names of those who were heard. */
+  among(entries: readonly Entry[]): Promise<FoundMeetings>;
+  /** Returns whether the transcript is the place to look at. */
   isSaid(entry: Entry): boolean;
+  /** Returns which row of the transcript contains most of the words. */
+  rowIn(meeting: Meeting): number;
   /** Shows the words that were found once the line scrolls into view. */
   showWords(entry: Entry, line: HTMLElement): void;
 }
@@ -40,7 +47,7 @@ export function createFind(
   });
   const writeUps = createWriteUps(session);
   let searchWords = lookFor('');
-  let matchingIds: ReadonlySet<string> = new Set();
+  let saidIn: ReadonlySet<string> = new Set();
 
   let latest = 0;
   element.addEventListener('input', () => {
@@ -67,23 +74,24 @@ export function createFind(
     { id, heard }: Entry,
     words: SearchWords,
   ): Promise<[text: string, atMs?: number]> => {
-    const meeting = matchingIds.has(id) ? await transcripts.get(id) : undefined;
-    if (meeting) {
-      const turns = turnsOf(meeting.parts).filter((turn) => 'text' in turn);
-      const turn = turns[words.fullest(turns.map(({ text }) => text))];
-      if (turn) return [turn.text, turn.atMs - meeting.startedAt];
+    const meeting = saidIn.has(id) ? await transcripts.get(id) : undefined;
+    const turn = meeting && turnsOf(meeting.parts)[fullestRow(meeting, words)];
+    if (turn && 'text' in turn) {
+      // The name only if it was looked for.
+      const texts = [turn.text, withName(turn)];
+      return [texts[words.fullest(texts)]!, turn.atMs - meeting.startedAt];
     }
     const lines = writeUps.of(id)?.lines ?? [];
     return [lines[words.fullest(lines)] ?? heard?.firstWords ?? ''];
   };
 
-  const prepare = async (entries: readonly Entry[]): Promise<ReadonlySet<string>> => {
+  const prepare = async (entries: readonly Entry[]): Promise<ReadonlyMap<string, string>> => {
     const rows = entries.flatMap(({ row }) => row ?? []);
-    const [ids] = await Promise.all([
-      transcripts.find(searchWords),
+    const [vocabularies] = await Promise.all([
+      transcripts.vocabularies(),
       writeUps.read(rows).catch(note),
     ]);
-    return ids;
+    return vocabularies;
   };
 
   return {
@@ -94,15 +102,27 @@ export function createFind(
     },
     async among(entries) {
       const words = searchWords;
-      const ids = words.isNothing ? new Set<string>() : await prepare(entries);
-      if (words === searchWords) matchingIds = ids;
-      if (words.isNothing) return entries;
-      return entries.filter(
-        ({ id, title = '' }) =>
-          ids.has(id) || words.areIn(`${vocabulary([title])} ${writeUps.of(id)?.words ?? ''}`),
-      );
+      if (words.isNothing) {
+        saidIn = new Set();
+        return { first: entries, further: [] };
+      }
+      const vocabularies = await prepare(entries);
+      const first: Entry[] = [];
+      const further: Entry[] = [];
+      const said = new Set<string>();
+      for (const entry of entries) {
+        const { id, title = '' } = entry;
+        const heard = vocabularies.get(id) ?? '';
+        const rank = words.rankIn(`${heard} ${plain(title)} ${writeUps.of(id)?.words ?? ''}`);
+        if (rank === 0) continue;
+        (rank === 2 ? first : further).push(entry);
+        if (words.rankIn(heard) === rank) said.add(id);
+      }
+      if (words === searchWords) saidIn = said;
+      return { first, further };
     },
-    isSaid: ({ id }) => matchingIds.has(id),
+    isSaid: ({ id }) => saidIn.has(id),
+    rowIn: (meeting) => fullestRow(meeting, searchWords),
     showWords(entry, line) {
       const words = searchWords;
       shown.set(line, async () => {
@@ -114,4 +134,14 @@ export function createFind(
       watch.observe(line);
     },
   };
+}
+
+function fullestRow({ parts }: Meeting, words: SearchWords): number {
+  return words.fullest(turnsOf(parts).map(withName));
+}
+
+function withName(row: Turn | Gap): string {
+  if (!('text' in row)) return '';
+  const name = nameOf(row);
+  return name === '' ? row.text : `${name}: ${row.text}`;
 }

@@ -8,7 +8,7 @@ import { call } from '../bridge.ts';
 import { openDatabase, resultOf } from '../database.ts';
 import type { Session } from '../session.ts';
 import { note } from '../ui.ts';
-import { vocabulary } from '../words.ts';
+import { vocabulary, VOCABULARY_FORMAT } from '../words.ts';
 
 /** What the program's own search reads in a meeting's write-up: its summary, decisions and so on. */
 export interface WriteUp {
@@ -30,7 +30,8 @@ export interface WriteUps {
   of(meetingId: MeetingId): WriteUp | undefined;
 }
 
-const madeFromOf = ({ createdAt }: MeetingListRow): string => `${DOC_FORMAT} ${createdAt}`;
+const madeFromOf = ({ createdAt }: MeetingListRow): string =>
+  `${DOC_FORMAT} ${VOCABULARY_FORMAT} ${createdAt}`;
 
 export function createWriteUps({ bridge, account }: Session): WriteUps {
   const database = openDatabase(`kelvo.writeUps.${account.id}`, WRITE_UPS);

@@ -11,6 +11,7 @@ import type { Place } from '../place.ts';
 import { problemView } from '../problemView.ts';
 import type { SummaryState } from '../summaries.ts';
 import { clockTime, dayAndTime } from '../times.ts';
+import type { Meeting } from '../transcripts.ts';
 import { createTranscriptView } from '../transcriptView.ts';
 import {
   type Child,
@@ -68,18 +69,27 @@ export const meetingsPlace: Place = {
         loaded = undefined;
         throw error;
       });
-      const found = await find.among(entries);
+      const { first, further } = await find.among(entries);
+      const found = [...first, ...further];
       const chosen = entries.find(({ id }) => id === path[0]) ?? found[0] ?? entries[0];
       showPage(chosen);
       find.element.hidden = entries.length === 0;
       if (!chosen) return [quiet('Your meetings will appear here.')];
       if (found.length === 0) return [quiet('No meetings found.')];
-      return byDay(
-        found,
-        ({ startedAt }) => startedAt,
-        (entry) => line(entry, entry === chosen, summaryOf(entry), find),
-        'entries',
-      );
+      const days = (some: readonly Entry[]): HTMLElement[] =>
+        byDay(
+          some,
+          ({ startedAt }) => startedAt,
+          (entry) => line(entry, entry === chosen, summaryOf(entry), find),
+          'entries',
+        );
+      return [
+        ...days(first),
+        first.length > 0 &&
+          further.length > 0 &&
+          el('p', { className: 'further' }, 'Inside longer words'),
+        ...days(further),
+      ];
     });
 
     /** Text that is being read stays unchanged while other meetings get their summaries. */
@@ -98,7 +108,7 @@ export const meetingsPlace: Place = {
           .then((meeting) => {
             if (!meeting) return;
             view.open(meeting);
-            showWords(view.element);
+            showWords(view.element, meeting);
           })
           .catch((error: unknown) => toast(reasonOf(error), 'error'));
         log.scrollTop = 0;
@@ -143,13 +153,15 @@ export const meetingsPlace: Place = {
       page.querySelector('mark')?.scrollIntoView({ block: 'nearest' });
     };
     /** Scrolls to the words found in the meeting's transcript, to the line with most of them. */
-    const showWords = (turns: HTMLElement): void => {
+    const showWords = (turns: HTMLElement, meeting: Meeting): void => {
       const { searchWords } = find;
       if (searchWords.isNothing) return;
-      const texts = [...turns.children].map((turn) => turn.lastElementChild ?? turn);
-      const found = searchWords.fullest(texts.map(({ textContent }) => textContent));
-      for (const text of texts) searchWords.mark(text);
-      if (texts[found]?.querySelector('mark')) texts[found].scrollIntoView({ block: 'center' });
+      // The names of others and what was said, but no times.
+      for (const text of turns.querySelectorAll('.turn:not(.mine) strong, .turn > :last-child')) {
+        searchWords.mark(text);
+      }
+      const row = turns.children[find.rowIn(meeting)];
+      if (row?.querySelector('mark')) row.scrollIntoView({ block: 'center' });
     };
 
     const contentOf = async (entry: Entry): Promise<Child[]> => {
