@@ -37,6 +37,11 @@ test('what is typed in the settings is saved without a button, or says why it ca
     await type('Returns');
     await openAgain();
     await until(`${field}.closest('.group').innerText.includes('The disk is full')`);
+    isFull = false;
+    await evaluate(`location.hash = 'settings/models'`);
+    await openAgain();
+    await until(`${field}.closest('.group').innerText.includes('Saved.')`);
+    expect([identity, await evaluate(`${field}.value`)]).toEqual(['Returns', 'Returns']);
   } finally {
     await close();
     await standin.close();

@@ -17,15 +17,28 @@ export function savedText(
     result.textContent = text;
     result.className = className;
   };
-  field.addEventListener('input', () => {
-    save(field.value).then(
-      (message) => say(message, 'quiet'),
-      (error: unknown) => say(reasonOf(error), 'problem'),
+  let isSaved = Promise.resolve(true);
+  const saveField = (): void => {
+    isSaved = save(field.value).then(
+      (message) => {
+        say(message, 'quiet');
+        return true;
+      },
+      (error: unknown) => {
+        say(reasonOf(error), 'problem');
+        return false;
+      },
     );
-  });
+  };
+  field.addEventListener('input', saveField);
   return async () => {
-    const text = await load();
-    if (document.activeElement !== field) field.value = text;
+    if (await isSaved) {
+      const text = await load();
+      if (document.activeElement !== field) field.value = text;
+    } else {
+      // Only the field has this text, and there may be room for it now.
+      saveField();
+    }
     return [field, result];
   };
 }
