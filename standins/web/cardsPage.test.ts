@@ -270,7 +270,7 @@ test('transcript and cards stay scrolled to their ends, however fast they grow, 
     const card = document.querySelector('.finding:nth-child(2)')?.getBoundingClientRect();
     return card?.height > stage.height && Math.abs(card.top - stage.top) < 2;
   })()`);
-  expect(await evaluate(`document.querySelector('.asking .news').checkVisibility()`)).toBe(false);
+  await until(`!document.querySelector('.asking .news').checkVisibility()`);
 });
 
 test('a point that is too long for its card ends with an ellipsis', async () => {

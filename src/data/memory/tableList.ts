@@ -32,6 +32,8 @@ export function keepTableList(db: MemoryDb): void {
   const path = tableListPath(db.name);
   try {
     const tables = tablesOf(db);
+    // The developers' tools keep voices in files of their own.
+    if (!tables.some(({ name }) => name === 'file_mark')) return;
     const userVersion = db.pragma('user_version', { simple: true }) as number;
     const mark = db.prepare('SELECT mark FROM file_mark').pluck().get();
     if (JSON.stringify({ mark, userVersion, tables }) === readIfThere(path)) return;
