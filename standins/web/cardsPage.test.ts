@@ -152,7 +152,11 @@ test('a topic becomes a card in its place, can be asked about and corrected, and
   expect(await page.textOf('.finding')).toMatch(/A key removes .+<img.+From Jira and code/s);
   expect(await page.textOf('.announced')).toBe(`New card: ${CARD.title}`);
 
-  await evaluate(`document.querySelector('.finding a').click()`);
+  // The whole card is its link.
+  await evaluate(`(() => {
+    const { x, y } = document.querySelector('.finding .points li strong').getBoundingClientRect();
+    document.elementFromPoint(x + 2, y + 2).click();
+  })()`);
   await until(`document.querySelector('.opened')?.checkVisibility()`);
   await page.ask('Which orders?');
   await vi.waitFor(() => expect(questions).toHaveLength(1));
