@@ -267,13 +267,21 @@ test('transcript and cards stay scrolled to their ends, however fast they grow, 
   await until(isAtEnd);
   await evaluate(grow);
   await until(isAtEnd);
-  for (const question of ['One?', 'Two?']) (await page.askForCard(question)).end(CARD);
-  // There is no room for a whole card, so its beginning is shown.
-  await until(`(() => {
-    const stage = document.querySelector('.live .scroll').getBoundingClientRect();
-    const card = document.querySelector('.finding:nth-child(2)')?.getBoundingClientRect();
-    return card?.height > stage.height && Math.abs(card.top - stage.top) < 2;
-  })()`);
+  for (const question of ['One?', 'Two?']) {
+    (await page.askForCard(question)).end(CARD);
+    // There is no room for a whole card, so its beginning is shown.
+    await until(`(() => {
+      const stage = document.querySelector('.live .scroll').getBoundingClientRect();
+      const card = document.querySelector('.finding:last-child');
+      const { height, top } = card.getBoundingClientRect();
+      const isNew = card.innerText.includes('${question}');
+      return isNew && height > stage.height && Math.abs(top - stage.top) < 2;
+    })()`);
+    // A card counts as seen once it has been drawn there.
+    await evaluate(
+      `new Promise((done) => requestAnimationFrame(() => requestAnimationFrame(done)))`,
+    );
+  }
   await until(`!document.querySelector('.asking .news').checkVisibility()`);
 });
 
