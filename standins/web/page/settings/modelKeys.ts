@@ -74,7 +74,7 @@ export function modelKeys(session: Session): Group {
           ),
         ),
         quiet(
-          'In meetings, Google can tell who is speaking. OpenAI calls the others A, B and so on, and starts again every half minute. Anthropic can’t listen, so Google transcribes the meeting, using your Google key.',
+          'In meetings, Google can tell who is speaking. With OpenAI, anybody it can’t name is called “Someone”. Anthropic can’t listen, so Google transcribes the meeting, using your Google key.',
         ),
         !secure &&
           quiet(
