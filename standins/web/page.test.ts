@@ -11,7 +11,7 @@ import { meetingIdsIn } from '../../src/devTools/voices/corpusFacts.ts';
 import { newTestFolder } from '../../src/shared/testFolder.ts';
 import { wavBase64 } from './page/capture/wav.ts';
 import { startWebStandin, type WebStandin } from './server.ts';
-import { openTestWindow } from './testWindow.ts';
+import { OPEN_TONE, openTestWindow } from './testWindow.ts';
 
 interface SentWindow {
   audioWavBase64: string;
@@ -442,13 +442,9 @@ test('a lost microphone is replaced by the next one, and an ended share can be s
     await page.evaluate(`(() => {
       globalThis.heard = [];
       const hear = async () => {
-        const context = new AudioContext();
-        const sound = new MediaStreamAudioDestinationNode(context);
-        const tone = new OscillatorNode(context);
-        tone.connect(sound);
-        tone.start();
-        heard.push(sound.stream);
-        return sound.stream;
+        const stream = await (${OPEN_TONE})();
+        heard.push(stream);
+        return stream;
       };
       navigator.mediaDevices.getUserMedia = hear;
       navigator.mediaDevices.getDisplayMedia = hear;
@@ -489,14 +485,7 @@ test('without a microphone, the others can be heard, and the engineer once they 
     await page.until(`document.querySelector('.start input[value=shared]')?.checked`);
     await page.evaluate(`{
       const { mediaDevices } = navigator;
-      const hear = async () => {
-        const context = new AudioContext();
-        const sound = new MediaStreamAudioDestinationNode(context);
-        const tone = new OscillatorNode(context);
-        tone.connect(sound);
-        tone.start();
-        return sound.stream;
-      };
+      const hear = ${OPEN_TONE};
       mediaDevices.getDisplayMedia = hear;
       mediaDevices.getUserMedia = async () => { throw new DOMException('', 'NotFoundError'); };
       globalThis.plugIn = () => {
@@ -582,14 +571,7 @@ test('the single microphone of a room isn’t the engineer’s channel, even if 
     await page.signIn();
     await page.until(`document.querySelector('.start input[value=room]')`);
     await page.evaluate(`(() => {
-      navigator.mediaDevices.getUserMedia = async () => {
-        const context = new AudioContext();
-        const sound = new MediaStreamAudioDestinationNode(context);
-        const tone = new OscillatorNode(context);
-        tone.connect(sound);
-        tone.start();
-        return sound.stream;
-      };
+      navigator.mediaDevices.getUserMedia = ${OPEN_TONE};
       document.querySelector('.start input[value=room]').click();
       document.querySelector('.start').requestSubmit();
     })()`);

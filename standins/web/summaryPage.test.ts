@@ -3,7 +3,7 @@ import { expect, test, vi } from 'vitest';
 import type { EnrichmentDiag } from '../../src/agent/enrichment/runEnrichment.ts';
 import type { UnknownRecord } from '../../src/shared/input.ts';
 import { startWebStandin } from './server.ts';
-import { openTestWindow } from './testWindow.ts';
+import { OPEN_TONE, openTestWindow } from './testWindow.ts';
 
 test('a finished meeting is summarised once, under its calendar title, and a failure can be fixed', async () => {
   const standin = await startWebStandin({ port: 0 });
@@ -43,14 +43,7 @@ test('a finished meeting is summarised once, under its calendar title, and a fai
     await window.signIn();
     await until(`document.querySelector('.start input[value=room]')`);
     await evaluate(`(() => {
-      navigator.mediaDevices.getUserMedia = async () => {
-        const context = new AudioContext();
-        const sound = new MediaStreamAudioDestinationNode(context);
-        const tone = new OscillatorNode(context);
-        tone.connect(sound);
-        tone.start();
-        return sound.stream;
-      };
+      navigator.mediaDevices.getUserMedia = ${OPEN_TONE};
       document.querySelector('.start input[value=room]').click();
       document.querySelector('.start').requestSubmit();
     })()`);

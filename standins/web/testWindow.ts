@@ -7,6 +7,16 @@ import type { ShellRouter } from '../../src/shell/types.ts';
 import { appOriginArg } from '../../src/trust/appOrigin.ts';
 import type { WebStandin } from './server.ts';
 
+/** Code of a function for the page. It replaces a microphone or a shared tab, and a tone is heard there. */
+export const OPEN_TONE = `async () => {
+  const context = new AudioContext();
+  const sound = new MediaStreamAudioDestinationNode(context);
+  const tone = new OscillatorNode(context);
+  tone.connect(sound);
+  tone.start();
+  return sound.stream;
+}`;
+
 /** The web app in a real window, with a program that has only the channels that the test registers. */
 export async function openTestWindow(
   standin: WebStandin,

@@ -1,5 +1,6 @@
 import { isPlaceholderName } from '../../../src/data/memory/speakerLabels.ts';
 import type { Line, Notice, Part } from './transcripts.ts';
+import { UNSPACED } from './words.ts';
 
 /** What one person said without interruption. */
 export interface Turn {
@@ -94,8 +95,7 @@ const GOES_ON = /^(?:…|\.{3})?\s*\p{Ll}/u;
 const DOTS_AT_END = /\s*(?:…|\.{3})+$/;
 const DOTS_AT_START = /^(?:…|\.{3})+\s*/;
 /** Two letters of scripts that have no space between words. */
-const UNSPACED =
-  /^[\p{scx=Han}\p{scx=Hira}\p{scx=Kana}\p{scx=Thai}\p{scx=Laoo}\p{scx=Khmr}\p{scx=Mymr}]{2}$/u;
+const TWO_UNSPACED = new RegExp(`^[${UNSPACED}]{2}$`, 'u');
 
 /** If there are whole sentences before the incomplete one, they are worth showing immediately. */
 function hasOnlyBegun(text: string): boolean {
@@ -107,7 +107,7 @@ function hasOnlyBegun(text: string): boolean {
 function joinTorn(before: string, after: string): string | undefined {
   if (ENDED.test(before) && !GOES_ON.test(after)) return undefined;
   const [start, end] = [before.replace(DOTS_AT_END, ''), after.replace(DOTS_AT_START, '')];
-  const space = UNSPACED.test(`${start.at(-1)}${end.at(0)}`) ? '' : ' ';
+  const space = TWO_UNSPACED.test(`${start.at(-1)}${end.at(0)}`) ? '' : ' ';
   return `${start}${space}${end}`;
 }
 

@@ -22,7 +22,7 @@ const CHARS_BEFORE = 14;
 
 const LETTER = String.raw`[\p{L}\p{M}\p{N}]`;
 /** These scripts have no spaces between words, so each letter may begin one. */
-const UNSPACED = ['Han', 'Hira', 'Kana', 'Thai', 'Laoo', 'Khmr', 'Mymr']
+export const UNSPACED = ['Han', 'Hira', 'Kana', 'Thai', 'Laoo', 'Khmr', 'Mymr']
   .map((script) => String.raw`\p{scx=${script}}`)
   .join('');
 const SPACED_LETTER = `(?![${UNSPACED}])${LETTER}`;

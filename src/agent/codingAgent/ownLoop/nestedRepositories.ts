@@ -16,10 +16,10 @@ const HARMLESS =
 
 const READ_MS = 10_000;
 
-/** Removes all other settings from a file. Returns whether there were any. */
-export async function cleanGitSettings(path: string): Promise<boolean> {
+/** Removes all other settings from a file. */
+export async function cleanGitSettings(path: string): Promise<void> {
   const found = await lstat(path).catch(() => undefined);
-  if (!found || found.isDirectory()) return false;
+  if (!found || found.isDirectory()) return;
   let kept: Setting[] = [];
   if (found.isFile()) {
     // A command may have removed permissions, which the engineer would restore.
@@ -29,16 +29,15 @@ export async function cleanGitSettings(path: string): Promise<boolean> {
     const options = { cwd: '/', env: safeGitEnv(), timeoutMs: READ_MS };
     const { code, stdout, reason } = await runProgram('git', list, options);
     // Git does nothing in a repository whose settings it can't read.
-    if (code !== 0 && !reason) return false;
+    if (code !== 0 && !reason) return;
     const settings = reason ? [] : stdout.split('\0').slice(0, -1).map(readSetting);
     // An address with two colons starts the program named before them.
     kept = settings.filter(({ key, value }) => HARMLESS.test(key) && !value?.includes('::'));
-    if (!reason && kept.length === settings.length) return false;
+    if (!reason && kept.length === settings.length) return;
   }
   // A link could lead anywhere.
   await rm(path);
   await writeFile(path, kept.map(settingText).join(''));
-  return true;
 }
 
 interface Setting {

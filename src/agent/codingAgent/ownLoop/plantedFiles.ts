@@ -36,17 +36,15 @@ export async function notePlantableFiles(root: string, gitDir: string): Promise<
 
 /**
  * Has to be called whenever the engineer gets the worktree back. Takes back what has changed since the
- * notes were made, and returns its paths. Does nothing without notes. If a file can't be removed, the
- * others still are, and then it rejects.
+ * notes were made. Does nothing without notes. If a file can't be removed, the others still are, and
+ * then it rejects.
  */
-export async function removePlantedFiles(root: string, gitDir: string): Promise<string[]> {
-  const notes = notesIn(gitDir);
-  if (!hasNotes(gitDir)) return [];
+export async function removePlantedFiles(root: string, gitDir: string): Promise<void> {
+  if (!hasNotes(gitDir)) return;
   const found = await findPlantable(root, gitDir);
-  const { removed, failures } = await takeBackChanges(root, gitDir, knownFrom(gitDir), found);
-  await rm(notes, { recursive: true, force: true });
+  const failures = await takeBackChanges(root, gitDir, knownFrom(gitDir), found);
+  await rm(notesIn(gitDir), { recursive: true, force: true });
   if (failures.length > 0) throw failures[0];
-  return removed;
 }
 
 /**
@@ -60,7 +58,8 @@ export async function removePlantedHooks(
 ): Promise<void> {
   const hooks = await findHooks(root, runGitDir);
   const found = new Map(hooks.map((path) => [path, 'program'] as const));
-  await takeBackChanges(root, runGitDir, knownFrom(gitDir), found);
+  const failures = await takeBackChanges(root, runGitDir, knownFrom(gitDir), found);
+  if (failures.length > 0) throw failures[0];
 }
 
 /**
@@ -72,31 +71,29 @@ function knownFrom(gitDir: string): readonly [notes: string, ...string[]] {
   return checkout === undefined ? [notesIn(gitDir)] : [notesIn(gitDir), checkout];
 }
 
-/** `gitDir` is the git folder that the worktree has now. */
+/** Returns the failures. `gitDir` is the git folder that the worktree has now. */
 async function takeBackChanges(
   root: string,
   gitDir: string,
   known: readonly [notes: string, ...string[]],
   found: ReadonlyMap<string, PlantableKind>,
-): Promise<{ removed: string[]; failures: unknown[] }> {
+): Promise<unknown[]> {
   const changed: [path: string, kind: PlantableKind][] = [];
   for (const [path, kind] of found) {
     const isKnown = await Promise.all(known.map((folder) => isSame(root, folder, path)));
     if (!isKnown.includes(true)) changed.push([path, kind]);
   }
 
-  const removed: string[] = [];
   const failures: unknown[] = [];
   async function takeBack(path: string, kind: PlantableKind): Promise<void> {
     const file = join(root, path);
     if (kind === 'repositoryPointer' && (await leadsToRepository(root, file))) return;
     if (kind === 'repositorySettings') {
-      if (!(await cleanGitSettings(file))) return;
-    } else {
-      await rm(file, { force: true });
-      await copy(known[0], root, path);
+      await cleanGitSettings(file);
+      return;
     }
-    removed.push(path);
+    await rm(file, { force: true });
+    await copy(known[0], root, path);
   }
   const takeAllBack = async (files: typeof changed) => {
     for (const [path, kind] of files) {
@@ -113,7 +110,7 @@ async function takeBackChanges(
     );
     await takeAllBack(ofPrograms.filter((_file, at) => isHidden[at]));
   }
-  return { removed, failures };
+  return failures;
 }
 
 /** Returns the files whose changes the engineer sees. */

@@ -63,13 +63,12 @@ export interface Workbench extends Required<Omit<CodingToolOptions, 'shellPath' 
   readonly snapshots: Snapshots;
   readonly queue: ToolQueue;
   readonly events: readonly CodingStepEvent[];
-  /** Has to be called after each command. */
+  /** These two have to be called after each command. */
   readonly removeGitLinks: () => Promise<string[]>;
+  readonly removePlantedHooks: () => Promise<void>;
   record(step: CodingStep): void;
   /** Records each file that has changed since the last call. */
   recordChanges(source: DiffStep['source']): Promise<void>;
-  /** Has to be called after each command. */
-  readonly removePlantedHooks: () => Promise<void>;
   /** Has to be called after anything that may have committed. */
   readonly shareCommits: () => Promise<void>;
   readonly held: HeldWorktree;
