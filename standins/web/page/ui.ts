@@ -1,5 +1,6 @@
 import { NotAvailable } from './bridge.ts';
 import { icon, type IconName } from './icons.ts';
+import { isFromRight } from './writingDirection.ts';
 
 export type Child = Node | string | undefined | false;
 
@@ -13,16 +14,19 @@ export function el<Tag extends keyof HTMLElementTagNameMap>(
   ...children: Child[]
 ): HTMLElementTagNameMap[Tag] {
   const element = Object.assign(document.createElement(tag), properties);
-  element.append(...present(children));
+  fill(element, ...children);
   return element;
 }
 
 export const quiet = (...children: Child[]): HTMLElement =>
   el('p', { className: 'quiet' }, ...children);
 
-/** Replaces the content of an element. */
-export function fill(element: Element, ...children: Child[]): void {
+/** Replaces the content of an element. If that is a line of text, the element takes its direction. */
+export function fill(element: HTMLElement, ...children: Child[]): void {
   element.replaceChildren(...present(children));
+  const isLine = children.some((child) => typeof child === 'string');
+  if (isLine && isFromRight(element.textContent)) element.dir = 'rtl';
+  else element.removeAttribute('dir');
 }
 
 /** Returns what went wrong, in a sentence for the engineer. */
