@@ -12,6 +12,7 @@ test('a search leads to the line that was said or written, and Escape returns to
     summary: 'About boxes.',
     shortSummary: '',
     decisions: [{ decision: 'Each order gets an idempotency key' }],
+    nextSteps: [{ text: 'Print the labels' }],
   };
   const window = await openTestWindow(standin, (router) => {
     const row = { shortSummary: '', decisions: 1, actions: 0, topics: 0, openQuestions: 0 };
@@ -65,6 +66,9 @@ test('a search leads to the line that was said or written, and Escape returns to
     await find('idempotency keys');
     await until(`${rows}.length === 1 && ${marked('.entries')} === 'idempotency,key'`);
     await until(`${marked('.stage')} === 'idempotency,key'`);
+
+    await find('label');
+    await until(`${rows}.length === 1 && ${marked('.entries')} === 'label'`);
 
     await find('henrik house');
     await until(`${rows}.length === 1 && ${marked('.entries .quiet')} === 'Henrik,house'`);

@@ -20,6 +20,8 @@ test('words are found by any part and in other forms; those that begin with it r
     [2, 'Priya’s', 'Priya: Yes.'],
     [2, 'テーブル', '注文テーブルの設計'],
     [2, 'api', 'このAPIサーバー'],
+    [2, 'شكرا', 'شكرًا جزيلًا'],
+    [2, 'شكرًا', 'شكرا جزيلا'],
     [1, 'Worker', 'the RetryWorker'],
     [1, 'order house', 'The warehouse has the order'],
     [1, '버를', '서버를 바꿉니다'],

@@ -61,6 +61,9 @@ function plainLetter(letter: string): string {
   return base.length === letter.length ? base : letter;
 }
 
+/** Arabic texts only sometimes write their short vowels, or lengthen a word. */
+const OPTIONAL = String.raw`[\u0640\u064b-\u0652\u0670]*`;
+
 interface Found {
   readonly from: number;
   readonly to: number;
@@ -70,7 +73,8 @@ interface Found {
 
 /** Finds words by any part, and in the other forms that the program's own search knows. */
 export function lookFor(typed: string): SearchWords {
-  const words = [...new Set(plain(typed).match(WORD))].slice(0, MAX_WORDS).map(finder);
+  const wanted = plain(typed).replace(new RegExp(OPTIONAL, 'g'), '');
+  const words = [...new Set(wanted.match(WORD))].slice(0, MAX_WORDS).map(finder);
   const ranksIn = (text: string): number[] =>
     words.map((find) => {
       let rank = 0;
@@ -132,12 +136,15 @@ function finder(word: string): (text: string) => Iterable<Found> {
   /** The common beginning of all forms of the word. */
   const start = stem.slice(0, Math.max(2, stem.length - 1));
   const similar = new RegExp(`(?<!${SPACED_LETTER})${start}(?:${SPACED_LETTER})*`, 'gu');
+  const same = new RegExp(word.replace(/./gu, `$&${OPTIONAL}`), 'gu');
   return function* find(text) {
-    for (let from = text.indexOf(word); from !== -1; from = text.indexOf(word, from + 1)) {
-      STARTS_WORD.lastIndex = from;
+    for (const { 0: written, index } of text.matchAll(same)) {
+      STARTS_WORD.lastIndex = index;
       const isStart = STARTS_WORD.test(text);
       // A single letter is inside nearly every other word.
-      if (isStart || word.length > 1) yield { from, to: from + word.length, isStart };
+      if (isStart || word.length > 1) {
+        yield { from: index, to: index + written.length, isStart };
+      }
     }
     for (const { 0: other, index } of text.matchAll(similar)) {
       if (stemOf(other) === stem) yield { from: index, to: index + other.length, isStart: true };

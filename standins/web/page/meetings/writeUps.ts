@@ -10,7 +10,7 @@ import type { Session } from '../session.ts';
 import { note } from '../ui.ts';
 import { vocabulary, VOCABULARY_FORMAT } from '../words.ts';
 
-/** What the program's own search reads in a meeting's write-up: its summary, decisions and so on. */
+/** What a meeting's write-up says: its summary, decisions and so on. */
 export interface WriteUp {
   readonly meetingId: MeetingId;
   /** If this changes, the write-up is read again. */
@@ -50,12 +50,14 @@ export function createWriteUps({ bridge, account }: Session): WriteUps {
     const { analysis: stored } = await call(bridge.meetings.getAnalysis(account.id, meetingId));
     const analysis = readAnalysis(asRecord(stored?.analysis));
     const doc = meetingDoc({ meetingId, title: '', date: '', analysis, analysisSeq: 0 }, []);
-    const writeUp = {
-      meetingId,
-      madeFrom: madeFromOf(row),
-      lines: doc.split('\n'),
-      words: vocabulary([doc]),
-    };
+    const lines = [
+      ...doc.split('\n'),
+      // The program's own search leaves these out.
+      ...analysis.decisions.map(({ participants }) => participants.join(', ')),
+      ...analysis.actions.map(({ deadline }) => deadline),
+      ...(stored?.analysis.nextSteps ?? []).map(({ text }) => text),
+    ];
+    const writeUp = { meetingId, madeFrom: madeFromOf(row), lines, words: vocabulary(lines) };
     known.set(meetingId, writeUp);
     return writeUp;
   };
