@@ -67,8 +67,8 @@ test('a search leads to the line that was said or written, and Escape returns to
     await until(`${rows}.length === 1 && ${marked('.entries')} === 'idempotency,key'`);
     await until(`${marked('.stage')} === 'idempotency,key'`);
 
-    await find('label');
-    await until(`${rows}.length === 1 && ${marked('.entries')} === 'label'`);
+    await find('labels');
+    await until(`${rows}.length === 1 && ${marked('.entries')} === 'labels'`);
 
     await find('henrik house');
     await until(`${rows}.length === 1 && ${marked('.entries .quiet')} === 'Henrik,house'`);
