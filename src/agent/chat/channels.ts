@@ -8,6 +8,7 @@ import { asRecord, recordsOf, textField, userIdOf } from '../../shared/input.ts'
 import { failureClassOf } from '../../shared/llmErrors.ts';
 import { createApprovals } from './approvals.ts';
 import { flattenHistory } from './history.ts';
+import type { PermissionDecision, PermissionRequest } from './permissionRequest.ts';
 import { NoKey, runAgent } from './runAgent.ts';
 
 /** Handles chat turns. Any number may run at once, and the page can't stop them. */
@@ -24,12 +25,12 @@ export function registerChatIpc(router: MessageRouter, context: AgentContext): v
       const text = await runAgent(context, {
         prompt: promptOf(request),
         userId: userIdOf(request),
-        async requestPermission(tool, input) {
-          const isNewText = shortToolName(tool) === 'write_handoff';
-          const oldFileChangedAt = isNewText
-            ? await lastChangeOfHandoff(input, context)
-            : undefined;
-          return approvals.ask(asker, { requestId, tool, input, oldFileChangedAt });
+        requestPermission(tool, input) {
+          const ask = (question: Question): Promise<PermissionDecision> =>
+            approvals.ask(asker, { requestId, tool, ...question });
+          return shortToolName(tool) === 'write_handoff'
+            ? askToWrite(ask, context, { input })
+            : ask({ input });
         },
         onChunk: (chunk) => page.push('agent:chunk', { requestId, chunk }),
       });
@@ -41,6 +42,27 @@ export function registerChatIpc(router: MessageRouter, context: AgentContext): v
       run.abort();
     }
   });
+}
+
+type Question = Pick<PermissionRequest, 'input' | 'oldFileChangedAt' | 'isAskedAgain'>;
+
+/**
+ * Asks whether to write a file. If somebody has changed that file by the time of a yes, asks again: the
+ * engineer only agreed to lose what it contained before.
+ */
+async function askToWrite(
+  ask: (question: Question) => Promise<PermissionDecision>,
+  context: AgentContext,
+  question: Question,
+): Promise<PermissionDecision> {
+  const oldFileChangedAt = await lastChangeOfHandoff(question.input, context);
+  const decision = await ask({ ...question, oldFileChangedAt });
+  if (decision.verdict === 'decline') return decision;
+  const { updatedInput: input = question.input } = decision;
+  const changedAt = await lastChangeOfHandoff(input, context);
+  return changedAt === undefined || changedAt === oldFileChangedAt
+    ? { ...decision, updatedInput: input }
+    : askToWrite(ask, context, { input, isAskedAgain: true });
 }
 
 /** Returns the conversation, or only the question for a page that sends no conversation. */

@@ -1,5 +1,12 @@
 /** The chat as a page sees it, on every provider. Vendors and work tools are stand-ins. */
-import { existsSync, readdirSync, readFileSync, utimesSync, writeFileSync } from 'node:fs';
+import {
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  utimesSync,
+  writeFileSync,
+} from 'node:fs';
 import { join } from 'node:path';
 
 import { afterAll, beforeAll, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
@@ -188,6 +195,24 @@ test('two simultaneous runs each wait for their own decision', async () => {
   expect(existsSync(chat.context.handoffsDir)).toBe(false);
   chat.answer(first!, { verdict: 'approve' });
   expect(await runs[0]).toMatchObject({ text: expect.stringContaining('order-retries.md') });
+});
+
+test('a file that was changed while the engineer was asked is only replaced after another yes', async () => {
+  const chat = openPage('google');
+  const notes = join(chat.context.handoffsDir, 'order-retries.md');
+  chat.decide = () => {
+    if (chat.asked.length === 2) return { verdict: 'approve' };
+    mkdirSync(chat.context.handoffsDir, { recursive: true });
+    writeFileSync(notes, 'Written by hand');
+    const updatedInput = { filename: 'order-retries.md', content: 'My own words' };
+    return { verdict: 'edit', updatedInput };
+  };
+  await chat.ask({ prompt: 'Write that up.' });
+  expect(chat.asked).toMatchObject([
+    { oldFileChangedAt: undefined },
+    { isAskedAgain: true, input: { content: 'My own words' } },
+  ]);
+  expect(readFileSync(notes, 'utf8')).toBe('My own words');
 });
 
 test('the engineer’s tickets stay out of web searches', async () => {

@@ -9,6 +9,8 @@ export interface PermissionRequest {
   readonly input: UnknownRecord;
   /** When the file that the tool would replace was last changed, in epoch milliseconds. */
   readonly oldFileChangedAt?: number | undefined;
+  /** Whether that was after the engineer had been asked the first time. */
+  readonly isAskedAgain?: boolean | undefined;
 }
 
 export type PermissionDecision =

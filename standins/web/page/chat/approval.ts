@@ -30,7 +30,7 @@ const WRITES = {
 
 /** Shows what would be written and where. The run waits for the decision, however long it takes. */
 export function approvalForm(
-  { tool, input, oldFileChangedAt }: PermissionRequest,
+  { tool, input, oldFileChangedAt, isAskedAgain }: PermissionRequest,
   decide: (decision: PermissionDecision) => void,
 ): HTMLElement {
   const writes = oldFileChangedAt === undefined ? 'write_handoff' : 'replace';
@@ -53,7 +53,9 @@ export function approvalForm(
         el(
           'p',
           {},
-          `There is already a file with this name, last changed on ${dayAndTime(oldFileChangedAt)}. Its text would be lost.`,
+          isAskedAgain
+            ? 'The file has changed since you were asked. Its new text would be lost.'
+            : `There is already a file with this name, last changed on ${dayAndTime(oldFileChangedAt)}. Its text would be lost.`,
         ),
     ),
     replaced !== undefined && el('div', {}, quiet('Replaces'), el('pre', {}, replaced)),
