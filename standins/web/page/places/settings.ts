@@ -10,33 +10,30 @@ import { projectPage } from '../settings/project.ts';
 import { el } from '../ui.ts';
 
 /** In the order of the index. */
-const PAGES = [
-  modelsPage,
-  meetingPage,
-  projectPage,
-  connectionsPage,
-  codingAgentPage,
-  computerUsePage,
-  phonePage,
-  accountPage,
-];
+const PAGES = [modelsPage, meetingPage, projectPage, accountPage];
+/** What Kelvo works with. Its texts call this part "Settings → Integrations". */
+const INTEGRATIONS = [connectionsPage, codingAgentPage, computerUsePage, phonePage];
 
 export const settingsPlace: Place = {
   id: 'settings',
   name: 'Settings',
   icon: 'settings',
   open({ log, stage }, context) {
-    const pages = PAGES.map(({ id, name, groups }) => {
+    const pages = [...PAGES, ...INTEGRATIONS].map(({ id, name, groups }) => {
       const parts = groups(context);
       const element = el('div', { className: 'read' }, ...parts.map((part) => part.element));
       const link = el('a', { href: `#settings/${id}` }, name);
       return { id, element, link, parts };
     });
+    const index = (part: typeof pages): HTMLElement =>
+      el('ul', { className: 'entries' }, ...part.map(({ link }) => el('li', {}, link)));
     log.append(
       el(
         'nav',
         { ariaLabel: 'Settings' },
-        el('ul', { className: 'entries' }, ...pages.map(({ link }) => el('li', {}, link))),
+        index(pages.slice(0, PAGES.length)),
+        el('h2', {}, 'Integrations'),
+        index(pages.slice(PAGES.length)),
       ),
     );
     stage.append(...pages.map(({ element }) => element));
