@@ -235,12 +235,15 @@ export const meetingsPlace: Place = {
       const hadCard = path[2] !== undefined;
       path = next;
       if (cardId === undefined) cards.close();
-      else
+      else {
+        // It may be one of the current meeting.
+        context.cards.setSeen(cardId, true);
         cards.open(
           asMeetingId(id),
           cardId,
           `#meetings/${id}${isTranscript ? `/${TRANSCRIPT}` : ''}`,
         );
+      }
       // The page below an open card stays as it was.
       if (isStillThere && (cardId !== undefined || hadCard)) return;
       stage.scrollTop = 0;
