@@ -105,7 +105,10 @@ export interface Requests extends SettingRequests {
   'inference-mode:health'(): { ok: boolean };
   'llmStatus:get'(): ProviderStatuses;
 
-  'memory:status'(request: OfUser): Answer<{ total: number; unsynced: number }>;
+  /** `repairedAt` says when a damaged memory file was last replaced, in epoch milliseconds. */
+  'memory:status'(
+    request: OfUser,
+  ): Answer<{ total: number; unsynced: number; repairedAt: number | undefined }>;
   'memory:debugAppend'(request: OfUser & { note: string }): Answer<{ id: string; seq: number }>;
   /** Succeeds whenever the meeting was examined. `diag` says how far the models got. */
   'memory:enrichMeeting'(

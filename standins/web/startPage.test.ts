@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 
 import { wavBase64 } from './page/capture/wav.ts';
 import { startWebStandin } from './server.ts';
@@ -84,6 +84,35 @@ test('a rejected key is reported before a meeting, and one that works is checked
     await open('live');
     await until(`!${note}.includes('rejected')`);
     expect(checked).toEqual(['google', 'google', 'anthropic', 'anthropic']);
+  } finally {
+    await close();
+    await standin.close();
+  }
+});
+
+test('every repair of the memory is reported until the engineer has seen it', async () => {
+  const standin = await startWebStandin({ port: 0 });
+  let repairedAt = 1000;
+  let asked = 0;
+  const { evaluate, until, signIn, load, close } = await openTestWindow(standin, (router) => {
+    router.handle('memory:status', () => {
+      asked += 1;
+      return { ok: true, total: 1, unsynced: 0, repairedAt };
+    });
+  });
+  const isReported = `(document.querySelector('.toasts')?.innerText.includes('damaged') ?? false)`;
+  try {
+    await signIn();
+    await until(isReported);
+    await load();
+    await until(isReported);
+    await evaluate(`document.querySelector('.toasts button').click()`);
+    await load();
+    await vi.waitFor(() => expect(asked).toBe(3));
+    expect(await evaluate(isReported)).toBe(false);
+    repairedAt = 2000;
+    await load();
+    await until(isReported);
   } finally {
     await close();
     await standin.close();

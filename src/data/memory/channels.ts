@@ -10,6 +10,7 @@ import {
   userIdOf,
 } from '../../shared/input.ts';
 import { getMeetingAnalysis, listMeetings } from './analysisStore.ts';
+import { lastRepairedAt } from './damagedFile.ts';
 import { logUnreadableMemory } from './failureLog.ts';
 import type { MemoryManager, UserMemory } from './memoryManager.ts';
 import { getProjectMemory } from './projectMemory.ts';
@@ -78,8 +79,8 @@ export function registerMemoryIpc(router: MessageRouter, options: MemoryIpcOptio
   }
 
   handle('memory:status', async (userId) => {
-    const { store } = await manager.forUser(userId);
-    return { ok: true, ...store.count() };
+    const { store, db } = await manager.forUser(userId);
+    return { ok: true, ...store.count(), repairedAt: lastRepairedAt(db.name) };
   });
 
   handle('projectMemory:get', (userId) =>

@@ -18,7 +18,7 @@ import Database from 'better-sqlite3';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 
 import { createVoiceprintStore } from '../../agent/speaker/voiceprintStore.ts';
-import { openOrRepairDatabase } from './damagedFile.ts';
+import { lastRepairedAt, openOrRepairDatabase } from './damagedFile.ts';
 import type { MemoryDb } from './database.ts';
 import { createLocalStore } from './localStore.ts';
 import { searchSegments } from './search.ts';
@@ -95,8 +95,10 @@ test.each([
   ['first page', PAGE],
 ])('a file that has lost its %s opens with all its rows', async (_, length) => {
   await fill();
+  expect(lastRepairedAt(path)).toBeUndefined();
   overwrite(0, length);
   const db = openOrRepairDatabase(path);
+  expect(Date.now() - lastRepairedAt(path)!).toBeLessThan(60_000);
   expect(await linesOf(db)).toHaveLength(LINES);
   expect(searchSegments(db, 'line7')).toHaveLength(1);
   expect(createLocalStore(db).count().total).toBe(100);

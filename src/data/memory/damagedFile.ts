@@ -38,7 +38,7 @@ export function openOrRepairDatabase(path: string): MemoryDb {
 
 function openOrCopy(path: string): MemoryDb {
   putInPlace(path);
-  if (!keepLogOfEmptied(path) && !existsSync(damageMarker(path))) {
+  if (!isEmptied(path) && !existsSync(damageMarker(path))) {
     try {
       return openDatabase(path);
     } catch (error) {
@@ -54,13 +54,14 @@ function openOrCopy(path: string): MemoryDb {
 }
 
 /**
- * SQLite deletes the write-ahead log of an empty file, although it may contain the newest meetings.
- * Returns whether there is such a log. If so, a copy is kept, which can be read.
+ * Returns whether the file had contents that are gone. SQLite deletes the write-ahead log of an empty
+ * file, although it may contain the newest meetings. So a copy of the log is kept, which can be read.
  */
-function keepLogOfEmptied(path: string): boolean {
+function isEmptied(path: string): boolean {
   const sizeOf = (file: string) => statSync(file, { throwIfNoEntry: false })?.size ?? 0;
-  if (sizeOf(path) > 0 || sizeOf(`${path}-wal`) === 0) return false;
-  copyFileSync(`${path}-wal`, `${nameOfDamaged(path)}-wal`);
+  const hasLog = sizeOf(`${path}-wal`) > 0;
+  if (sizeOf(path) > 0 || !(hasLog || existsSync(tableListPath(path)))) return false;
+  if (hasLog) copyFileSync(`${path}-wal`, `${nameOfDamaged(path)}-wal`);
   writeFileSync(path, '');
   return true;
 }
@@ -84,9 +85,23 @@ function putInPlace(path: string): string | undefined {
 
 /** Returns the first such name that isn't taken. */
 function nameOfDamaged(path: string): string {
-  let number = 1;
-  while (existsSync(`${path}.damaged-${number}`)) number += 1;
-  return `${path}.damaged-${number}`;
+  return `${path}.damaged-${damagedFiles(path).length + 1}`;
+}
+
+function damagedFiles(path: string): string[] {
+  const files: string[] = [];
+  for (let number = 1; ; number += 1) {
+    const file = `${path}.damaged-${number}`;
+    if (!existsSync(file)) return files;
+    files.push(file);
+  }
+}
+
+/** Returns when a damaged file was last replaced, in epoch milliseconds, or undefined if none was. */
+export function lastRepairedAt(path: string): number | undefined {
+  const latest = damagedFiles(path).at(-1);
+  // Renaming changes it.
+  return latest === undefined ? undefined : statSync(latest).ctimeMs;
 }
 
 /** Copies the rows of all tables. Opening the copy adds the indexes. */

@@ -101,7 +101,7 @@ describe('the partition of a user', () => {
     expect(warn).not.toHaveBeenCalled();
     rmSync(join(dir, 'store.db'));
     expect((await manager.forUser('u')).store.count().total).toBe(0);
-    expect(warn.mock.calls).toEqual([[expect.stringContaining('missing or empty')]]);
+    expect(warn.mock.calls).toEqual([[expect.stringContaining('was damaged')]]);
     warn.mockRestore();
   });
 

@@ -1,4 +1,3 @@
-import { statSync } from 'node:fs';
 import { join } from 'node:path';
 
 import { backEndUrl } from '../../shared/backEndUrl.ts';
@@ -10,7 +9,7 @@ import { openOrRepairDatabase } from './damagedFile.ts';
 import type { MemoryDb } from './database.ts';
 import { logUnreadableMemory } from './failureLog.ts';
 import { createLocalStore, type LocalStore } from './localStore.ts';
-import { findPartition, partitionFolder } from './partitionFolder.ts';
+import { partitionFolder } from './partitionFolder.ts';
 import { createSyncClient, type SyncClient } from './syncClient.ts';
 import { createFetchTransport } from './syncTransport.ts';
 import { createTranscriptStore, type TranscriptStore } from './transcriptStore.ts';
@@ -63,13 +62,8 @@ export function createMemoryManager(options: MemoryManagerOptions): MemoryManage
 
   function open(userId: UserId): UserMemory {
     const memoryDir = join(userDataDir, 'memory');
-    const isKnown = findPartition(memoryDir, userId) !== undefined;
     const dir = partitionFolder(memoryDir, userId);
-    const path = join(dir, 'store.db');
-    if (isKnown && !statSync(path, { throwIfNoEntry: false })?.size) {
-      console.warn('[memory] The memory file is missing or empty: a new one takes its place');
-    }
-    const db = openOrRepairDatabase(path);
+    const db = openOrRepairDatabase(join(dir, 'store.db'));
     const store = createLocalStore(db, { now });
     const getToken = () => account.tokenFor(userId);
     const sync = createSyncClient({

@@ -9,6 +9,7 @@ import { ignoreMisplacedClicks } from './doubleClicks.ts';
 import { showFrame } from './frame.ts';
 import { reportInterruption } from './live/interruption.ts';
 import { createMeetingRecorder } from './live/meetingRecorder.ts';
+import { reportRepair } from './memoryRepair.ts';
 import { hideOwnAddresses } from './ownLinks.ts';
 import { isPaired, unpair } from './phone/backEnd.ts';
 import { PLACES } from './places/index.ts';
@@ -77,6 +78,7 @@ async function signIn(
     summarise: (meeting) => void summaries.write(meeting),
   });
   reportInterruption(unwritten, recorder).catch(note);
+  reportRepair(session).catch(note);
   bridge.onClosing(() => {
     const close = () => call(bridge.closeWindow());
     recorder.stop().catch(note).then(close).catch(note);
