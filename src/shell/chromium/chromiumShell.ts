@@ -90,8 +90,20 @@ export function createChromiumShell(options: ChromiumShellOptions = {}): Desktop
     const window = makeWindow(windowOptions);
     track(window);
     open(window);
-    void window.webContents.ready.then(screen.learnDisplays).catch(() => undefined);
+    void window.webContents.ready
+      .then(screen.learnDisplays)
+      .then(() => fitScreen(window))
+      .catch(() => undefined);
     return window;
+  }
+
+  /** A window that is larger than the screen would open with its lower edge out of reach. */
+  function fitScreen(window: Window): void {
+    const { workArea } = screen.getPrimaryDisplay();
+    const { width, height } = window.getBounds();
+    // Without a display, the browser makes up a small one.
+    if (isHidden || (width < workArea.width && height < workArea.height)) return;
+    window.maximize();
   }
 
   function makeWindow(windowOptions: BrowserWindowConstructorOptions): Window {
