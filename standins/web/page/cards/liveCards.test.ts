@@ -146,7 +146,7 @@ test('text that arrives during the search for a topic is checked once that searc
   try {
     const { cards, meeting, runs, report, titles } = setUp();
     const noticed = vi.fn();
-    for (const text of ['Hello.', 'Is the ledger sharded?', 'No.', 'Right.']) {
+    for (const text of ['Hello.', 'Is the ledger sharded?', 'No.', 'Right.', 'Bye.']) {
       const atMs = meeting.parts.length;
       const part = { startMs: Date.now(), lines: [{ speaker: 'Priya', text, mine: false, atMs }] };
       meeting.parts.push(part);
@@ -166,7 +166,10 @@ test('text that arrives during the search for a topic is checked once that searc
     runs[1]!({ ok: false, error: 'Gone' });
     await vi.waitFor(() => expect(titles).toHaveLength(3));
     vi.runAllTimers();
-    expect(titles).toHaveLength(4);
+    expect(titles).toHaveLength(5);
+    await vi.waitFor(() => expect(cards.problem?.text).toBe('Google didn’t answer in time.'));
+    report(2, { type: 'no_topic' });
+    expect(cards.problem).toBeUndefined();
   } finally {
     vi.useRealTimers();
   }

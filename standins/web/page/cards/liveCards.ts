@@ -78,6 +78,11 @@ export function createLiveCards(session: Session): LiveCards {
    */
   let looks: readonly { readonly id: string; readonly start: () => void }[] = [];
   let lookIsOver: ReturnType<typeof setTimeout> | undefined;
+  /**
+   * How many of the latest searches have had no answer in time. A slow model answers late, but after two
+   * the engineer should know: some vendors' clients wait for ten minutes before they fail.
+   */
+  let unanswered = 0;
 
   const set = (next: readonly MeetingCard[]): void => {
     cards = next;
@@ -107,7 +112,12 @@ export function createLiveCards(session: Session): LiveCards {
     clearTimeout(lookIsOver);
     const [next] = looks;
     if (!next) return;
-    lookIsOver = setTimeout(() => endLook(next.id), LOOKS_FOR_MS);
+    lookIsOver = setTimeout(() => {
+      endLook(next.id);
+      unanswered += 1;
+      if (unanswered < 2) return;
+      problemOf(session, { errorClass: 'TIMEOUT' }).then(setBlindness).catch(note);
+    }, LOOKS_FOR_MS);
     next.start();
   };
   /** The run has reported what it found, or never will. */
@@ -246,8 +256,11 @@ export function createLiveCards(session: Session): LiveCards {
       if (event.type !== 'detecting_topic') endLook(id);
       if (event.type === 'answer_first') patch(id, { say: event.data.answer });
       if (event.type === 'error') failures.set(id, event.data);
+      if (heard.has(id) && event.type !== 'detecting_topic' && !failures.has(id)) {
+        unanswered = 0;
+        if (blindness) setBlindness(undefined);
+      }
       if (event.type !== 'complete') return;
-      if (blindness && heard.has(id) && !failures.has(id)) setBlindness(undefined);
       if (event.data) finish(id, event.data);
       else if (failures.has(id)) fail(id).catch(note);
       else patch(id, { state: 'empty' });
@@ -275,6 +288,7 @@ export function createLiveCards(session: Session): LiveCards {
       unseen.clear();
       looks = [];
       clearTimeout(lookIsOver);
+      unanswered = 0;
       blindness = undefined;
       closed = [];
       set([]);
