@@ -75,9 +75,14 @@ export function createStartForm(
     }
   };
 
+  const listSources = async () => {
+    const { enabled } = await call(bridge.screenCapture.get());
+    return enabled ? await call(bridge.getSources()) : [];
+  };
+
   /** Only an online meeting has a screen to capture, and not every system lists its windows. */
   const showWindows = async (): Promise<void> => {
-    const sources = kind === 'shared' ? await call(bridge.getSources()).catch(() => []) : [];
+    const sources = kind === 'shared' ? await listSources().catch(() => []) : [];
     const chosen = windows.value;
     const others = sources.filter(
       ({ id, name }) => id.startsWith('window:') && name !== document.title,
