@@ -190,7 +190,7 @@ test('audio without text waits for the next start of the program, or for a model
 
   const page = await openPage(standin, { isAway: true });
   try {
-    await page.until(`document.querySelector('.toasts')?.innerText.includes('interrupted')`);
+    await page.until(`document.querySelector('.notices')?.innerText.includes('interrupted')`);
     const banner = `document.querySelector('.troubles > div')`;
     await page.until(`${banner}?.textContent.includes('One part hasn’t been written down yet')`);
     // Silence is an answer too, even from a model that says nothing else about a window.
@@ -273,7 +273,7 @@ test('a page that is reloaded asks again for the text that it was waiting for', 
     const [, first, second] = page.sent;
     await page.load();
     await page.until(`document.querySelector('.window')`);
-    const saysSo = `document.querySelector('.toasts')?.innerText.includes('interrupted')`;
+    const saysSo = `document.querySelector('.notices')?.innerText.includes('interrupted')`;
     await page.until(saysSo);
     const startsAgain = () =>
       page.sent
@@ -287,7 +287,7 @@ test('a page that is reloaded asks again for the text that it was waiting for', 
     // Nobody may have seen the message yet.
     await page.load();
     await page.until(saysSo);
-    await page.evaluate(`document.querySelector('.toasts button').click()`);
+    await page.evaluate(`document.querySelector('.notices button').click()`);
     await page.load();
     await page.until(`document.querySelector('.window')`);
     await page.evaluate(`location.hash = 'meetings'`);

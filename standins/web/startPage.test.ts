@@ -100,13 +100,13 @@ test('every repair of the memory is reported until the engineer has seen it', as
       return { ok: true, total: 1, unsynced: 0, repairedAt };
     });
   });
-  const isReported = `(document.querySelector('.toasts')?.innerText.includes('damaged') ?? false)`;
+  const isReported = `(document.querySelector('.notices')?.innerText.includes('damaged') ?? false)`;
   try {
     await signIn();
     await until(isReported);
     await load();
     await until(isReported);
-    await evaluate(`document.querySelector('.toasts button').click()`);
+    await evaluate(`document.querySelector('.notices button').click()`);
     await load();
     await vi.waitFor(() => expect(asked).toBe(3));
     expect(await evaluate(isReported)).toBe(false);

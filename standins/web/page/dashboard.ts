@@ -77,8 +77,6 @@ async function signIn(
     },
     summarise: (meeting) => void summaries.write(meeting),
   });
-  reportInterruption(unwritten, recorder).catch(note);
-  reportRepair(session).catch(note);
   bridge.onClosing(() => {
     const close = () => call(bridge.closeWindow());
     recorder.stop().catch(note).then(close).catch(note);
@@ -122,6 +120,8 @@ async function signIn(
     isUnattended,
     signOut,
   });
+  reportInterruption(unwritten, recorder).catch(note);
+  reportRepair(session).catch(note);
   if (!hasWorkTools) return;
   connectSampleWorld(session, transcripts, preparedVendors).then(
     (message) => message !== undefined && !isUnattended && toast(message),

@@ -34,6 +34,7 @@ export function showFrame(places: readonly Place[], context: PlaceContext): void
       ),
       createQuestionNotice(context.cards),
       ...open.map(({ main }) => main),
+      el('div', { className: 'notices', role: 'status' }),
     ),
   );
 

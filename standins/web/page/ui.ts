@@ -47,37 +47,37 @@ export function refocus(place: HTMLElement): void {
 
 let toasts: HTMLElement | undefined;
 
-function showMessage(className: string, ...children: Child[]): HTMLElement {
-  if (!toasts) {
-    toasts = el('div', { className: 'toasts', role: 'status' });
-    document.documentElement.append(toasts);
-  }
-  const message = el('p', { className }, ...children);
-  toasts.append(message);
-  return message;
-}
-
 /**
  * Shows a short message that disappears automatically, or when the returned function is called because
  * it is no longer true.
  */
 export function toast(text: string, kind: 'info' | 'error' = 'info'): () => void {
-  const message = showMessage(kind === 'error' ? 'problem' : '', text);
+  if (!toasts) {
+    toasts = el('div', { className: 'toasts', role: 'status' });
+    document.documentElement.append(toasts);
+  }
+  const message = el('p', { className: kind === 'error' ? 'problem' : '' }, text);
+  toasts.append(message);
   const remove = (): void => message.remove();
   // Long enough to be read.
   setTimeout(remove, Math.max(kind === 'error' ? 9000 : 4000, text.length * 60));
   return remove;
 }
 
-/** Shows a problem until the user, or the returned function, dismisses it. */
+/** Shows a problem below every place until the user, or the returned function, dismisses it. */
 export function notice(text: string, onDismissed: () => void): () => void {
   const dismiss = (): void => {
     if (!message.isConnected) return;
     message.remove();
     onDismissed();
   };
-  const button = taskButton('Dismiss', async () => dismiss(), { className: 'plain' });
-  const message = showMessage('problem', text, ' ', button);
+  const message = el(
+    'div',
+    {},
+    el('p', {}, text),
+    taskButton('Dismiss', async () => dismiss()),
+  );
+  document.querySelector('.notices')?.append(message);
   return dismiss;
 }
 
