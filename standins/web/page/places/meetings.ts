@@ -94,7 +94,9 @@ export const meetingsPlace: Place = {
 
     /** Text that is being read stays unchanged while other meetings get their summaries. */
     let shown = '';
+    let readId: MeetingId | undefined;
     const showPage = (entry: Entry | undefined): void => {
+      readId = entry?.id;
       const state = entry && summaryOf(entry);
       const key = JSON.stringify([entry?.id, entry?.row?.createdAt, state]);
       if (key === shown) return;
@@ -203,8 +205,20 @@ export const meetingsPlace: Place = {
         .flatMap(({ content, sourceMeetingId }) => (sourceMeetingId === meetingId ? content : []));
     };
 
-    summaries.listen(() => {
-      if (page.checkVisibility()) void showList();
+    const showNewest = (): void => {
+      if (!page.checkVisibility()) return;
+      // A newer meeting doesn't replace the one that is being read.
+      if (path.length === 0 && readId !== undefined) path = [readId];
+      void showList();
+    };
+    summaries.listen(showNewest);
+    context.recorder.listen({
+      // With its first words, the current meeting appears in the list.
+      onTried({ parts }, _startMs, part) {
+        const saidIn = parts.filter(({ lines }) => lines.length > 0);
+        if (part && saidIn.length === 1 && saidIn[0]?.startMs === part.startMs) showNewest();
+      },
+      onNamed: showNewest,
     });
 
     const showStatus = async (): Promise<void> => {
