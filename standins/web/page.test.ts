@@ -553,8 +553,16 @@ test('a window’s picture shows only what the engineer has chosen, and never ho
 
     await click('Stop');
     await until(`document.querySelector('.live').innerText.includes('New meeting')`);
+    // Without pictures, there is nothing to choose.
+    screen.mayLook = false;
     await click('New meeting');
-    await until(`document.querySelector('.start select').checkVisibility()`);
+    const isOffered = `document.querySelector('.start select').checkVisibility()`;
+    await until(`document.querySelector('.start').checkVisibility() && !${isOffered}`);
+    screen.mayLook = true;
+    await evaluate(`location.hash = 'today'`);
+    await until(`document.querySelector('.today').checkVisibility()`);
+    await evaluate(`location.hash = 'live'`);
+    await until(isOffered);
     await start('');
     expect(await nextPicture()).toBeUndefined();
     expect(screen.sourceIds).toEqual(['window:7', undefined]);
