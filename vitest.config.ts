@@ -4,7 +4,7 @@ import { dirname, join } from 'node:path';
 import { defineConfig } from 'vitest/config';
 import { BaseSequencer, type TestSpecification } from 'vitest/node';
 
-const tests = ['src/**/*.test.ts', 'standins/**/*.test.ts', 'scripts/**/*.test.ts'];
+const tests = ['src', 'web', 'standins', 'scripts'].map((folder) => `${folder}/**/*.test.ts`);
 const ownModuleTests = ['**/*.own.test.ts'];
 // Only a test that hangs gets there: everything that a test waits for has a shorter limit, and its
 // error says what was missing.
@@ -18,13 +18,13 @@ const common = {
 
 /** Where tests start browsers and whole programs, which take many processes each. */
 const journeyFolders = [
+  'src/agent/codingAgent/page',
   'src/devTools/commands',
   'src/shell/chromium',
   'src/startup',
   'standins/browser',
-  'standins/codingPage',
   'standins/services',
-  'standins/web',
+  'web',
 ].map((folder) => join(import.meta.dirname, folder));
 
 /** Deals the journeys out evenly among the other files, so that few of them run at a time. */
@@ -54,12 +54,12 @@ export default defineConfig({
     // Tests bundle the window's page themselves, so no import shows that they depend on it.
     watchTriggerPatterns: [
       {
-        pattern: /\/standins\/web\/page\/.+(?<!\.test\.ts)$/,
-        testsToRun: () => testsIn('standins/web').map((name) => `standins/web/${name}`),
+        pattern: /\/web\/page\/.+(?<!\.test\.ts)$/,
+        testsToRun: () => testsIn('web').map((name) => `web/${name}`),
       },
       {
-        pattern: /\/codingAgent\/page\/.+$/,
-        testsToRun: () => ['standins/codingPage/codingPage.test.ts'],
+        pattern: /\/codingAgent\/page\/.+(?<!\.test\.ts)$/,
+        testsToRun: () => ['src/agent/codingAgent/page/codingPage.test.ts'],
       },
     ],
     projects: [

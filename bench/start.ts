@@ -7,12 +7,12 @@ import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 
-import { buildProgram } from '../scripts/build.ts';
+import { buildProgram } from '../scripts/build/program.ts';
 import { percentile } from '../src/shared/figures.ts';
 import { createChromiumShell } from '../src/shell/chromium/chromiumShell.ts';
 import { findChromium } from '../src/shell/chromium/findChromium.ts';
 import { composeApp } from '../src/startup/composeApp.ts';
-import { startWebStandin } from '../standins/web/server.ts';
+import { startWebStandin } from '../web/server.ts';
 import type { Report } from './report.ts';
 
 /** Separate from the build that somebody may be running. */

@@ -7,28 +7,29 @@ import { expect, test } from 'vitest';
 const root = join(import.meta.dirname, '..');
 const guide = readFileSync(join(root, 'CONTRIBUTING.md'), 'utf8');
 
-/** The folders of `src/`, from top to bottom, as listed in the guide's table. */
+/** The folders from top to bottom, as listed in the guide's table, without `src/`. */
 const [, LAYER_TABLE = ''] = /from top to bottom \|\n(.+?)\n\n/s.exec(guide) ?? [];
 const LAYERS = [...LAYER_TABLE.matchAll(/`([\w/]+)\/`/g)].map(([, folder = '']) => folder);
 
-/** It refers to the types of everything that the page sends and receives, wherever they are defined. */
-const MAY_LOOK_UP = 'bridge/contract.ts';
+const MAY_LOOK_UP = [
+  'src/main.ts',
+  // It refers to the types of everything that the page sends and receives, wherever they are defined.
+  'src/bridge/contract.ts',
+];
 
 const IMPORT =
   /^(?:import|export) [^'";]*?from '(\..+?)'|^import '(\..+?)'|\bimport\('(\..+?)'\)/gm;
 
 test('a folder imports only from folders below it in the table of CONTRIBUTING.md', () => {
   expect(LAYERS.length).toBeGreaterThan(30);
-  const wrong = filesIn('src')
-    .map((file) => file.slice('src/'.length))
+  const wrong = ['src', 'bench', 'scripts', 'standins', 'web']
+    .flatMap(filesIn)
     // Tests and their helpers may use everything.
-    .filter((file) => !/\.test\.ts$|\/test[A-Z]\w*\.ts$/.test(file) && file !== MAY_LOOK_UP)
+    .filter((file) => !/\.test\.ts$|\/test[A-Z]\w*\.ts$/.test(file) && !MAY_LOOK_UP.includes(file))
     .flatMap((file) => {
       const layer = layerOf(file);
       if (layer === undefined) return [`${file} isn't in any folder of the table`];
-      return importsOf(`src/${file}`)
-        .filter((imported) => imported.startsWith('src/'))
-        .map((imported) => imported.slice('src/'.length))
+      return importsOf(file)
         .filter((imported) => (layerOf(imported) ?? -1) < layer)
         .map((imported) => `${file} imports ${imported}`);
     });
@@ -36,7 +37,7 @@ test('a folder imports only from folders below it in the table of CONTRIBUTING.m
 });
 
 test('each step of the start-up, place of the window and settings page is in use', () => {
-  const files = [...filesIn('src/startup'), ...filesIn('standins/web/page')];
+  const files = [...filesIn('src/startup'), ...filesIn('web/page')];
   const used = new Set(files.flatMap(importsOf));
   const parts = files.filter((file) => /\/(?:steps|places|settings)\//.test(file));
   expect(parts.length).toBeGreaterThan(30);
@@ -50,9 +51,8 @@ function filesIn(folder: string): string[] {
 
 /** Returns a higher number for a lower layer. The innermost folder in the table counts. */
 function layerOf(file: string): number | undefined {
-  if (file === 'main.ts') return 0;
   for (let folder = dirname(file); folder !== '.'; folder = dirname(folder)) {
-    const layer = LAYERS.indexOf(folder);
+    const layer = LAYERS.indexOf(folder.replace(/^src\//, ''));
     if (layer >= 0) return layer;
   }
   return undefined;

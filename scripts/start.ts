@@ -14,10 +14,8 @@ import { isHeadless } from '../src/shell/isHeadless.ts';
 import { defaultUserDataFolder, openUserDataFolder } from '../src/shell/userDataFolder.ts';
 import { DEV_WEB_URL } from '../src/trust/appRuntime.ts';
 import { createSampleBrowser } from '../standins/browser/sampleBrowser.ts';
-import { onParentGone } from '../standins/onParentGone.ts';
 import { connectSampleRepository } from '../standins/repository/sampleRepository.ts';
 import { hasBubblewrap } from '../standins/sandbox/hasBubblewrap.ts';
-import { startStandins } from '../standins/startStandins.ts';
 import {
   buildCalendar,
   buildPreload,
@@ -25,9 +23,11 @@ import {
   buildSandbox,
   PROGRAM_FOLDER,
   writeToolPreload,
-} from './build.ts';
+} from './build/program.ts';
 import { findElectron } from './findElectron.ts';
+import { onParentGone } from './onParentGone.ts';
 import { provideSpeakerModel } from './speakerModel.ts';
+import { startStandins } from './startStandins.ts';
 import { wrapLines } from './wrapLines.ts';
 
 surviveFullLog();
@@ -106,7 +106,7 @@ await buildProgram().catch((error: NodeJS.ErrnoException) => {
 const KELVO_TITANET_MODEL = provideSpeakerModel(process.env);
 const [preload, endWithStandins, calendar, sandbox] = await Promise.all([
   buildPreload('standins/services/leadSampleRequests.ts'),
-  buildPreload('standins/endWithStandins.ts'),
+  buildPreload('scripts/endWithStandins.ts'),
   buildCalendar(),
   hasBubblewrap() ? buildSandbox() : undefined,
   connectSampleRepository(ownFolder).catch((error: unknown) =>

@@ -3,8 +3,8 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 
 import type { CodingStepEvent } from '../../src/agent/codingAgent/codingStep.ts';
+import { openCodingPage } from '../../src/agent/codingAgent/page/testCodingPage.ts';
 import { codingSession } from '../../src/agent/codingAgent/testSessions.ts';
-import { openCodingPage } from '../../standins/codingPage/openCodingPage.ts';
 import type { Report } from '../report.ts';
 
 const SHOWN = 5000;

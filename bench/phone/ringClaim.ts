@@ -9,10 +9,10 @@ import { createRelayClient } from '../../src/agent/mobile/relay/relayClient.ts';
 import { createSignedInAccount } from '../../src/data/account/signedInAccount.ts';
 import { createMemoryManager } from '../../src/data/memory/memoryManager.ts';
 import { percentile } from '../../src/shared/figures.ts';
+import { SAMPLE_ACCOUNTS } from '../../standins/backEnd/accounts.ts';
 import { SAMPLE_TOKENS, SERVICES_VARIABLE } from '../../standins/services/sampleKeys.ts';
 import { startServiceStandins } from '../../standins/services/serviceStandins.ts';
-import { SAMPLE_ACCOUNTS } from '../../standins/web/accounts.ts';
-import { startWebStandin } from '../../standins/web/server.ts';
+import { startWebStandin } from '../../web/server.ts';
 import type { Report } from '../report.ts';
 
 const RINGS = 50;

@@ -6,7 +6,7 @@ import { join } from 'node:path';
 import { build } from 'esbuild';
 
 import { isRecord, parseJson } from '../../src/shared/input.ts';
-import { startWebStandin } from '../../standins/web/server.ts';
+import { startWebStandin } from '../../web/server.ts';
 import type { Report } from '../report.ts';
 import { killMidway } from '../shared/killMidway.ts';
 import { openUplink, userId } from './openUplink.ts';

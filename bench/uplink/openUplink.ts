@@ -9,7 +9,7 @@ import {
   createStreamCConsentStore,
 } from '../../src/core/telemetry/consentStore.ts';
 import { createSignedInAccount } from '../../src/data/account/signedInAccount.ts';
-import { SAMPLE_ACCOUNTS } from '../../standins/web/accounts.ts';
+import { SAMPLE_ACCOUNTS } from '../../standins/backEnd/accounts.ts';
 
 export const userId = SAMPLE_ACCOUNTS[0]?.id ?? '';
 

@@ -4,11 +4,11 @@ import { join } from 'node:path';
 
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 
-import { buildCodingPage, buildPageScript } from '../../scripts/build.ts';
+import { buildCodingPage, buildPageScript } from '../../scripts/build/program.ts';
 import { type ModelStandins, startModelStandins } from '../../standins/models/modelStandins.ts';
 import { connectSampleRepository } from '../../standins/repository/sampleRepository.ts';
 import { codingAnswers } from '../../standins/sampleMeeting/codingAnswers.ts';
-import { startWebStandin, type WebStandin } from '../../standins/web/server.ts';
+import { startWebStandin, type WebStandin } from '../../web/server.ts';
 import { gitOutput } from '../shared/git.ts';
 import { createChromiumShell } from '../shell/chromium/chromiumShell.ts';
 import type { ShellWindow } from '../shell/types.ts';

@@ -5,8 +5,8 @@ import { join } from 'node:path';
 import Database from 'better-sqlite3';
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 
-import { buildPageScript } from '../../scripts/build.ts';
-import { startWebStandin, type WebStandin } from '../../standins/web/server.ts';
+import { buildPageScript } from '../../scripts/build/program.ts';
+import { startWebStandin, type WebStandin } from '../../web/server.ts';
 import type { RequestChannel } from '../bridge/contract.ts';
 import type { BridgeTable } from '../bridge/members.ts';
 import { CODING_PAGE_BRIDGE, DESKTOP_BRIDGE } from '../bridge/table.ts';

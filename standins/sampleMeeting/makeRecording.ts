@@ -7,8 +7,8 @@ import { promisify } from 'node:util';
 import { gzipSync } from 'node:zlib';
 
 import { readWav } from '../../src/agent/asr/audio/wav.ts';
+import { RECORD_CHANNELS, RECORD_SAMPLE_RATE } from '../../src/data/recording/recordingFormat.ts';
 import { encodeWav } from '../../src/shared/encodeWav.ts';
-import { CHANNELS, SAMPLE_RATE } from '../web/page/capture/format.ts';
 import { RECORDING_FILE, SAMPLE_STEP } from './recording.ts';
 import { MEETING_SECONDS, SCRIPT, type ScriptLine } from './script.ts';
 
@@ -33,24 +33,24 @@ async function speak({ speaker, text, from, to }: ScriptLine, folder: string): P
   await run('sox', ['-D', spoken, trimmed, ...LEVELLED_AND_TRIMMED]);
   const { stdout: seconds } = await run('soxi', ['-D', trimmed]);
   const tempo = String(Number(seconds) / (to - from));
-  await run('sox', ['-D', trimmed, '-r', String(SAMPLE_RATE), fitted, 'tempo', '-s', tempo]);
+  await run('sox', ['-D', trimmed, '-r', String(RECORD_SAMPLE_RATE), fitted, 'tempo', '-s', tempo]);
   const wav = readWav(await readFile(fitted));
   if (!wav) throw new Error(`No voice for "${text}"`);
   return wav.samples;
 }
 
-const samples = new Int16Array(MEETING_SECONDS * SAMPLE_RATE * CHANNELS);
+const samples = new Int16Array(MEETING_SECONDS * RECORD_SAMPLE_RATE * RECORD_CHANNELS);
 const folder = await mkdtemp(join(tmpdir(), 'kelvo-voices-'));
 try {
   for (const line of SCRIPT) {
-    const start = Math.round(line.from * SAMPLE_RATE) * CHANNELS + line.channel;
+    const start = Math.round(line.from * RECORD_SAMPLE_RATE) * RECORD_CHANNELS + line.channel;
     const voice = await speak(line, folder);
     voice.forEach((sample, frame) => {
-      samples[start + frame * CHANNELS] = Math.round(sample / SAMPLE_STEP) * SAMPLE_STEP;
+      samples[start + frame * RECORD_CHANNELS] = Math.round(sample / SAMPLE_STEP) * SAMPLE_STEP;
     });
   }
 } finally {
   await rm(folder, { recursive: true });
 }
-const wav = encodeWav({ samples, sampleRate: SAMPLE_RATE, channels: CHANNELS });
+const wav = encodeWav({ samples, sampleRate: RECORD_SAMPLE_RATE, channels: RECORD_CHANNELS });
 await writeFile(RECORDING_FILE, gzipSync(wav, { level: 9 }));

@@ -15,8 +15,8 @@ import type { AsrUtterance, GeminiGenerateRequest } from '../../src/agent/asr/ty
 import { createGoogleClient } from '../../src/core/providers/google/client.ts';
 import { createOpenAIClient } from '../../src/core/providers/openai/client.ts';
 import { encodeWav } from '../../src/shared/encodeWav.ts';
+import { CHANNELS, SAMPLE_RATE } from '../../web/page/capture/format.ts';
 import { startModelStandins } from '../models/modelStandins.ts';
-import { CHANNELS, SAMPLE_RATE } from '../web/page/capture/format.ts';
 import { readRecording } from './recording.ts';
 import { sampleMeetingAnswers } from './sampleMeetingAnswers.ts';
 import { MEETING_SECONDS, QUESTION, SCRIPT } from './script.ts';

@@ -1,8 +1,8 @@
 import { onTestFinished } from 'vitest';
 
-import { SAMPLE_ACCOUNTS } from '../../../standins/web/accounts.ts';
-import type { MailboxRow } from '../../../standins/web/phone/mailbox.ts';
-import { startWebStandin } from '../../../standins/web/server.ts';
+import { SAMPLE_ACCOUNTS } from '../../../standins/backEnd/accounts.ts';
+import type { MailboxRow } from '../../../standins/backEnd/phone/mailbox.ts';
+import { startWebStandin } from '../../../web/server.ts';
 import { createTestRouter } from '../../bridge/testRouter.ts';
 import { createSignedInAccount } from '../../data/account/signedInAccount.ts';
 import { createMemoryManager } from '../../data/memory/memoryManager.ts';

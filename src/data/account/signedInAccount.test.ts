@@ -3,7 +3,7 @@ import { join } from 'node:path';
 
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 
-import { startWebStandin, type WebStandin } from '../../../standins/web/server.ts';
+import { startWebStandin, type WebStandin } from '../../../web/server.ts';
 import { createSettingsFile } from '../../shared/settingsFile.ts';
 import { newTestFolder } from '../../shared/testFolder.ts';
 import { type Account, createSignedInAccount, type SignedInAccount } from './signedInAccount.ts';

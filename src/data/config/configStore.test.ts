@@ -6,7 +6,7 @@ import { join } from 'node:path';
 
 import { expect, onTestFinished, test } from 'vitest';
 
-import { SAMPLE_CONFIG_BUNDLE } from '../../../standins/web/sampleConfigBundle.ts';
+import { SAMPLE_CONFIG_BUNDLE } from '../../../standins/backEnd/sampleConfigBundle.ts';
 import { newTestFolder } from '../../shared/testFolder.ts';
 import { DEFAULT_BUNDLE } from './builtInBundle.ts';
 import { fileBundlePersistence } from './bundleCache.ts';

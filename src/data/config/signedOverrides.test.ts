@@ -2,7 +2,7 @@ import { generateKeyPairSync, sign } from 'node:crypto';
 
 import { expect, test } from 'vitest';
 
-import { SAMPLE_CONFIG_BUNDLE } from '../../../standins/web/sampleConfigBundle.ts';
+import { SAMPLE_CONFIG_BUNDLE } from '../../../standins/backEnd/sampleConfigBundle.ts';
 import { type SignedOverrideEntry, verifyAndMergeOverrides } from './signedOverrides.ts';
 import { BUNDLE_SIGNING_KEYS } from './signingKeys.ts';
 

@@ -4,8 +4,8 @@ import { basename, dirname, join } from 'node:path';
 
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 
-import type { Account } from '../../../standins/web/accounts.ts';
-import { startWebStandin, type WebStandin } from '../../../standins/web/server.ts';
+import type { Account } from '../../../standins/backEnd/accounts.ts';
+import { startWebStandin, type WebStandin } from '../../../web/server.ts';
 import { asUserId, type UserId } from '../../shared/ids.ts';
 import type { TelemetryEvent } from '../../shared/telemetry.ts';
 import { createSignedInAccount, type SignedInAccount } from '../account/signedInAccount.ts';

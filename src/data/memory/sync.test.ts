@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 
-import { startWebStandin, type WebStandin } from '../../../standins/web/server.ts';
+import { startWebStandin, type WebStandin } from '../../../web/server.ts';
 import { backEndUrl } from '../../shared/backEndUrl.ts';
 import { openDatabase } from './database.ts';
 import { createLocalStore, type LocalStore } from './localStore.ts';

@@ -195,7 +195,7 @@ test.each(Object.entries(SETTINGS))(
     expect(DESKTOP_BRIDGE).toHaveProperty([group, 'get', 'channel'], `${name}:get`);
     expect(DESKTOP_BRIDGE).toHaveProperty([group, 'set', 'channel'], `${name}:set`);
     const root = join(import.meta.dirname, '../../..');
-    const window = join(root, 'standins/web/page/settings');
+    const window = join(root, 'web/page/settings');
     const rows = readdirSync(window).map((file) => readFileSync(join(window, file), 'utf8'));
     expect(rows.join('').includes(`bridge.${group}.set(`), 'a row in the window').toBe(true);
     const start = readFileSync(join(root, 'src/startup/readySequence.ts'), 'utf8');

@@ -1,0 +1,191 @@
+import { chmod, copyFile, mkdir, readFile, rm, symlink, writeFile } from 'node:fs/promises';
+import { basename, dirname, join, resolve } from 'node:path';
+import { fileURLToPath } from 'node:url';
+
+import type { Plugin } from 'esbuild';
+
+import { CODING_PAGE_PATH } from '../../src/bridge/names.ts';
+import { bundle } from './bundle.ts';
+
+const root = join(import.meta.dirname, '../..');
+
+/** The folder of the built program. Its main script is `main.js`. */
+export const PROGRAM_FOLDER = join(root, 'dist');
+
+/**
+ * Packages of many small files. Finding those at the start takes longer than loading all of the
+ * program's own code. Of zod, only the parts that `import * as z` visibly uses are included.
+ */
+const BUNDLED_PACKAGES = Object.fromEntries(
+  ['zod', 'semver'].map((name) => [name, fileURLToPath(import.meta.resolve(name))]),
+);
+
+const FOR_NODE = {
+  bundle: true,
+  platform: 'node',
+  format: 'esm',
+  target: 'node20',
+  splitting: true,
+  packages: 'external',
+  alias: BUNDLED_PACKAGES,
+  logLevel: 'warning',
+} as const;
+
+/** Builds into a folder inside the project, where the program finds its packages. */
+export async function buildProgram(folder: string = PROGRAM_FOLDER): Promise<void> {
+  await rm(folder, { recursive: true, force: true });
+  await Promise.all([
+    buildPageScript(folder),
+    buildCodingPage(folder),
+    bundle({
+      ...FOR_NODE,
+      entryPoints: {
+        main: join(root, 'src/main.ts'),
+        embedderThread: join(root, 'src/agent/speaker/embedderThread.ts'),
+      },
+      outdir: folder,
+      sourcemap: true,
+      define: {
+        BUILT_FIREBASE_WEB_API_KEY: JSON.stringify(process.env['KELVO_FIREBASE_WEB_API_KEY'] ?? ''),
+      },
+    }),
+  ]);
+}
+
+/**
+ * Builds scripts, which then start several times faster. Each goes into the folder under the given name,
+ * and still finds the project's packages and what is next to its source.
+ */
+export async function buildScripts(
+  folder: string,
+  sources: Readonly<Record<string, string>>,
+): Promise<void> {
+  await Promise.all([
+    symlink(join(root, 'node_modules'), join(folder, 'node_modules')),
+    bundle({ ...FOR_NODE, entryPoints: { ...sources }, outdir: folder, plugins: [keepPaths] }),
+  ]);
+}
+
+/** Gives each file the path of its source. */
+const keepPaths: Plugin = {
+  name: 'keepPaths',
+  setup({ onLoad }) {
+    onLoad({ filter: /\.ts$/ }, async ({ path }) => ({
+      loader: 'ts',
+      contents: (await readFile(path, 'utf8'))
+        .replaceAll('import.meta.dirname', JSON.stringify(dirname(path)))
+        .replaceAll('import.meta.filename', JSON.stringify(path)),
+    }));
+  },
+};
+
+/** Builds a module that `npm start` preloads into the program. */
+export async function buildPreload(source: string): Promise<string> {
+  const outfile = join(PROGRAM_FOLDER, `${basename(source, '.ts')}.cjs`);
+  await bundle({
+    entryPoints: [join(root, source)],
+    outfile,
+    bundle: true,
+    platform: 'node',
+    format: 'cjs',
+    target: 'node20',
+    packages: 'external',
+    logLevel: 'warning',
+  });
+  return outfile;
+}
+
+/**
+ * Writes a module to preload into a developers' tool. It sets the variables that the tool needs, and then
+ * loads `preload`. They override those of the shell, unlike the ones in an `.env` file: with the
+ * developer's own key and address, the tool would cost money.
+ *
+ * They include the secret of the back end, so the module is in `folder`, which others can't read. Returns
+ * a link to it next to `preload`.
+ */
+export async function writeToolPreload(
+  preload: string,
+  folder: string,
+  variables: Readonly<Record<string, string>>,
+): Promise<string> {
+  const file = resolve(folder, 'standins.cjs');
+  const link = join(dirname(preload), 'standins.cjs');
+  const settings = JSON.stringify(variables, null, 2);
+  await writeFile(
+    file,
+    `Object.assign(process.env, ${settings});\nrequire(${JSON.stringify(preload)});\n`,
+    { mode: 0o600 },
+  );
+  await symlink(file, link);
+  return link;
+}
+
+/**
+ * Builds the stand-in for the Mac's `osascript`, in a separate folder that can be added to the PATH.
+ */
+export async function buildCalendar(folder: string = PROGRAM_FOLDER): Promise<string> {
+  const path = join(folder, 'calendar');
+  await buildCommand('standins/calendar/osascript.ts', join(path, 'osascript'));
+  return path;
+}
+
+/** Builds the stand-in for the Mac's `sandbox-exec`. */
+export async function buildSandbox(folder: string = PROGRAM_FOLDER): Promise<string> {
+  const path = join(folder, 'sandbox', 'sandbox-exec');
+  await buildCommand('standins/sandbox/sandboxExec.ts', path);
+  return path;
+}
+
+/** Builds a program that can be started by its path. */
+async function buildCommand(source: string, path: string): Promise<void> {
+  await bundle({
+    entryPoints: [join(root, source)],
+    outfile: path,
+    bundle: true,
+    platform: 'node',
+    format: 'cjs',
+    target: 'node20',
+    // It may be started with another search path than this process has.
+    banner: { js: `#!${process.execPath}` },
+    logLevel: 'warning',
+  });
+  // For a file without an extension, Node uses the nearest package.
+  await writeFile(join(path, '..', 'package.json'), '{ "type": "commonjs" }');
+  await chmod(path, 0o755);
+}
+
+/** Builds the script with which the program's windows expose the bridge to their pages. */
+export async function buildPageScript(folder: string): Promise<void> {
+  await bundle({
+    entryPoints: [join(root, 'src/bridge/pageScript.ts')],
+    outdir: folder,
+    bundle: true,
+    platform: 'browser',
+    format: 'iife',
+    external: ['electron'],
+    target: 'es2022',
+    logLevel: 'warning',
+  });
+}
+
+/**
+ * Builds the page of the coding agent. Chromium doesn't load modules from files, so its script is
+ * bundled.
+ */
+export async function buildCodingPage(folder: string): Promise<void> {
+  const source = join(root, 'src', dirname(CODING_PAGE_PATH));
+  const outdir = join(folder, dirname(CODING_PAGE_PATH));
+  await mkdir(outdir, { recursive: true });
+  await Promise.all([
+    copyFile(join(source, 'index.html'), join(outdir, 'index.html')),
+    bundle({
+      entryPoints: [join(source, 'page.ts'), join(source, 'page.css')],
+      outdir,
+      bundle: true,
+      platform: 'browser',
+      format: 'iife',
+      target: 'chrome120',
+      logLevel: 'warning',
+    }),
+  ]);
+}

@@ -1,0 +1,359 @@
+/**
+ * The page's cards in a real window. Their store is the program's own, but the test controls their
+ * runs.
+ */
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+
+import { registerCardCorrectionIpc, registerCardStoreIpc } from '../src/agent/cards/channels.ts';
+import type { SurfacingStep } from '../src/agent/surfacing/surfacingEvents.ts';
+import type { MessageRouter } from '../src/bridge/router.ts';
+import { openDatabase } from '../src/data/memory/database.ts';
+import { createLocalStore } from '../src/data/memory/localStore.ts';
+import type { MemoryManager } from '../src/data/memory/memoryManager.ts';
+import { getProjectMemory } from '../src/data/memory/projectMemory.ts';
+import type { UnknownRecord } from '../src/shared/input.ts';
+import type { ShellPage } from '../src/shell/types.ts';
+import { wavBase64 } from './page/capture/wav.ts';
+import { startWebStandin, type WebStandin } from './server.ts';
+import { openTestWindow } from './testWindow.ts';
+
+const TOPIC = 'Longer delay or idempotency key';
+const CARD = {
+  type: 'comparison',
+  title: 'Idempotency key or longer delay',
+  sections: [
+    { heading: 'The choice', items: ['**A key** removes the cause. <img src=x>'], source: 'jira' },
+    { heading: 'Why', items: ['The worker tries again after 10 s.'], source: 'repo' },
+  ],
+} as const;
+
+/** A run that the page requested. */
+interface Run {
+  readonly request: UnknownRecord;
+  report(...steps: SurfacingStep[]): void;
+  /** Reports the last step and answers the request. */
+  end(card?: object): void;
+}
+
+let standin: WebStandin;
+let page: Awaited<ReturnType<typeof startMeeting>>;
+beforeEach(async () => {
+  standin = await startWebStandin({
+    port: 0,
+    sampleMeeting: Buffer.from(wavBase64(new Int16Array(60 * 32_000).fill(900)), 'base64'),
+    preparedVendors: () => ['Google'],
+  });
+  page = await startMeeting();
+});
+afterEach(async () => {
+  await page.close();
+  await standin.close();
+});
+
+/** Signs in and plays a meeting. Each run for a card waits in `runs`. */
+async function startMeeting() {
+  const store = createLocalStore(openDatabase(':memory:'));
+  const manager = { forUser: async () => ({ db: store.db, store }) } as unknown as MemoryManager;
+  const runs: Run[] = [];
+  const questions: { request: UnknownRecord; answer: (reply: object) => void }[] = [];
+  const window = await openTestWindow(standin, (router) => {
+    const cards = router as unknown as MessageRouter;
+    registerCardStoreIpc(cards, { manager });
+    registerCardCorrectionIpc(cards, { manager });
+    router.handle('projectMemory:get', () => ({ ok: true, data: getProjectMemory(store) }));
+    router.handle('asr-config:get', () => ({ windowMs: 60_000 }));
+    router.handle('keys:status', () => ({ services: ['google', 'jira'], secure: true }));
+    router.handle('keys:validate', () => ({ ok: true }));
+    router.handle('provider:get', () => ({ provider: 'google' }));
+    router.handle('meetings:list', () => ({ ok: true, meetings: [] }));
+    router.handle('live-asr:window', (_event, { windowStartMs: tsMs }) => ({
+      ok: true,
+      utterances: [{ speaker: 'Priya', text: 'Hello.', isZarn: false, tsMs }],
+    }));
+    for (const kind of ['live-surface', 'ask-kelvo'] as const) {
+      router.handle(`${kind}:run`, ({ sender }, request: UnknownRecord) =>
+        waitingRun(sender, kind, request),
+      );
+    }
+    router.handle(
+      'card-chat:run',
+      (_event, request: UnknownRecord) =>
+        new Promise((answer) => questions.push({ request, answer })),
+    );
+  });
+
+  const waitingRun = (sender: ShellPage, kind: string, request: UnknownRecord) =>
+    new Promise((answer) => {
+      const { requestId } = request;
+      const report: Run['report'] = (...steps) => {
+        for (const step of steps) {
+          const event = { timestamp: Date.now(), ...step };
+          sender.send(`${kind}:event`, { requestId, event });
+        }
+      };
+      runs.push({
+        request,
+        report,
+        end(card) {
+          const cardId = `${kind === 'ask-kelvo' ? 'ask' : 'srf'}_${String(requestId)}`;
+          const data = card && ({ card, cardId } as never);
+          report(data ? { type: 'complete', data } : { type: 'complete' });
+          answer({ ok: true, topicDetected: data !== undefined });
+        },
+      });
+    });
+
+  const { evaluate, until } = window;
+  await window.signIn();
+  await until(`document.querySelector('.start input[value=sample]')?.checked`);
+  await evaluate(`document.querySelector('.start').requestSubmit()`);
+  /** The run for the start of the meeting. */
+  await vi.waitFor(() => expect(runs).toHaveLength(1));
+  return {
+    ...window,
+    store,
+    runs,
+    questions,
+    /** Types into the visible ask line. */
+    async ask(question: string) {
+      await evaluate(`(() => {
+        const line = [...document.querySelectorAll('.ask')].find((one) => one.checkVisibility());
+        line.querySelector('input').value = ${JSON.stringify(question)};
+        line.requestSubmit();
+      })()`);
+    },
+    /** Asks Kelvo and returns the run. */
+    async askForCard(question: string): Promise<Run> {
+      const count = runs.length;
+      await this.ask(question);
+      await vi.waitFor(() => expect(runs).toHaveLength(count + 1));
+      return runs.at(-1)!;
+    },
+    press: (key: string) =>
+      evaluate(`document.activeElement.dispatchEvent(
+        new KeyboardEvent('keydown', { key: '${key}', bubbles: true }))`),
+    textOf: (selector: string) => evaluate(`document.querySelector('${selector}').innerText`),
+  };
+}
+
+test('a topic becomes a card in its place, can be asked about and corrected, and survives a restart', async () => {
+  const { evaluate, until, store, questions } = page;
+  const [run] = page.runs;
+  run!.report({ type: 'topic_detected', data: { topic: TOPIC, triggerPhrase: 'A key, or wait?' } });
+  await until(`document.querySelector('.finding.gathering')`);
+  const height = () => evaluate(`document.querySelector('.finding').offsetHeight`);
+  const before = await height();
+  expect(await page.textOf('.finding')).toMatch(
+    /A key, or wait\?.+Looking in Jira, Confluence and past meetings/s,
+  );
+  run!.end(CARD);
+  await until(`!document.querySelector('.gathering')`);
+  expect(await height()).toBe(before);
+  expect(await page.textOf('.finding')).toMatch(/A key removes .+<img.+From Jira and code/s);
+  expect(await page.textOf('.announced')).toBe(`New card: ${CARD.title}`);
+
+  // The whole card is its link.
+  await evaluate(`(() => {
+    const { x, y } = document.querySelector('.finding .points li strong').getBoundingClientRect();
+    document.elementFromPoint(x + 2, y + 2).click();
+  })()`);
+  await until(`document.querySelector('.opened')?.checkVisibility()`);
+  await page.ask('Which orders?');
+  await vi.waitFor(() => expect(questions).toHaveLength(1));
+  expect(questions[0]!.request).toMatchObject({
+    mode: 'thread',
+    userMessage: 'Which orders?',
+    card: { ...CARD, triggerTranscript: 'A key, or wait?' },
+  });
+  const message = { content: 'Those with two attempts.', sections: [{ items: ['About forty.'] }] };
+  questions[0]!.answer({ ok: true, mode: 'thread', message });
+  await until(`document.querySelector('.thread').innerText.includes('About forty.')`);
+
+  await evaluate(`[...document.querySelectorAll('.opened button')].at(-1).click()`);
+  await evaluate(`document.execCommand('insertText', false, 'It waits 45 s.')`);
+  await evaluate(`document.querySelector('.correct').requestSubmit()`);
+  await until(`document.querySelector('.opened .corrected')`);
+  expect(getProjectMemory(store).sections.user).toMatchObject([{ content: 'It waits 45 s.' }]);
+
+  await page.press('Escape');
+  await until(`document.querySelector('.finding').checkVisibility()`);
+  expect(await evaluate(`document.activeElement.innerText`)).toBe(CARD.title);
+  expect(await page.textOf('.gist')).toMatch(/^You corrected this: It waits 45 s\./);
+
+  await evaluate(`location.hash = 'project'`);
+  await until(`document.querySelector('.project .group')`);
+  expect(await page.textOf('.project .group')).toMatch(
+    /^Corrections\s+It waits 45 s\.\s+.+\s+You corrected a card$/,
+  );
+  await evaluate(`location.hash = 'live'`);
+
+  await evaluate(`document.querySelector('.button.stop').click()`);
+  await until(`document.querySelector('.turns .turn')`);
+  await page.load();
+  await until(`document.querySelector('.window')`);
+  await evaluate(`location.hash = 'meetings'`);
+  await until(`document.querySelector('.meetings .facts a')`);
+  await evaluate(`document.querySelector('.meetings .facts a').click()`);
+  await until(`document.querySelector('.meetings .opened')`);
+  expect(await page.textOf('.opened')).toMatch(/removes .+You corrected this: It waits 45 s\./s);
+});
+
+test('nothing moves while the user is reading: new cards are counted, and an empty one keeps its place', async () => {
+  const { evaluate, until } = page;
+  const [run] = page.runs;
+  for (const question of ['One?', 'Two?', 'Three?']) (await page.askForCard(question)).end(CARD);
+  await until(`document.querySelectorAll('.finding:not(.gathering)').length === 3`);
+  // Somebody who asks sees the end of the list. Then they work in the list.
+  await until(`document.querySelector('.live .scroll').scrollTop > 0`);
+  await evaluate(`document.querySelector('.finding a').focus()`);
+  await evaluate(`document.querySelector('.live .scroll').scrollTop = 0`);
+  run!.report({ type: 'topic_detected', data: { topic: TOPIC } });
+  await until(`document.querySelector('.asking .news').checkVisibility()`);
+  expect(await page.textOf('.asking .news')).toBe('1 new card');
+  expect(await evaluate(`document.querySelector('.live .scroll').scrollTop`)).toBe(0);
+  run!.end();
+  await until(
+    `document.querySelector('.finding:last-child').innerText.includes('Nothing to add.')`,
+  );
+  // It leads back from an opened card, and its link works again afterwards.
+  const open = () => evaluate(`document.querySelector('.finding a').click()`);
+  await open();
+  await until(`document.querySelector('.opened')?.checkVisibility()`);
+  await evaluate(`document.querySelector('.asking .news').click()`);
+  expect(await evaluate(`document.activeElement.innerText`)).toBe(TOPIC);
+  await until(`!document.querySelector('.asking .news').checkVisibility()`);
+  await open();
+  await until(`document.querySelector('.opened').checkVisibility()`);
+});
+
+test('a question to the engineer is shown in every place until they have seen its card', async () => {
+  const { evaluate, until } = page;
+  const [run] = page.runs;
+  const notice = `document.querySelector('.callout')`;
+  const question = 'Who has the duplicates?';
+  await evaluate(`location.hash = 'chat'`);
+  run!.report({ type: 'topic_detected', data: { topic: TOPIC, directedQuestion: question } });
+  for (const place of ['chat', 'settings']) {
+    await evaluate(`location.hash = '${place}'`);
+    await until(`${notice}.innerText.includes('${question}') && ${notice}.checkVisibility()`);
+  }
+  await evaluate(`${notice}.querySelector('a').click()`);
+  await until(`document.querySelector('.opened')?.checkVisibility()`);
+  expect(await page.textOf('.opened h2')).toBe(question);
+  await until(`${notice}.innerText === ''`);
+});
+
+test('transcript and cards stay scrolled to their ends, however fast they grow, and after zooming', async () => {
+  const { evaluate, until } = page;
+  const grow = `(async () => {
+    const list = document.querySelector('.live .turns');
+    for (let row = 0; row < 100; row += 1) {
+      list.append(Object.assign(document.createElement('p'), { style: 'height: 5rem' }));
+      await new Promise((done) => setTimeout(done, 3));
+    }
+  })()`;
+  const isAtEnd = `(() => {
+    const { scrollHeight, scrollTop, clientHeight } = document.querySelector('.live .log');
+    return scrollTop > 0 && scrollHeight - scrollTop - clientHeight < 2;
+  })()`;
+  await evaluate(grow);
+  await until(isAtEnd);
+
+  // Zooming does both at once.
+  await evaluate(`(() => {
+    document.querySelector('.window').style.height = '300px';
+    document.querySelector('.live .log').scrollTop /= 2;
+  })()`);
+  await until(isAtEnd);
+  await evaluate(grow);
+  await until(isAtEnd);
+  for (const question of ['One?', 'Two?']) {
+    (await page.askForCard(question)).end(CARD);
+    // There is no room for a whole card, so its beginning is shown.
+    await until(`(() => {
+      const stage = document.querySelector('.live .scroll').getBoundingClientRect();
+      const card = document.querySelector('.finding:last-child');
+      const { height, top } = card.getBoundingClientRect();
+      const isNew = card.innerText.includes('${question}');
+      return isNew && height > stage.height && Math.abs(top - stage.top) < 2;
+    })()`);
+    // A card counts as seen once it has been drawn there.
+    await evaluate(
+      `new Promise((done) => requestAnimationFrame(() => requestAnimationFrame(done)))`,
+    );
+  }
+  await until(`!document.querySelector('.asking .news').checkVisibility()`);
+});
+
+test('a point that is too long for its card ends with an ellipsis', async () => {
+  const [run] = page.runs;
+  const question = { topic: TOPIC, directedQuestion: 'Can we switch it off?' };
+  run!.report({ type: 'topic_detected', data: question });
+  const answer = 'Only after the migration. '.repeat(6);
+  const point = 'It must not be switched off before the queue is empty. '.repeat(8);
+  run!.end({ ...CARD, sections: [{ items: [answer] }, { items: [point] }] });
+  await page.until(`document.querySelector('.finding .points li')`);
+  const hasRoomFor = await page.evaluate(`(() => {
+    const point = document.querySelector('.finding .points li');
+    return Math.round(point.parentElement.clientHeight / parseFloat(getComputedStyle(point).lineHeight));
+  })()`);
+  expect(hasRoomFor).toBeGreaterThan(0);
+  const lines = `getComputedStyle(document.querySelector('.finding .points li')).webkitLineClamp`;
+  expect(await page.evaluate(lines)).toBe(String(hasRoomFor));
+});
+
+test('a card that arrives while the disk is full is stored once there is room', async () => {
+  const { evaluate, until, store } = page;
+  store.db.exec(`CREATE TRIGGER full BEFORE INSERT ON surfacing_cards
+                 BEGIN SELECT raise(ABORT, 'database or disk is full'); END`);
+  // Shortens half a minute for this test.
+  await evaluate(`(() => {
+    const wait = setTimeout;
+    globalThis.setTimeout = (task, ms) => wait(task, ms === 30_000 ? 300 : ms);
+  })()`);
+  (await page.askForCard('Who has them?')).end(CARD);
+  await until(`document.querySelector('.finding:not(.gathering)')`);
+  const stored = () => store.db.prepare('SELECT card_id FROM surfacing_cards').all();
+  await new Promise((resolve) => setTimeout(resolve, 100));
+  expect(stored()).toEqual([]);
+  store.db.exec('DROP TRIGGER full');
+  await vi.waitFor(() => expect(stored()).toHaveLength(1));
+});
+
+test('a failure says why, and the card continues in its place once that is fixed', async () => {
+  const { evaluate, until } = page;
+  const run = await page.askForCard('How many duplicates?');
+  run.report({ type: 'error', data: { errorCode: 'AUTH' } });
+  run.end();
+  await until(`document.querySelector('.finding .problem')?.innerText.includes('Google rejected')`);
+  expect(await evaluate(`document.querySelector('.finding .button').hash`)).toBe(
+    '#settings/models',
+  );
+
+  const late = await page.askForCard('Who has them?');
+  late.report({ type: 'answer_first', data: { answer: 'The warehouse.' } });
+  late.report({ type: 'error', data: { errorCode: 'TIMEOUT' } });
+  late.end();
+  await until(`document.querySelector('.finding:last-child button')?.innerText === 'Ask again'`);
+  // The engineer may be saying it right now.
+  expect(await page.textOf('.finding:last-child .say')).toContain('The warehouse.');
+  await evaluate(`document.querySelector('.finding:last-child button').click()`);
+  await vi.waitFor(() => expect(page.runs).toHaveLength(4));
+  const again = page.runs.at(-1)!;
+  expect(again.request).toEqual(late.request);
+  again.end(CARD);
+  await until(`document.querySelector('.finding:last-child .points')`);
+
+  // On a full disk, the words of a correction stay.
+  page.store.db.exec(`CREATE TRIGGER full BEFORE INSERT ON memory_records
+                      BEGIN SELECT raise(ABORT, 'database or disk is full'); END`);
+  await evaluate(`document.querySelector('.finding:last-child a').click()`);
+  await until(`document.querySelector('.opened')?.checkVisibility()`);
+  await evaluate(`[...document.querySelectorAll('.opened button')].at(-1).click()`);
+  await evaluate(`document.execCommand('insertText', false, 'Priya.')`);
+  await evaluate(`document.querySelector('.correct').requestSubmit()`);
+  await until(`document.querySelector('.correct .problem').innerText.includes('disk is full')`);
+  page.store.db.exec('DROP TRIGGER full');
+  await evaluate(`document.querySelector('.correct').requestSubmit()`);
+  await until(`document.querySelector('.corrected')?.innerText.includes('Priya.')`);
+});

@@ -1,0 +1,667 @@
+import { readdir, readFile } from 'node:fs/promises';
+import { join } from 'node:path';
+
+import { beforeEach, expect, test, vi } from 'vitest';
+
+import type { MeetingListRow } from '../src/data/memory/analysisStore.ts';
+import { registerCorpusRecorderIpc } from '../src/data/recording/channels.ts';
+import { NO_SCREEN } from '../src/data/screen/noScreen.ts';
+import { loadCorpus } from '../src/devTools/recordings/loadCorpus.ts';
+import { meetingIdsIn } from '../src/devTools/voices/corpusFacts.ts';
+import { newTestFolder } from '../src/shared/testFolder.ts';
+import { wavBase64 } from './page/capture/wav.ts';
+import { startWebStandin, type WebStandin } from './server.ts';
+import { OPEN_TONE, openTestWindow } from './testWindow.ts';
+
+interface SentWindow {
+  audioWavBase64: string;
+  frameJpegBase64?: string;
+  windowStartMs: number;
+  userId: string;
+  isAskedAgain: boolean;
+}
+
+let folder: string;
+beforeEach(() => {
+  folder = newTestFolder();
+});
+
+/**
+ * Opens the page with a program whose windows last a quarter of a second, and which records what it
+ * receives.
+ */
+async function openPage(
+  standin: WebStandin,
+  { windowMs = 250, isAway = false, summaries = [] as MeetingListRow[] } = {},
+) {
+  const sent: SentWindow[] = [];
+  const active: string[] = [];
+  const model = { isAway, isDeaf: false, answersLeft: Infinity, isMemoryBehind: false };
+  const screen = { mayLook: true, hasWindow: true, sourceIds: [] as unknown[] };
+  let recorder: ReturnType<typeof registerCorpusRecorderIpc> = null;
+  const window = await openTestWindow(
+    standin,
+    (router) => {
+      router.handle('asr-config:get', () => ({ windowMs }));
+      router.handle('provider:get', () => ({ provider: null }));
+      router.handle('screen-capture:get', () => ({ enabled: screen.mayLook }));
+      router.handle('get-sources', () => [{ id: 'window:7', name: 'Call', thumbnail: '' }]);
+      router.handle('capture-screenshot', (_event, id) =>
+        screen.hasWindow ? `data:image/jpeg;base64,picture of ${id}` : null,
+      );
+      router.handle('screen-capture:active', (_event, capture) => {
+        if (capture.active) {
+          active.push(capture.userId);
+          screen.sourceIds.push(capture.sourceId);
+        } else active.pop();
+      });
+      router.handle('set-auth-token', () => true);
+      router.handle('meetings:list', () => ({ ok: true, meetings: summaries }));
+      recorder = registerCorpusRecorderIpc(
+        router,
+        { root: join(folder, 'corpus'), mayLook: () => true },
+        {},
+      );
+      router.handle('keys:status', () => ({ services: ['google'], secure: true }));
+      router.handle('keys:validate', () => ({ ok: false, error: 'Invalid API key' }));
+      router.handle('live-asr:is-behind', () => ({ isBehind: model.isMemoryBehind }));
+      router.handle('live-asr:window', (_event, asked: SentWindow) => {
+        if (model.isAway) return { ok: true, utterances: [], modelFailure: 'NETWORK' };
+        sent.push(asked);
+        if (model.answersLeft === 0) return new Promise(() => undefined);
+        model.answersLeft -= 1;
+        if (model.isDeaf) return { ok: true, utterances: [] };
+        const text = `Part ${sent.length}`;
+        const line = { speaker: 'Priya', text, isZarn: false, tsMs: asked.windowStartMs };
+        return { ok: true, utterances: [line], isMemoryBehind: model.isMemoryBehind };
+      });
+    },
+    folder,
+  );
+  const { evaluate, until, signIn } = window;
+  return {
+    ...window,
+    sent,
+    active,
+    model,
+    screen,
+    async close() {
+      await window.close();
+      await recorder?.stop();
+    },
+    /** Signs in and plays the sample. */
+    async startMeeting() {
+      await signIn();
+      await until(`document.querySelector('.start input[value=sample]')?.checked`);
+      await evaluate(`document.querySelector('.start').requestSubmit()`);
+      await until(`document.querySelector('.clock').checkVisibility()`);
+    },
+  };
+}
+
+test('a meeting reaches the program complete, each sample of both channels once and in order', async () => {
+  // No two neighbouring samples are equal, and none is silent.
+  const samples = Int16Array.from({ length: 2 * 16_000 }, (_, index) =>
+    index % 2 === 0 ? 1 + ((index * 7919) % 30_011) : -1 - ((index * 6007) % 29_989),
+  );
+  const standin = await startWebStandin({
+    port: 0,
+    sampleMeeting: Buffer.from(wavBase64(samples), 'base64'),
+    preparedVendors: () => ['Google'],
+  });
+  const page = await openPage(standin);
+  try {
+    const { sent, active, until } = page;
+    await page.startMeeting();
+    await vi.waitFor(() => expect(active).toEqual(['mira-solberg']));
+    // A page that is busy drawing gets its audio late.
+    await page.evaluate(`(() => { for (const end = Date.now() + 1300; Date.now() < end;); })()`);
+    await until(`document.querySelector('.live .bar').innerText.includes('Ended after')`);
+    await until(`!document.querySelector('.live .turns .waiting')`);
+
+    // Each window waits for its own frame, so one may overtake another.
+    sent.sort((one, other) => one.windowStartMs - other.windowStartMs);
+    const audio = sent.map((window) => Buffer.from(window.audioWavBase64, 'base64').subarray(44));
+    const heard = new Int16Array(Uint8Array.from(Buffer.concat(audio)).buffer);
+    const start = heard.findIndex((sample) => sample !== 0);
+    expect(start % 2).toBe(0);
+    // The browser's decoder may be off by one, which is far less than the difference between
+    // neighbours.
+    const wrong = samples.findIndex((sample, index) => {
+      const difference = (heard[start + index] ?? Number.NaN) - sample;
+      return !(Math.abs(difference) <= 1);
+    });
+    expect(wrong).toBe(-1);
+    expect(heard.subarray(start + samples.length).every((sample) => sample === 0)).toBe(true);
+    // Every window but the last is full, and none starts before the previous one has ended. On a busy
+    // machine the browser's audio sometimes pauses, and then the next window starts later.
+    expect(new Set(audio.slice(0, -1).map((part) => part.length))).toEqual(new Set([16_000]));
+    const starts = sent.map(({ windowStartMs }) => windowStartMs);
+    const gaps = starts.slice(1).map((start, index) => start - starts[index]!);
+    expect(Math.min(...gaps)).toBeGreaterThanOrEqual(250);
+    expect(sent[0]).toMatchObject({ userId: 'mira-solberg' });
+
+    // A development build's recording contains the same audio, with frames.
+    const root = join(folder, 'corpus');
+    const [recording = ''] = await readdir(root);
+    // The replays of voices can find it.
+    expect(meetingIdsIn([recording])).toEqual([recording]);
+    const recorded = await vi.waitFor(async () => {
+      const loaded = await loadCorpus(recording, root);
+      expect(loaded.frames[0]).toMatchObject({ seq: 0, tsMs: 0 });
+      return loaded;
+    });
+    const audioFile = await readFile(recorded.paths.audioWav);
+    expect(audioFile.subarray(44).equals(Buffer.concat(audio))).toBe(true);
+    expect(recorded.meta).toMatchObject({ userId: 'mira-solberg', mic: { healthy: true } });
+
+    expect(active).toEqual([]);
+    const text = (place: string) => `document.querySelector('.${place} .turns').innerText`;
+    expect(await page.evaluate(text('live'))).toContain(`Part ${sent.length}`);
+
+    await page.load();
+    await until(`document.querySelector('.window')`);
+    await page.evaluate(`location.hash = 'meetings'`);
+    await until(`document.querySelector('.meetings a[href$=transcript]')`);
+    await page.evaluate(`document.querySelector('.meetings a[href$=transcript]').click()`);
+    await until(`document.querySelector('.meetings .turns')`);
+    expect(await page.evaluate(text('meetings'))).toContain(`Part ${sent.length}`);
+  } finally {
+    await page.close();
+    await standin.close();
+  }
+});
+
+test('audio without text waits for the next start of the program, or for a model that can’t be reached', async () => {
+  const standin = await startWebStandin({
+    port: 0,
+    // It must not end before the program does.
+    sampleMeeting: Buffer.from(wavBase64(new Int16Array(60 * 32_000).fill(900)), 'base64'),
+    preparedVendors: () => ['Google'],
+  });
+  const closed = await openPage(standin, { windowMs: 60_000 });
+  try {
+    await closed.startMeeting();
+    await closed.until(`/^0:(0[5-9]|1)/.test(document.querySelector('.clock').textContent)`);
+  } finally {
+    await closed.close();
+  }
+  expect(closed.sent).toEqual([]);
+
+  const page = await openPage(standin, { isAway: true });
+  try {
+    await page.until(`document.querySelector('.notices')?.innerText.includes('interrupted')`);
+    const banner = `document.querySelector('.troubles > div')`;
+    await page.until(`${banner}?.textContent.includes('One part hasn’t been written down yet')`);
+    // Silence is an answer too, even from a model that says nothing else about a window.
+    Object.assign(page.model, { isAway: false, isDeaf: true });
+    await page.evaluate(`${banner}.querySelector('button').click()`);
+    await page.until(`!${banner}`);
+    expect(page.sent).toHaveLength(1);
+    const audio = Buffer.from(page.sent[0]!.audioWavBase64, 'base64').subarray(44);
+    // On a busy machine, the browser hears less than the clock has counted.
+    expect(audio.length / 64_000).toBeGreaterThan(0.5);
+  } finally {
+    await page.close();
+    await standin.close();
+  }
+});
+
+test('untranscribed parts of the previous meeting are shown under its name, and wait for the end of the next one', async () => {
+  const standin = await startWebStandin({
+    port: 0,
+    sampleMeeting: Buffer.from(wavBase64(new Int16Array(60 * 32_000).fill(900)), 'base64'),
+    preparedVendors: () => ['Google'],
+  });
+  const page = await openPage(standin, { windowMs: 60_000, isAway: true });
+  const banner = `document.querySelector('.troubles').innerText`;
+  const click = (label: string) =>
+    page.evaluate(
+      `[...document.querySelectorAll('.live button')].find((each) => each.innerText === '${label}').click()`,
+    );
+  const level = `document.querySelector('.meter').style`;
+  /** Until then nothing could wait for its text. */
+  const hasHeard = () => page.until(`${level}.getPropertyValue('--level') > 0`);
+  const showsReason = async (isAgainOffered: boolean) => {
+    await page.until(`${banner}.includes('Try again') === ${isAgainOffered}`);
+    const text = String(await page.evaluate(banner));
+    expect(text).toMatch(/Order service \(\d\d:\d\d\): One part hasn’t been written down/);
+    // Two meetings are waiting for the same thing at the end.
+    expect(text.match(/Google can’t be reached/g) ?? []).toHaveLength(isAgainOffered ? 1 : 0);
+  };
+  try {
+    await page.startMeeting();
+    await hasHeard();
+    await click('Stop');
+    await showsReason(true);
+    // A double click on Stop hits what has taken its place.
+    await page.evaluate(`[...document.querySelectorAll('.live button')]
+      .find((each) => each.innerText === 'New meeting')
+      .dispatchEvent(new MouseEvent('click', { detail: 2, bubbles: true, cancelable: true }))`);
+    expect(await page.evaluate(`document.querySelector('.start').checkVisibility()`)).toBe(false);
+    await click('New meeting');
+    await page.until(`document.querySelector('.start').checkVisibility()`);
+    expect(await page.evaluate(`document.querySelector('.live .bar').innerText`)).toBe('Live');
+    await page.evaluate(`${level}.removeProperty('--level')`);
+    await page.evaluate(`document.querySelector('.start').requestSubmit()`);
+    await page.until(`document.querySelector('.clock').checkVisibility()`);
+    await hasHeard();
+    await showsReason(false);
+    await click('Stop');
+    await showsReason(true);
+    await page.load();
+    await page.until(`document.querySelector('.troubles')?.innerText.includes('Try again')`);
+    await showsReason(true);
+  } finally {
+    await page.close();
+    await standin.close();
+  }
+});
+
+test('a page that is reloaded asks again for the text that it was waiting for', async () => {
+  const standin = await startWebStandin({
+    port: 0,
+    sampleMeeting: Buffer.from(wavBase64(new Int16Array(60 * 32_000).fill(900)), 'base64'),
+    preparedVendors: () => ['Google'],
+  });
+  const page = await openPage(standin, { windowMs: 1000 });
+  page.model.answersLeft = 1;
+  try {
+    await page.startMeeting();
+    await vi.waitFor(() => expect(page.sent.length).toBeGreaterThan(2));
+    page.model.answersLeft = Infinity;
+    const [, first, second] = page.sent;
+    await page.load();
+    await page.until(`document.querySelector('.window')`);
+    const saysSo = `document.querySelector('.notices')?.innerText.includes('interrupted')`;
+    await page.until(saysSo);
+    const startsAgain = () =>
+      page.sent
+        .filter(({ isAskedAgain }) => isAskedAgain)
+        .map(({ windowStartMs }) => windowStartMs);
+    const waiting = [first!.windowStartMs, second!.windowStartMs];
+    await vi.waitFor(() => expect(startsAgain()).toEqual(expect.arrayContaining(waiting)));
+    const starts = startsAgain();
+    expect(new Set(starts).size).toBe(starts.length);
+
+    // Nobody may have seen the message yet.
+    await page.load();
+    await page.until(saysSo);
+    await page.evaluate(`document.querySelector('.notices button').click()`);
+    await page.load();
+    await page.until(`document.querySelector('.window')`);
+    await page.evaluate(`location.hash = 'meetings'`);
+    await page.until(`document.querySelector('.meetings a[href$=transcript]')`);
+    expect(await page.evaluate(saysSo)).toBeFalsy();
+  } finally {
+    await page.close();
+    await standin.close();
+  }
+});
+
+test('what is said while the disk is full is stored once there is room', async () => {
+  const standin = await startWebStandin({
+    port: 0,
+    sampleMeeting: Buffer.from(wavBase64(new Int16Array(32_000).fill(900)), 'base64'),
+    preparedVendors: () => ['Google'],
+  });
+  const page = await openPage(standin);
+  const stored = () =>
+    page.evaluate(`new Promise((done, fail) => {
+      const request = indexedDB.open('kelvo.transcripts.mira-solberg');
+      request.onerror = fail;
+      request.onsuccess = () => {
+        const meetings = request.result.transaction('meetings').objectStore('meetings').getAll();
+        meetings.onsuccess = () => done(JSON.stringify(meetings.result));
+      };
+    })`);
+  try {
+    await page.evaluate(`{
+      const { transaction } = IDBDatabase.prototype;
+      const later = setTimeout;
+      window.setTimeout = (task, ms) => later(task, ms / 50);
+      window.isFull = true;
+      IDBDatabase.prototype.transaction = function (stores, mode) {
+        if (window.isFull && mode === 'readwrite') throw new Error('The disk is full');
+        return transaction.call(this, stores, mode);
+      };
+    }`);
+    page.model.isMemoryBehind = true;
+    await page.startMeeting();
+    await page.until(`document.querySelector('.live')?.innerText.includes('Ended after')`);
+    await page.until(`document.querySelector('.turns')?.innerText.includes('Part 4')`);
+    expect(await stored()).toBe('[]');
+    const warning = `document.querySelector('.troubles').innerText.includes('Is the disk full?')`;
+    await page.until(warning);
+    page.model.isMemoryBehind = false;
+    await page.until(`!${warning}`);
+    await page.evaluate(`window.isFull = false`);
+    await vi.waitFor(async () => expect(await stored()).toContain('Part 4'));
+  } finally {
+    await page.close();
+    await standin.close();
+  }
+});
+
+test('while recording, every place shows it, a wrong key is reported immediately, and signing out asks first', async () => {
+  const standin = await startWebStandin({
+    port: 0,
+    sampleMeeting: Buffer.from(wavBase64(new Int16Array(60 * 32_000).fill(900)), 'base64'),
+    preparedVendors: () => ['Google'],
+  });
+  const page = await openPage(standin, { windowMs: 60_000 });
+  try {
+    await page.startMeeting();
+    await page.until(`document.querySelector('.troubles').innerText.includes('Invalid API key')`);
+    expect(await page.evaluate(`document.querySelector('.running').checkVisibility()`)).toBe(false);
+    for (const place of ['meetings', 'project', 'voices', 'settings']) {
+      await page.evaluate(`location.hash = '${place}'`);
+      await page.until(`document.querySelector('.${place}').checkVisibility()`);
+      expect(await page.evaluate(`document.querySelector('.running').innerText`)).toMatch(
+        /^0:\d\d$/,
+      );
+    }
+
+    const signOut = async (answer: string) => {
+      await page.evaluate(`document.querySelector('.account button').click()`);
+      await page.evaluate(`document.querySelector('dialog button[value="${answer}"]').click()`);
+    };
+    await signOut('');
+    await page.until(`!document.querySelector('dialog')`);
+    expect(page.active).toEqual(['mira-solberg']);
+    expect(page.sent).toEqual([]);
+    await signOut('yes');
+    // The page reloads, and requests to the old one fail.
+    await vi.waitFor(async () =>
+      expect(await page.evaluate(`!!document.querySelector('.person')`)).toBe(true),
+    );
+    expect(page.active).toEqual([]);
+    expect(page.sent).toHaveLength(1);
+    await page.signIn();
+    await page.until(`document.querySelector('.window')`);
+    await page.evaluate(`location.hash = 'meetings'`);
+    await page.until(`document.querySelector('.meetings').innerText.includes('with Priya')`);
+  } finally {
+    await page.close();
+    await standin.close();
+  }
+});
+
+test('a meeting whose transcript only the program still has says so', async () => {
+  const standin = await startWebStandin({ port: 0 });
+  const counts = { decisions: 0, actions: 0, topics: 0, openQuestions: 0 };
+  const summary = {
+    meetingId: 'm' as const,
+    shortSummary: 'Keys',
+    createdAt: '2026-12-30',
+    ...counts,
+  };
+  const page = await openPage(standin, { summaries: [summary] });
+  try {
+    await page.signIn();
+    await page.until(`document.querySelector('.window')`);
+    await page.evaluate(`location.hash = 'meetings'`);
+    await page.until(
+      `document.querySelector('.meetings')?.innerText.includes('lost the transcript')`,
+    );
+  } finally {
+    await page.close();
+    await standin.close();
+  }
+});
+
+test('whether others may read questions is the engineer’s own choice', async () => {
+  const standin = await startWebStandin({ port: 0 });
+  const { questionConsents } = standin.backEnd;
+  const page = await openPage(standin);
+  try {
+    await page.signIn();
+    await page.until(`document.querySelector('.start')`);
+    await page.evaluate(`location.hash = 'settings/account'`);
+    const box = `[...document.querySelectorAll('label')]
+      .find((label) => label.textContent.includes('questions I ask') && label.checkVisibility())
+      ?.firstChild`;
+    await page.until(`${box}?.checked === false`);
+    for (const wanted of [true, false]) {
+      await page.evaluate(`${box}.click()`);
+      await vi.waitFor(() => expect(questionConsents.get('mira-solberg')).toBe(wanted));
+      await page.until(`${box}?.disabled === false`);
+    }
+  } finally {
+    await page.close();
+    await standin.close();
+  }
+});
+
+test('a lost microphone is replaced by the next one, and an ended share can be started again', async () => {
+  const standin = await startWebStandin({ port: 0 });
+  const page = await openPage(standin);
+  try {
+    await page.signIn();
+    await page.until(`document.querySelector('.start input[value=shared]')?.checked`);
+    await page.evaluate(`(() => {
+      globalThis.heard = [];
+      const hear = async () => {
+        const stream = await (${OPEN_TONE})();
+        heard.push(stream);
+        return stream;
+      };
+      navigator.mediaDevices.getUserMedia = hear;
+      navigator.mediaDevices.getDisplayMedia = hear;
+      globalThis.lose = (stream) => {
+        const [track] = stream.getTracks();
+        track.stop();
+        track.dispatchEvent(new Event('ended'));
+      };
+      document.querySelector('.start').requestSubmit();
+    })()`);
+    const levels = `[...document.querySelectorAll('.meter')].map((meter) =>
+      Number(meter.style.getPropertyValue('--level')) > 0).join()`;
+    await page.until(`${levels} === 'true,true'`);
+
+    const [microphone, share] = ['heard[0]', 'heard[1]'];
+    await page.evaluate(`lose(${microphone})`);
+    await page.until(`heard.length === 3 && ${levels} === 'true,true'`);
+    await page.evaluate(`location.hash = 'meetings'`);
+    await page.until(`document.querySelector('.meetings').checkVisibility()`);
+    await page.evaluate(`lose(${share})`);
+    await page.until(`${levels} === 'false,true'`);
+    await page.until(
+      `document.querySelector('.toasts')?.innerText.startsWith('Kelvo can’t hear the others')`,
+    );
+    await page.evaluate(`document.querySelector('.troubles button').click()`);
+    await page.until(`${levels} === 'true,true' && !document.querySelector('.troubles > div')`);
+  } finally {
+    await page.close();
+    await standin.close();
+  }
+});
+
+test('without a microphone, the others can be heard, and the engineer once they plug one in', async () => {
+  const standin = await startWebStandin({ port: 0 });
+  const page = await openPage(standin);
+  try {
+    await page.signIn();
+    await page.until(`document.querySelector('.start input[value=shared]')?.checked`);
+    await page.evaluate(`{
+      const { mediaDevices } = navigator;
+      const hear = ${OPEN_TONE};
+      mediaDevices.getDisplayMedia = hear;
+      mediaDevices.getUserMedia = async () => { throw new DOMException('', 'NotFoundError'); };
+      globalThis.plugIn = () => {
+        mediaDevices.getUserMedia = hear;
+        mediaDevices.dispatchEvent(new Event('devicechange'));
+      };
+      document.querySelector('.start').requestSubmit();
+    }`);
+    const levels = `[...document.querySelectorAll('.meter')].map((meter) =>
+      Number(meter.style.getPropertyValue('--level')) > 0).join()`;
+    await page.until(`${levels} === 'true,false'`);
+    await page.until(
+      `document.querySelector('.troubles').innerText.includes('Kelvo can’t hear you.')`,
+    );
+    await page.evaluate('plugIn()');
+    await page.until(`${levels} === 'true,true'`);
+    await page.until(`!document.querySelector('.troubles').innerText.includes('hear you')`);
+  } finally {
+    await page.close();
+    await standin.close();
+  }
+});
+
+test('a window’s picture shows only what the engineer has chosen, and never holds back the sound', async () => {
+  const standin = await startWebStandin({ port: 0 });
+  const page = await openPage(standin);
+  const { evaluate, until, sent, screen } = page;
+  const click = (label: string) =>
+    evaluate(
+      `[...document.querySelectorAll('.live button')].find((each) => each.innerText === '${label}').click()`,
+    );
+  const start = (windowId: string) =>
+    evaluate(`{
+      document.querySelector('.start select').value = '${windowId}';
+      document.querySelector('.start').requestSubmit();
+    }`);
+  /** Windows that are on their way already may show what was chosen before. */
+  const nextPicture = async () => {
+    const next = sent.length + 2;
+    await vi.waitFor(() => expect(sent.length).toBeGreaterThan(next));
+    return sent[next]?.frameJpegBase64;
+  };
+  try {
+    await page.signIn();
+    await until(`document.querySelector('.start input[value=shared]')?.checked`);
+    await evaluate(`{
+      const hear = () => new MediaStreamAudioDestinationNode(new AudioContext()).stream;
+      const devices = navigator.mediaDevices;
+      devices.getUserMedia = async () => hear();
+      // Its video never delivers a picture.
+      devices.getDisplayMedia = async () => new MediaStream([
+        ...hear().getTracks(),
+        new MediaStreamTrackGenerator({ kind: 'video' }),
+      ]);
+    }`);
+    await until(`document.querySelector('.start select')?.checkVisibility()`);
+    await start('window:7');
+    expect(await nextPicture()).toBe('picture of window:7');
+    screen.mayLook = false;
+    expect(await nextPicture()).toBeUndefined();
+    screen.mayLook = true;
+    expect(await nextPicture()).toBe('picture of window:7');
+    screen.hasWindow = false;
+    expect(await nextPicture()).toBeUndefined();
+
+    await click('Stop');
+    await until(`document.querySelector('.live').innerText.includes('New meeting')`);
+    // Without pictures, there is nothing to choose.
+    screen.mayLook = false;
+    await click('New meeting');
+    const isOffered = `document.querySelector('.start select').checkVisibility()`;
+    await until(`document.querySelector('.start').checkVisibility() && !${isOffered}`);
+    screen.mayLook = true;
+    await evaluate(`location.hash = 'today'`);
+    await until(`document.querySelector('.today').checkVisibility()`);
+    await evaluate(`location.hash = 'live'`);
+    await until(isOffered);
+    await start('');
+    expect(await nextPicture()).toBeUndefined();
+    expect(screen.sourceIds).toEqual(['window:7', undefined]);
+  } finally {
+    await page.close();
+    await standin.close();
+  }
+});
+
+test('the single microphone of a room isn’t the engineer’s channel, even if its audio had to wait', async () => {
+  const standin = await startWebStandin({ port: 0 });
+  const page = await openPage(standin, { isAway: true });
+  try {
+    await page.signIn();
+    await page.until(`document.querySelector('.start input[value=room]')`);
+    await page.evaluate(`(() => {
+      navigator.mediaDevices.getUserMedia = ${OPEN_TONE};
+      document.querySelector('.start input[value=room]').click();
+      document.querySelector('.start').requestSubmit();
+    })()`);
+    await page.until(
+      `document.querySelector('.troubles').innerText.includes('been written down yet')`,
+    );
+    page.model.isAway = false;
+    const heard = (isAgain: boolean) =>
+      page.sent
+        .filter(({ isAskedAgain }) => isAskedAgain === isAgain)
+        .map(({ audioWavBase64 }) => Buffer.from(audioWavBase64, 'base64'));
+    for (const isAgain of [false, true]) {
+      await vi.waitFor(() =>
+        expect(heard(isAgain).some((wav) => wav.subarray(44).some((byte) => byte > 0))).toBe(true),
+      );
+      expect(new Set(heard(isAgain).map((wav) => wav.readUInt16LE(22)))).toEqual(new Set([1]));
+    }
+    // Nothing is shared there, so there is nothing to see.
+    expect(page.screen.sourceIds).toEqual([NO_SCREEN]);
+    // A recording has a channel for the far end anyway.
+    const root = join(folder, 'corpus');
+    const [recording = ''] = await readdir(root);
+    const file = await readFile(join(root, recording, 'audio.wav'));
+    expect(file.readUInt16LE(22)).toBe(2);
+  } finally {
+    await page.close();
+    await standin.close();
+  }
+});
+
+test('without anybody at the window, the sample meeting plays and its transcript is reported', async () => {
+  const printed: string[] = [];
+  let hasEnded = (): void => undefined;
+  const ended = new Promise<void>((resolve) => (hasEnded = resolve));
+  const standin = await startWebStandin({
+    port: 0,
+    sampleMeeting: Buffer.from(wavBase64(new Int16Array(16_000).fill(900)), 'base64'),
+    onTranscript(text) {
+      printed.push(text);
+      if (text.includes('ended')) hasEnded();
+    },
+  });
+  const page = await openPage(standin);
+  try {
+    await ended;
+    const [said, end] = printed;
+    expect(said).toMatch(/^\d+:\d\d {2}Priya: Part \d/);
+    // Several windows are on their way at the same time, and any of them may arrive first.
+    const parts = page.sent.map((_, index) => `Part ${index + 1}`);
+    expect(said?.match(/Part \d+/g)?.toSorted()).toEqual(parts.toSorted());
+    expect(end).toBe('The meeting has ended.\n');
+  } finally {
+    await page.close();
+    await standin.close();
+  }
+});
+
+test('neither page turns text into markup, loads images or sends requests to another server', async () => {
+  const standin = await startWebStandin({ port: 0 });
+  const window = await openPage(standin);
+  const { evaluate, until } = window;
+  try {
+    await until(`document.querySelector('.person')`);
+    for (const page of ['dashboard', 'phone']) {
+      const address = `${standin.url}/${page}`;
+      await evaluate(`location.href === '${address}' || void (location.href = '${address}')`);
+      // Questions to a page that is being left get no answer.
+      await vi.waitFor(async () => expect(await evaluate('location.href')).toBe(address));
+      await until(`document.readyState === 'complete'`);
+      const refused = await evaluate(`(async () => {
+        const seen = new Set();
+        addEventListener('securitypolicyviolation', (event) => seen.add(event.effectiveDirective));
+        try { document.body.innerHTML = '<i onclick="alert()">'; } catch {}
+        new Image().src = '/picture.png';
+        await fetch('http://127.0.0.1:1').catch(() => undefined);
+        while (seen.size < 3) await new Promise((resolve) => setTimeout(resolve, 5));
+        return [...seen].sort();
+      })()`);
+      expect(refused).toEqual(['connect-src', 'img-src', 'require-trusted-types-for']);
+    }
+  } finally {
+    await window.close();
+    await standin.close();
+  }
+});

@@ -1,0 +1,164 @@
+import { readContents } from '../../../src/data/memory/cardContents.ts';
+import type { MeetingId } from '../../../src/shared/ids.ts';
+import { call } from '../bridge.ts';
+import { problemOf } from '../problems.ts';
+import type { Session } from '../session.ts';
+import { el, fill, refocus, runTask } from '../ui.ts';
+import { gistOf, originOf, type EntryContext } from './cardEntry.ts';
+import { contentViews, correctedView } from './cardParts.ts';
+import { createCorrectionForm } from './correctionForm.ts';
+import type { CardContent, MeetingCard } from './meetingCard.ts';
+import { createThread, warnIfNotStored } from './thread.ts';
+
+/** Where an opened card is shown. */
+export interface CardPlace {
+  readonly meetingId: MeetingId;
+  /** Returns what was said most recently, while the meeting is going on. */
+  talk(): string | undefined;
+  /** Applies what the engineer did to the card. */
+  change(id: string, content: CardContent): void;
+}
+
+/** A single card with all its contents, its sources, and the conversation about it. */
+export interface OpenedCard {
+  readonly element: HTMLElement;
+  /** The line for asking about it. */
+  readonly askLine: HTMLElement;
+  /** Shows the card's current state, without interrupting what the engineer is doing to it. */
+  show(card: MeetingCard, context: EntryContext): void;
+  /** Closes the part of the card that was opened last. Returns false if nothing is open. */
+  closeLast(): boolean;
+}
+
+export function createOpenedCard(
+  session: Session,
+  first: MeetingCard,
+  place: CardPlace,
+): OpenedCard {
+  const { bridge, account } = session;
+  const { id } = first;
+  const { meetingId } = place;
+  let card = first;
+  let shown = '';
+  const reportAction = (action: 'expanded' | 'drilldown'): void =>
+    bridge.telemetry.emitUxEvent({ kind: 'card_event', action, cardId: id, meetingId });
+  reportAction('expanded');
+
+  const title = el('h2');
+  const body = el('div', { className: 'whole' });
+  const more = el('div', { className: 'whole' });
+  const deeper = el('button', { type: 'button', className: 'button' }, 'More detail');
+  const correct = el('button', { type: 'button', className: 'button' }, 'Correct this');
+  const says = el('p', { className: 'quiet small', role: 'status' });
+  const actions = el('div', { className: 'row' }, deeper, correct, says);
+  const correction = el('div');
+
+  const thread = createThread(session, {
+    id,
+    meetingId,
+    card: () => payloadOf(card),
+    talk: place.talk,
+  });
+  const element = el(
+    'article',
+    { className: 'opened' },
+    title,
+    body,
+    more,
+    actions,
+    correction,
+    thread.element,
+  );
+
+  const change = (next: Partial<CardContent>): void => {
+    if (card.content) place.change(id, { ...card.content, ...next });
+  };
+
+  deeper.addEventListener('click', () => {
+    reportAction('drilldown');
+    fill(says, el('span', { className: 'busy' }, 'Looking deeper'));
+    void runTask(deeper, askForDetail).then(() => {
+      fill(says);
+      refocus(correct);
+    });
+  });
+  const askForDetail = async (): Promise<void> => {
+    const reply = await bridge.cardChat.run({
+      card: payloadOf(card),
+      mode: 'detail',
+      transcriptWindow: place.talk(),
+      userId: account.id,
+      meetingId,
+      requestId: crypto.randomUUID(),
+    });
+    if (!reply.ok) throw new Error((await problemOf(session, reply)).text);
+    warnIfNotStored(reply);
+    if (reply.mode === 'detail') change({ detail: readContents(reply.detail) });
+  };
+
+  const closeForm = (): void => {
+    correction.replaceChildren();
+    correct.hidden = false;
+    correct.focus();
+  };
+  correct.addEventListener('click', () => {
+    const form = createCorrectionForm(async (text) => {
+      await call(bridge.cardStore.correct(account.id, meetingId, id, text));
+      bridge.telemetry.emitUxEvent({
+        kind: 'correction_event',
+        correctionType: 'fact',
+        meetingId,
+      });
+      const correctedByUser = { note: text, at: new Date().toISOString() };
+      change({ correction: text, stored: { ...card.content?.stored, correctedByUser } });
+      // Last, because the correction moves the button that gets the focus.
+      closeForm();
+    }, closeForm);
+    correct.hidden = true;
+    correction.replaceChildren(form);
+    form.querySelector('textarea')?.focus();
+    form.scrollIntoView({ block: 'nearest' });
+  });
+
+  return {
+    element,
+    askLine: thread.askLine,
+    show(next, context) {
+      card = next;
+      const key = JSON.stringify([card, context.sources]);
+      if (key === shown) return;
+      shown = key;
+      const { content } = card;
+      title.textContent = card.title;
+      actions.hidden = !content;
+      if (!content) {
+        fill(
+          body,
+          ...gistOf(card, context),
+          el('p', { className: 'from' }, ...originOf(card, context)),
+        );
+        return;
+      }
+      const { detail } = content;
+      fill(body, ...contentViews(content));
+      fill(
+        more,
+        ...(detail ? contentViews(detail) : []),
+        content.correction !== undefined && correctedView(content.correction),
+      );
+      deeper.hidden = detail !== undefined;
+      correct.textContent = content.correction === undefined ? 'Correct this' : 'Correct it again';
+    },
+    closeLast() {
+      const isOpen = correction.hasChildNodes();
+      if (isOpen) closeForm();
+      return isOpen;
+    },
+  };
+}
+
+/** Also works for a card that isn't ready yet, because the engineer can already ask about its topic. */
+function payloadOf({ id, title, quote, content }: MeetingCard): { readonly id: string } {
+  const begun = { type: 'context', title, sections: [], triggerTranscript: quote };
+  return { ...(content?.stored ?? begun), id };
+}

@@ -1,0 +1,71 @@
+import type { MeetingId } from '../../../src/shared/ids.ts';
+import { call } from '../bridge.ts';
+import type { Session } from '../session.ts';
+import { el, note, toast } from '../ui.ts';
+import type { EntryContext } from './cardEntry.ts';
+import { createCardHolder } from './cardHolder.ts';
+import { type MeetingCard, readCards } from './meetingCard.ts';
+
+/** The cards of past meetings. Each opens in place of its meeting's page. */
+export interface PastCards {
+  /** Returns the meeting's cards as links: `address` followed by the card's id. */
+  links(meetingId: MeetingId, address: string): Promise<HTMLElement[]>;
+  /** Opens a card of the meeting. `back` leads to the meeting's page. */
+  open(meetingId: MeetingId, cardId: string, back: string): void;
+  /** Shows the meeting's page again, unchanged. */
+  close(): void;
+}
+
+/** A stored card is finished, so nothing is being looked up for it. */
+const FINISHED: EntryContext = {
+  address: '',
+  startedAt: 0,
+  sources: [],
+  tryAgain: () => undefined,
+};
+
+export function createPastCards(
+  session: Session,
+  stage: HTMLElement,
+  foot: HTMLElement,
+): PastCards {
+  const { bridge, account } = session;
+  const holder = createCardHolder(session, stage, foot);
+  const load = async (meetingId: MeetingId): Promise<MeetingCard[]> =>
+    readCards((await call(bridge.cardStore.list(account.id, meetingId))).cards);
+
+  const show = (meetingId: MeetingId, card: MeetingCard, back: string): void =>
+    holder.open(
+      card,
+      FINISHED,
+      {
+        meetingId,
+        talk: () => undefined,
+        change: (_id, content) => show(meetingId, { ...card, content }, back),
+      },
+      { href: back, label: 'The meeting' },
+    );
+
+  return {
+    async links(meetingId, address) {
+      const cards = await load(meetingId);
+      return cards.map(({ id, title }) => el('a', { href: `${address}/${id}` }, title));
+    },
+    open(meetingId, cardId, back) {
+      load(meetingId)
+        .then((cards) => {
+          const card = cards.find(({ id }) => id === cardId);
+          if (card) show(meetingId, card, back);
+          else toast('This card no longer exists.', 'error');
+        })
+        .catch(note);
+    },
+    close() {
+      const { opened } = holder;
+      holder.close();
+      if (opened === undefined) return;
+      const links = [...stage.querySelectorAll('a')];
+      links.find(({ hash }) => hash.endsWith(`/${opened}`))?.focus({ preventScroll: true });
+    },
+  };
+}

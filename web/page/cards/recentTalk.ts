@@ -1,0 +1,84 @@
+import { type CardForm, contentPieces, leftOut } from '../../../src/data/memory/cardContents.ts';
+import { isPlaceholderName } from '../../../src/data/memory/speakerLabels.ts';
+import type { SurfacedRef } from '../../../src/data/prompts/surfacedRefs.ts';
+import { textField } from '../../../src/shared/input.ts';
+import type { Line, Meeting } from '../transcripts.ts';
+import type { CardContent, MeetingCard } from './meetingCard.ts';
+
+/** How far back a run reads. */
+const RECENT_MS = 5 * 60_000;
+
+/**
+ * Returns what was said most recently, one line per turn, in the form that the program's prompts use.
+ */
+export function recentTalk(meeting: Meeting): string {
+  const lines = meeting.parts.flatMap((part) => part.lines);
+  const recent = lines.filter(isRecentIn(meeting));
+  // A question may come before the first words have been transcribed.
+  return recent.map(lineOf).join('\n') || '(Nothing of what was said is written down yet.)';
+}
+
+/** Returns whether a run still reads what was said at that time. */
+function isRecentIn({ parts }: Meeting): (line: { readonly atMs: number }) => boolean {
+  const latest = parts.findLast(({ lines }) => lines.length > 0)?.lines.at(-1)?.atMs ?? 0;
+  return ({ atMs }) => atMs > latest - RECENT_MS;
+}
+
+/** The prompts recognise the engineer by this mark. Unmarked lines count as another participant's. */
+function lineOf({ speaker, mine, text }: Line): string {
+  return `${isPlaceholderName(speaker) ? 'Someone' : speaker}${mine ? ' (engineer)' : ''}: ${text}`;
+}
+
+export const hasCard = ({ state }: MeetingCard): boolean =>
+  state === 'gathering' || state === 'finished';
+
+/**
+ * Returns the cards whose topic isn't new. If a topic has no card because it came to nothing or failed,
+ * it waits for as long as a run still reads the words that led to it, and would find it again.
+ */
+export function knownCards(cards: readonly MeetingCard[], meeting: Meeting): MeetingCard[] {
+  const isRecent = isRecentIn(meeting);
+  return cards.filter((card) => hasCard(card) || isRecent(card));
+}
+
+/** Returns what a run needs to know about these cards: their topics, and the latest ones in full. */
+export function shownCards(cards: readonly MeetingCard[], meeting: Meeting) {
+  const isRecent = isRecentIn(meeting);
+  return {
+    titles: knownCards(cards, meeting).map((card) => refTo(card, isRecent(card))),
+    recent: cards
+      .flatMap(({ id, title, content }) =>
+        content ? [{ cardId: id, title, content: textOf(content) }] : [],
+      )
+      .slice(-5),
+  };
+}
+
+function refTo({ id, title, found, content }: MeetingCard, isRecent: boolean): SurfacedRef {
+  const { topic, triggerPhrase, directedQuestion } = (isRecent && found) || {};
+  return {
+    ...(content && { cardId: id }),
+    title: textField(content?.stored, 'title') ?? title,
+    ...(topic && { topic }),
+    ...(triggerPhrase && { triggerPhrase }),
+    ...(directedQuestion && { directedQuestion }),
+  };
+}
+
+const LINES: CardForm<string> = {
+  sections: (sections) =>
+    sections.flatMap(({ heading, items }) => [
+      ...(heading === undefined ? [] : [`${heading}:`]),
+      ...items,
+    ]),
+  diagrams: leftOut,
+  sideBySideDiagrams: leftOut,
+};
+
+function textOf(content: CardContent): string {
+  const { correction } = content;
+  return [
+    ...(correction === undefined ? [] : [`Corrected: ${correction}`]),
+    ...contentPieces(content, LINES),
+  ].join('\n');
+}

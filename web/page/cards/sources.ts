@@ -1,0 +1,67 @@
+import type { SectionSource } from '../../../src/data/memory/card.ts';
+import { type CardForm, contentPieces, leftOut } from '../../../src/data/memory/cardContents.ts';
+import type { ServiceKey } from '../../../src/data/secureStore/serviceKeys.ts';
+import { call } from '../bridge.ts';
+import type { Session } from '../session.ts';
+import type { CardContent } from './meetingCard.ts';
+
+/** Where a section comes from, worded for use in a sentence. What Kelvo concluded has no source. */
+const NAMES: Readonly<Record<SectionSource, string>> = {
+  transcript: 'this meeting',
+  screen: 'the shared screen',
+  jira: 'Jira',
+  confluence: 'Confluence',
+  slack: 'Slack',
+  figma: 'Figma',
+  repo: 'code',
+  archive: 'past meetings',
+  memory: 'your project memory',
+  inferred: '',
+};
+
+/** Shown next to a heading. */
+export function sourceLabel(source: SectionSource | undefined): string {
+  const name = (source && NAMES[source]) ?? '';
+  return name.charAt(0).toUpperCase() + name.slice(1);
+}
+
+const AND = new Intl.ListFormat('en-GB');
+const OR = new Intl.ListFormat('en-GB', { type: 'disjunction' });
+
+const SOURCES: CardForm<string> = {
+  sections: (sections) => sections.flatMap(({ source }) => (source && NAMES[source]) || []),
+  diagrams: leftOut,
+  sideBySideDiagrams: leftOut,
+};
+
+/** For example "From Jira, code and past meetings". Empty if the card names no source. */
+export function fromSources(content: CardContent): string {
+  const names = new Set(contentPieces(content, SOURCES));
+  return names.size > 0 ? `From ${AND.format(names)}` : '';
+}
+
+/**
+ * Returns the sources that cards can use now: everything connected except design files, which take too
+ * long.
+ */
+export async function connectedSources({ bridge }: Session): Promise<readonly string[]> {
+  const [{ services }, { repos }] = await Promise.all([
+    call(bridge.keys.status()).catch(() => ({ services: [] })),
+    call(bridge.repos.list()).catch(() => ({ repos: [] })),
+  ]);
+  const filled: readonly ServiceKey[] = services;
+  const has = (...keys: ServiceKey[]): boolean => keys.some((key) => filled.includes(key));
+  return [
+    ...(has('jira') ? ['Jira'] : []),
+    // Both use the same account.
+    ...(has('confluence', 'jira') ? ['Confluence'] : []),
+    ...(has('slack', 'slack_session') ? ['Slack'] : []),
+    ...(repos.length > 0 ? ['code'] : []),
+    'past meetings',
+  ];
+}
+
+export const lookingIn = (sources: readonly string[]): string =>
+  `Looking in ${AND.format(sources)}`;
+export const nothingIn = (sources: readonly string[]): string =>
+  `Nothing in ${OR.format(sources)} answers this.`;

@@ -1,0 +1,152 @@
+import type { CardChatTurn, CardMessage } from '../../../src/agent/cards/cardChat.ts';
+import { readContents } from '../../../src/data/memory/cardContents.ts';
+import type { ThreadTurn } from '../../../src/data/memory/cardStore.ts';
+import type { MeetingId } from '../../../src/shared/ids.ts';
+import { textField } from '../../../src/shared/input.ts';
+import { createAskLine } from '../askLine.ts';
+import { call } from '../bridge.ts';
+import { wordsOf } from '../markdown.ts';
+import { type Problem, problemOf } from '../problems.ts';
+import { settingsLink } from '../problemView.ts';
+import { createRows } from '../rows.ts';
+import type { Session } from '../session.ts';
+import { turnView } from '../turnView.ts';
+import { el, note, reasonOf, toast } from '../ui.ts';
+import { contentViews } from './cardParts.ts';
+
+/** A question about a card, and its result. */
+interface Exchange {
+  readonly question: string;
+  readonly answer?: CardMessage;
+  readonly problem?: Problem;
+}
+
+/** What a question is about. */
+export interface Subject {
+  readonly id: string;
+  readonly meetingId: MeetingId;
+  /** Returns the card's current state. */
+  card(): { readonly id: string };
+  /** Returns what was said most recently, while the meeting is going on. */
+  talk(): string | undefined;
+}
+
+/** The conversation about one card. It continues while another card is visible. */
+export interface Thread {
+  readonly element: HTMLElement;
+  readonly askLine: HTMLElement;
+  focus(): void;
+}
+
+export function createThread(session: Session, subject: Subject): Thread {
+  const { bridge, account } = session;
+  const element = el('section', { className: 'thread', ariaLabel: 'Thread', role: 'log' });
+  let exchanges: readonly Exchange[] = [];
+  let isAsking = false;
+
+  const showRows = createRows<Exchange>(element, (exchange) =>
+    exchangeView(exchange, () => {
+      if (isAsking) return;
+      exchanges = exchanges.filter((each) => each !== exchange);
+      ask(exchange.question);
+    }),
+  );
+  const show = (): void => {
+    element.hidden = exchanges.length === 0;
+    showRows(exchanges);
+  };
+
+  const answer = async (question: string): Promise<Omit<Exchange, 'question'>> => {
+    try {
+      const reply = await bridge.cardChat.run({
+        card: subject.card(),
+        mode: 'thread',
+        userMessage: question,
+        priorTurns: exchanges.flatMap(turnsOf),
+        transcriptWindow: subject.talk(),
+        userId: account.id,
+        meetingId: subject.meetingId,
+        requestId: crypto.randomUUID(),
+      });
+      if (!reply.ok) return { problem: await problemOf(session, reply) };
+      warnIfNotStored(reply);
+      return reply.mode === 'thread' ? { answer: reply.message } : {};
+    } catch (error) {
+      return { problem: { text: reasonOf(error), isInSettings: false } };
+    }
+  };
+
+  const ask = (question: string): boolean => {
+    if (isAsking) {
+      toast('Kelvo is still answering your last question.');
+      return false;
+    }
+    isAsking = true;
+    const answered = answer(question);
+    exchanges = [...exchanges, { question }];
+    show();
+    element.classList.add('asked');
+    element.scrollIntoView({ block: 'end' });
+    answered
+      .then((outcome) => {
+        isAsking = false;
+        exchanges = [...exchanges.slice(0, -1), { question, ...outcome }];
+        show();
+      })
+      .catch(note);
+    return true;
+  };
+
+  show();
+  call(bridge.cardStore.thread(account.id, subject.id))
+    .then(({ turns }) => {
+      exchanges = [...readTurns(turns), ...exchanges];
+      show();
+    })
+    .catch(note);
+  const line = createAskLine(ask, 'Ask about this card');
+  return { element, askLine: line.element, focus: line.focus };
+}
+
+/** Warns about an answer that is shown but will be gone after a restart. */
+export function warnIfNotStored({ notKept }: { readonly notKept?: string }): void {
+  if (notKept !== undefined) toast(`Kelvo can’t save this answer: ${notKept}`, 'error');
+}
+
+function turnsOf({ question, answer }: Exchange): CardChatTurn[] {
+  return answer
+    ? [
+        { role: 'user', content: question },
+        { role: 'assistant', ...answer },
+      ]
+    : [];
+}
+
+function readTurns(turns: readonly ThreadTurn[]): Exchange[] {
+  const exchanges: Exchange[] = [];
+  for (const { role, content } of turns) {
+    if (role === 'user') exchanges.push({ question: String(content) });
+    else exchanges.push({ question: '', ...exchanges.pop(), answer: readMessage(content) });
+  }
+  return exchanges;
+}
+
+/** Answers from earlier versions are plain text. */
+function readMessage(content: unknown): CardMessage {
+  if (typeof content === 'string') return { content, sections: [] };
+  return { content: textField(content, 'content') ?? '', ...readContents(content) };
+}
+
+function exchangeView({ question, answer, problem }: Exchange, askAgain: () => void): HTMLElement {
+  const again = el('button', { type: 'button', className: 'button' }, 'Ask again');
+  again.addEventListener('click', askAgain);
+  return el(
+    'div',
+    { className: 'question' },
+    turnView('You', el('p', {}, question)),
+    !answer && !problem && el('p', { className: 'quiet small busy' }, 'Looking for an answer'),
+    answer && turnView('Kelvo', el('p', {}, ...wordsOf(answer.content)), ...contentViews(answer)),
+    problem && el('p', { className: 'problem' }, problem.text),
+    problem && el('div', { className: 'row' }, problem.isInSettings ? settingsLink() : again),
+  );
+}

@@ -1,0 +1,228 @@
+import { expect, test, vi } from 'vitest';
+
+import { SAMPLE_ACCOUNTS } from '../../../standins/backEnd/accounts.ts';
+import type { DesktopBridge } from '../bridge.ts';
+import type { CaptureOptions } from '../capture/capture.ts';
+import type { MeetingSource } from '../capture/sources.ts';
+import type { UnwrittenWindows } from '../capture/unwrittenWindows.ts';
+import type { Meeting, Transcripts } from '../transcripts.ts';
+import { createMeetingRecorder } from './meetingRecorder.ts';
+
+interface SentWindow {
+  windowStartMs: number;
+  frameJpegBase64?: string;
+}
+
+/** A recorder with a program that answers when the test says so. */
+function setUp({
+  captureFails = false,
+  kept = [] as Meeting[],
+  waiting = new Map<string, number[]>(),
+} = {}) {
+  const log: string[] = [];
+  const answers: ((modelFailure?: string) => void)[] = [];
+  const pictures: (string | undefined)[] = [];
+  const reply = (value: object) => () => Promise.resolve({ ok: true, ...value });
+  const bridge = {
+    asrConfig: { get: reply({ windowMs: 1000 }) },
+    provider: { get: reply({ provider: null }) },
+    inferenceMode: { get: reply({ mode: null, localEnabled: false }) },
+    screenCapture: {
+      get: reply({ enabled: true }),
+      setActive: (isActive: boolean, _userId?: string, screenId = '') => {
+        log.push(isActive ? `active ${screenId}`.trim() : 'inactive');
+        return Promise.resolve({ ok: true });
+      },
+    },
+    meetings: {
+      getAnalysis: () => reply({ analysis: log.join().includes('summary') ? {} : null })(),
+    },
+    liveAsr: {
+      window: (_id: string, { windowStartMs, frameJpegBase64 }: SentWindow) => {
+        pictures.push(frameJpegBase64);
+        return new Promise((resolve) =>
+          answers.push((modelFailure) => {
+            const line = { speaker: 'Priya', text: 'Yes.', isZarn: false, tsMs: windowStartMs };
+            resolve({ ok: true, utterances: modelFailure ? [] : [line], modelFailure });
+          }),
+        );
+      },
+    },
+  } as unknown as DesktopBridge;
+  const saved: Meeting[] = [];
+  const transcripts: Transcripts = {
+    latest: () => kept,
+    outlines: () => [],
+    vocabularies: () => Promise.resolve(new Map()),
+    get: (wanted) => Promise.resolve(kept.find(({ id }) => id === wanted)),
+    save: (meeting) => void saved.push(structuredClone(meeting)),
+  };
+  const unwritten = {
+    add: () => undefined,
+    list: () => Promise.resolve(waiting),
+    read: (_id: string, startMs: number) =>
+      Promise.resolve({ startMs, samples: new Int16Array(2) }),
+    finish: (_id: string, _start: number, write: () => Promise<unknown>) => write(),
+    remove: () => Promise.resolve(),
+    noteRecording: () => undefined,
+    keepEvent: () => undefined,
+  } as unknown as UnwrittenWindows;
+  let hear!: CaptureOptions['onWindow'];
+  const recorder = createMeetingRecorder({
+    session: { bridge, account: SAMPLE_ACCOUNTS[0]! },
+    transcripts,
+    unwritten,
+    startCapture(options) {
+      if (captureFails) return Promise.reject(new Error('No sound'));
+      hear = options.onWindow;
+      const stop = () => {
+        hear({ startMs: 2000, samples: new Int16Array(2) });
+        log.push('captured');
+        return Promise.resolve();
+      };
+      return Promise.resolve({ cut: vi.fn(), recent: () => new Int16Array(0), stop });
+    },
+    // The previous meeting is still on when the recording starts.
+    readCalendar: () =>
+      Promise.resolve((atMs) => ({
+        title: atMs === 2000 ? 'Sync' : 'Before',
+        seriesMasterId: 's',
+      })),
+    summarise: ({ event }) => log.push(`summary of ${event?.title}`),
+  });
+  const source: MeetingSource = {
+    screenId: undefined,
+    connect: () => undefined,
+    frame: () => Promise.resolve('picture'),
+    stop: () => void log.push('let go'),
+  };
+  return {
+    recorder,
+    source,
+    log,
+    saved,
+    choice: { open: () => Promise.resolve(source) },
+    hear: (startMs: number) => hear({ startMs, samples: new Int16Array(2) }),
+    pictures,
+    answerAll: (failure?: string) => answers.splice(0).forEach((answer) => answer(failure)),
+  };
+}
+
+test('a meeting is over and summarised once its last words have arrived, and the next one can start earlier', async () => {
+  const { recorder, choice, log, saved, hear, answerAll } = setUp();
+  await recorder.start(choice);
+  const first = recorder.meeting!;
+  hear(1000);
+  await recorder.stop();
+  expect(recorder.meeting).toBeUndefined();
+  await recorder.start(choice);
+  expect(recorder.meeting?.id).not.toBe(first.id);
+  expect(saved).toEqual([]);
+  expect(log.join()).not.toContain('summary');
+
+  answerAll();
+  await vi.waitFor(() => expect(log).toContain('summary of Sync'));
+  expect(saved.at(-1)).toMatchObject({
+    id: first.id,
+    parts: [{ startMs: 1000 }, { startMs: 2000 }],
+  });
+  expect(saved.at(-1)?.endedAt).toBeDefined();
+  await recorder.stop();
+});
+
+test('a recording that ends while the meeting is still starting is stopped afterwards', async () => {
+  const { recorder, source, choice, log } = setUp();
+  const starting = recorder.start(choice);
+  recorder.listen({ onChange: () => recorder.meeting && source.onEnded?.() });
+  await starting;
+  await vi.waitFor(() => expect(recorder.meeting).toBeUndefined());
+  expect(log).toEqual(['active', 'inactive', 'captured']);
+});
+
+test('a meeting that a crash ended is summarised once', async () => {
+  const part = (startMs: number) => ({
+    startMs,
+    lines: [{ speaker: 'Priya', text: 'Yes.', mine: false, atMs: startMs }],
+  });
+  const event = { title: 'Crash', seriesMasterId: null };
+  const broken = { id: 'broken' as const, startedAt: 0, parts: [part(0), part(1000)], event };
+  const { recorder, log, saved } = setUp({ kept: [broken, { ...broken, id: 'over', endedAt: 9 }] });
+  await recorder.writeRest();
+  await recorder.writeRest();
+  expect(log).toEqual(['summary of Crash']);
+  expect(saved).toMatchObject([{ id: 'broken', endedAt: 1000 }]);
+});
+
+test('a meeting that waited for its last part is summarised once the model refuses that after a restart', async () => {
+  const lines = [{ speaker: 'Priya', text: 'Yes.', mine: false, atMs: 0 }];
+  const event = { title: 'Before', seriesMasterId: null };
+  const kept = [
+    { id: 'over' as const, startedAt: 0, endedAt: 9, parts: [{ startMs: 0, lines }], event },
+  ];
+  const { recorder, log, pictures, answerAll } = setUp({ kept, waiting: new Map([['over', [5]]]) });
+  for (const count of [1, 2]) {
+    const trying = recorder.writeRest(true);
+    await vi.waitFor(() => expect(pictures).toHaveLength(count));
+    answerAll('REFUSED');
+    await trying;
+  }
+  await recorder.dropRest(kept[0]!);
+  expect(log).toEqual(['summary of Before']);
+});
+
+test('a screen that isn’t shared any more isn’t looked at until it is shared again', async () => {
+  const { recorder, source, choice, log } = setUp();
+  let again = () => Promise.resolve();
+  recorder.listen({ onFarEndLost: (shareAgain) => void (again = shareAgain) });
+  source.shareAgain = () => Promise.resolve();
+  await recorder.start(choice);
+  source.onEnded?.();
+  await again();
+  await recorder.stop();
+  // The engineer was still choosing what to share.
+  await again();
+  expect(log).toEqual(['active', 'active none', 'active', 'inactive', 'captured']);
+});
+
+test('without a capture, the source is released and nothing is recorded', async () => {
+  const { recorder, choice, log } = setUp({ captureFails: true });
+  await expect(recorder.start(choice)).rejects.toThrow('No sound');
+  expect(recorder.meeting).toBeUndefined();
+  expect(log).toEqual(['let go']);
+});
+
+test('audio that had to wait goes without its picture after a stop', async () => {
+  const { recorder, choice, pictures, hear, answerAll } = setUp();
+  await recorder.start(choice);
+  hear(1000);
+  await vi.waitFor(() => expect(pictures).toEqual(['picture']));
+  answerAll('NETWORK');
+  await recorder.stop();
+  await vi.waitFor(() => expect(pictures).toHaveLength(2));
+  answerAll();
+  await vi.waitFor(() => expect(pictures).toHaveLength(3));
+  expect(pictures).toEqual(['picture', undefined, undefined]);
+  answerAll();
+});
+
+test('a meeting is summarised without what the model refuses, and again only if there is more text', async () => {
+  const { recorder, choice, log, hear, pictures, answerAll } = setUp();
+  await recorder.start(choice);
+  const meeting = recorder.meeting!;
+  const answerNext = async (count: number, failure?: string) => {
+    await vi.waitFor(() => expect(pictures).toHaveLength(count));
+    answerAll(failure);
+  };
+  const summaries = () => log.filter((entry) => entry === 'summary of Sync').length;
+  hear(1000);
+  await answerNext(1);
+  await recorder.stop();
+  await answerNext(2, 'NETWORK');
+  await answerNext(3, 'REFUSED');
+  await vi.waitFor(() => expect(summaries()).toBe(1));
+  const again = recorder.writeRest(true);
+  await answerNext(4, 'REFUSED');
+  await again;
+  await recorder.dropRest(meeting);
+  expect(summaries()).toBe(1);
+});

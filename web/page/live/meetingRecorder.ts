@@ -1,0 +1,310 @@
+import { NO_SCREEN } from '../../../src/data/screen/noScreen.ts';
+import { asMeetingId } from '../../../src/shared/ids.ts';
+import { createQueue } from '../../../src/shared/queue.ts';
+import { call } from '../bridge.ts';
+import type { Capture, CaptureOptions } from '../capture/capture.ts';
+import { type CorpusRecording, recordCorpus } from '../capture/recordCorpus.ts';
+import { soon } from '../capture/soon.ts';
+import type { MeetingSource } from '../capture/sources.ts';
+import type { UnwrittenWindows } from '../capture/unwrittenWindows.ts';
+import { createScribe, type Unwritten, type Verdict } from '../scribe.ts';
+import type { Session } from '../session.ts';
+import { hasSummary } from '../summaries.ts';
+import {
+  type CalendarMeeting,
+  isWordless,
+  type Meeting,
+  type Notice,
+  type Part,
+  type Transcripts,
+} from '../transcripts.ts';
+import { note } from '../ui.ts';
+import { askForCallouts } from './callouts.ts';
+
+const DEFAULT_WINDOW_MS = 30_000;
+
+/** People start early, while the previous meeting is still in the calendar. */
+const EARLY_MS = 5 * 60_000;
+
+/** After a meeting, no further window shows that the model can be reached again. */
+const TRY_AGAIN_MS = 2 * 60_000;
+
+/** Where the audio comes from. */
+export interface MeetingChoice {
+  /** May ask the engineer for permission. */
+  open(): Promise<MeetingSource>;
+  /** By default, this is read from the calendar. */
+  readonly event?: CalendarMeeting;
+}
+
+/** What a view can be notified of. Every member is optional, and none may hold up the recording. */
+export interface RecorderListener {
+  /** A meeting has started or stopped. */
+  onChange?(): void;
+  /** The audio from this time on is on its way to the program. */
+  onWindow?(startMs: number): void;
+  /** The result of a window: its text, or undefined while it waits for another attempt. */
+  onTried?(
+    meeting: Meeting,
+    startMs: number,
+    part: Part | undefined,
+    verdict: Verdict | undefined,
+  ): void;
+  /** What was noticed in an earlier window has only become known now. */
+  onNotice?(meeting: Meeting, part: Part): void;
+  /** What is waiting for another attempt, by meeting. */
+  onWaiting?(unwritten: readonly Unwritten[]): void;
+  /** Whether the program can store what is said. */
+  onKept?(isKept: boolean): void;
+  /** How loud the others and the engineer are, from 0 to 1. */
+  onLevels?(farEnd: number, microphone: number): void;
+  /** The others can't be heard any more. With `shareAgain`, the engineer can fix that. */
+  onFarEndLost?(shareAgain: () => Promise<void>): void;
+  onMicrophone?(isHeard: boolean): void;
+  /** The calendar has returned which meeting this is. */
+  onNamed?(): void;
+}
+
+/** Records one meeting at a time, and has each transcribed and summarised. */
+export interface MeetingRecorder {
+  /** The meeting that is being recorded. */
+  readonly meeting: Meeting | undefined;
+  start(choice: MeetingChoice): Promise<void>;
+  /** Resolves once the last audio is stored safely. Its text follows later. */
+  stop(): Promise<void>;
+  /** Resolves once the last meeting that was stopped has all the text it can get for now. */
+  written(): Promise<void>;
+  /**
+   * Retries everything that has no text yet, including that of earlier runs of the program. What the
+   * model refuses is only sent again if the engineer asks for it.
+   */
+  writeRest(isAskedFor?: boolean): Promise<void>;
+  /** Gives up on the parts of this meeting that have no text yet. */
+  dropRest(of: Meeting): Promise<void>;
+  /** Stores what was noticed in a part that has already been transcribed. */
+  addNotice(meeting: Meeting, part: Part, notice: Notice): void;
+  listen(listener: RecorderListener): void;
+}
+
+interface Running {
+  readonly meeting: Meeting;
+  readonly capture: Capture;
+  /** Each window that is being transcribed, or waits for another attempt. */
+  readonly writing: readonly Promise<void>[];
+  readonly corpus: CorpusRecording;
+  /** Ends what runs alongside the capture. */
+  readonly end: AbortController;
+}
+
+export function createMeetingRecorder(options: {
+  session: Session;
+  transcripts: Transcripts;
+  unwritten: UnwrittenWindows;
+  startCapture: (options: CaptureOptions) => Promise<Capture>;
+  surfacedTitles?: () => readonly string[];
+  /** Reads the calendar. The returned function finds the meeting at a given time. */
+  readCalendar: () => Promise<(atMs: number) => CalendarMeeting | undefined>;
+  /** Called with each meeting that is over and completely transcribed. */
+  summarise: (meeting: Meeting) => void;
+}): MeetingRecorder {
+  const { session, transcripts, unwritten, startCapture, surfacedTitles = () => [] } = options;
+  const { bridge, account } = session;
+  const listeners: RecorderListener[] = [];
+  const notify = (event: (listener: RecorderListener) => void): void => listeners.forEach(event);
+
+  let meeting: Meeting | undefined;
+  let running: Running | undefined;
+  let nextTry: ReturnType<typeof setTimeout> | undefined;
+
+  const scribe = createScribe({
+    session,
+    transcripts,
+    unwritten,
+    onTried(tried, startMs, part, verdict) {
+      notify((listener) => listener.onTried?.(tried, startMs, part, verdict));
+      if (part) withNewText.add(tried);
+      if (tried.endedAt !== undefined) summariseWhole(tried).catch(note);
+    },
+    onWaiting(waiting) {
+      notify((listener) => listener.onWaiting?.(waiting));
+      clearTimeout(nextTry);
+      if (waiting.length === 0) return;
+      nextTry = setTimeout(() => void scribe.writeLate(mayGoOn).catch(note), TRY_AGAIN_MS);
+    },
+    onKept: (isKept) => notify((listener) => listener.onKept?.(isKept)),
+    surfacedTitles,
+    isRecorded: (each) => running?.meeting === each,
+  });
+
+  /** Meetings with text that isn't in a summary yet. */
+  const withNewText = new Set<Meeting>();
+  const summariseWhole = async (whole: Meeting): Promise<void> => {
+    if (isWordless(whole) || !scribe.isWhole(whole)) return;
+    // Its other text may be from an earlier run of the program, which waited for the rest.
+    if (!withNewText.delete(whole) && (await hasSummary(session, whole.id))) return;
+    options.summarise(whole);
+  };
+
+  /** Windows of other meetings must not hold up those of the current one. */
+  const mayGoOn = (each: Meeting): boolean => meeting === undefined || each === meeting;
+  /** A crash ended these. */
+  const unended = transcripts.latest().filter(({ endedAt }) => endedAt === undefined);
+  const writeRest = async (isAskedFor = false): Promise<void> => {
+    await scribe.writeRest(mayGoOn, isAskedFor);
+    for (const each of unended.splice(0)) {
+      // Some meetings whose words were waiting are over by now.
+      if (each.endedAt !== undefined) continue;
+      each.endedAt = each.parts.at(-1)?.startMs ?? each.startedAt;
+      transcripts.save(each);
+      await summariseWhole(each);
+    }
+  };
+
+  /** An end that arrives while the meeting is still starting waits for it. */
+  const next = createQueue();
+
+  const setMeeting = (value: Meeting | undefined): void => {
+    meeting = value;
+    notify((listener) => listener.onChange?.());
+  };
+
+  const start = async ({ open, event }: MeetingChoice): Promise<void> => {
+    if (running) return;
+    const source = await open();
+    const { windowMs } = await call(bridge.asrConfig.get()).catch(() => ({
+      windowMs: DEFAULT_WINDOW_MS,
+    }));
+    const starting: Meeting = {
+      id: asMeetingId(crypto.randomUUID()),
+      startedAt: Date.now(),
+      parts: [],
+      ...(event && { event }),
+    };
+    if (event) unwritten.keepEvent(starting.id, event);
+    const writing: Promise<void>[] = [];
+    let eventAt = (_atMs: number): CalendarMeeting | undefined => undefined;
+    const nameMeeting = (atMs: number): void => {
+      const found = eventAt(atMs);
+      if (!found) return;
+      starting.event = found;
+      unwritten.keepEvent(starting.id, found);
+      notify((listener) => listener.onNamed?.());
+    };
+    /** This takes a while, and the meeting's summary waits for it. */
+    const readCalendar = async (): Promise<void> => {
+      eventAt = await options.readCalendar();
+      nameMeeting(Date.now());
+    };
+    const end = new AbortController();
+    const lookAt = async (screenId: string | undefined): Promise<void> => {
+      if (end.signal.aborted) return;
+      await call(bridge.screenCapture.setActive(true, account.id, screenId)).catch(note);
+    };
+    source.onEnded = () => {
+      const { screenId, shareAgain } = source;
+      if (!shareAgain) {
+        stop().catch(note);
+        return;
+      }
+      // The engineer may have stopped sharing the screen. A chosen window wasn't shared.
+      if (screenId === undefined) void lookAt(NO_SCREEN);
+      notify((listener) =>
+        listener.onFarEndLost?.(async () => {
+          await shareAgain();
+          await lookAt(screenId);
+        }),
+      );
+    };
+    source.onMicrophone = (isHeard) => notify((listener) => listener.onMicrophone?.(isHeard));
+    const look = async (): Promise<string | undefined> => {
+      if (end.signal.aborted) return undefined;
+      const { enabled } = await call(bridge.screenCapture.get());
+      return enabled ? await source.frame() : undefined;
+    };
+    const frame = () => soon(look());
+    const corpus = recordCorpus(session, starting.id, frame);
+    setMeeting(starting);
+    try {
+      const capture = await startCapture({
+        source,
+        windowMs,
+        onPiece(piece) {
+          unwritten.add(starting.id, piece);
+          corpus.add(piece);
+        },
+        onWindow(window) {
+          unwritten.noteRecording(true);
+          if (window.startMs - starting.startedAt < EARLY_MS) nameMeeting(window.startMs);
+          notify((listener) => listener.onWindow?.(window.startMs));
+          writing.push(scribe.write(starting, window, frame()));
+        },
+        onLevels: (farEnd, microphone) =>
+          notify((listener) => listener.onLevels?.(farEnd, microphone)),
+      });
+      running = { meeting: starting, capture, writing, corpus, end };
+      unwritten.noteRecording(true);
+    } catch (error) {
+      source.stop();
+      setMeeting(undefined);
+      throw error;
+    }
+    askForCallouts(session, running.capture, starting, end.signal);
+    if (!event) writing.push(readCalendar().catch(note));
+    await lookAt(source.screenId);
+  };
+
+  const finish = async (
+    { meeting: over, writing, corpus }: Running,
+    endedAt: number,
+  ): Promise<void> => {
+    await Promise.all(writing);
+    corpus.stop();
+    over.endedAt = endedAt;
+    transcripts.save(over);
+    await summariseWhole(over);
+  };
+  let written: Promise<void> = Promise.resolve();
+
+  const stop = (): Promise<void> =>
+    next(async () => {
+      if (!running) return;
+      const ending = running;
+      running = undefined;
+      const endedAt = Date.now();
+      ending.end.abort();
+      await Promise.all([
+        call(bridge.screenCapture.setActive(false)).catch(note),
+        ending.capture.stop(),
+      ]).finally(() => {
+        unwritten.noteRecording(false);
+        setMeeting(undefined);
+      });
+      // Another meeting may start in the meantime.
+      written = finish(ending, endedAt);
+      written.then(() => writeRest()).catch(note);
+    });
+
+  return {
+    get meeting() {
+      return meeting;
+    },
+    start: (choice) => next(() => start(choice)),
+    stop,
+    written: () => written,
+    writeRest,
+    async dropRest(of) {
+      await scribe.dropRest(of);
+      if (of.endedAt !== undefined) await summariseWhole(of);
+    },
+    addNotice(of, { startMs }, notice) {
+      const at = of.parts.findIndex((part) => part.startMs === startMs);
+      const part = of.parts[at];
+      if (!part) return;
+      const noticed = { ...part, notice };
+      of.parts[at] = noticed;
+      transcripts.save(of);
+      notify((listener) => listener.onNotice?.(of, noticed));
+    },
+    listen: (listener) => void listeners.push(listener),
+  };
+}

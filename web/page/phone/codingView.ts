@@ -1,0 +1,194 @@
+import type {
+  CodingAgentEvent,
+  CodingProgressStep,
+} from '../../../src/agent/codingAgent/relayContract.ts';
+import { recordsOf, textField, textsOf } from '../../../src/shared/input.ts';
+import { isTicketPrefix } from '../../../src/shared/ticketPrefix.ts';
+import { markdown } from '../markdown.ts';
+import { type Child, el, fill, quiet, runTask, taskButton } from '../ui.ts';
+import { respondToCoding, postCodingEvent } from './backEnd.ts';
+
+/** Why a run ended before it was finished. */
+const ENDS = new Map([
+  ['stopped', 'Stopped.'],
+  ['cost-cap', 'Stopped: it reached the cost limit for one run.'],
+  ['failed', 'It failed.'],
+  ['kelvo-restarted', 'Interrupted, because Kelvo was restarted.'],
+]);
+
+/** The phone's view of the coding sessions: it requests them, follows them and answers. */
+export function createCodingView() {
+  const sessions = el('div', { className: 'sessions' });
+  const shown = new Map<string, { rows: HTMLElement; reply: HTMLElement; state: string }>();
+
+  function add(ref: string) {
+    const rows = el('div', { className: 'rows' });
+    const reply = lineTo('Say something to Kelvo', (text) =>
+      postCodingEvent(ref, 'reply', { text }),
+    );
+    sessions.append(el('div', { className: 'session' }, rows, reply));
+    const entry = { rows, reply, state: '' };
+    shown.set(ref, entry);
+    return entry;
+  }
+
+  return {
+    element: el(
+      'section',
+      { className: 'questions coding', ariaLabel: 'Coding sessions' },
+      el(
+        'details',
+        {},
+        el('summary', {}, 'Have Kelvo work on code'),
+        lineTo('What should it do?', (request) => {
+          return postCodingEvent(crypto.randomUUID(), 'start', {
+            request,
+            ticketKey: ticketKeyIn(request),
+          });
+        }),
+      ),
+      sessions,
+    ),
+    draw(events: readonly CodingAgentEvent[]): void {
+      for (const ref of new Set(events.map(({ sessionRef }) => sessionRef))) {
+        const rows = events.filter(({ sessionRef }) => sessionRef === ref);
+        const entry = shown.get(ref) ?? add(ref);
+        // As long as nothing has changed, text that the user is typing and parts that they have opened
+        // must stay.
+        const state = JSON.stringify(rows);
+        if (entry.state === state) continue;
+        // Somebody who opens the page wants to see their day first.
+        const isFollowed = entry.state !== '';
+        entry.state = state;
+        fill(entry.rows, ...rows.flatMap((row) => rowView(row, rows)), stopButton(ref, rows));
+        if (isFollowed) entry.rows.lastElementChild?.scrollIntoView({ block: 'nearest' });
+        entry.reply.hidden = !rows.some(isStarted) || rows.at(-1)?.type === 'handed-off';
+      }
+    },
+  };
+}
+
+/** People type them in upper or lower case. */
+function ticketKeyIn(request: string): string | undefined {
+  const keys = [...request.matchAll(/\b([A-Z][A-Z0-9_]+)-\d+\b/gi)];
+  return keys.find(([, prefix = '']) => isTicketPrefix(prefix))?.[0];
+}
+
+/** A text field with its button. */
+function lineTo(label: string, send: (text: string) => Promise<void>): HTMLElement {
+  const input = el('input', { className: 'field', ariaLabel: label, placeholder: label });
+  const button = el('button', { className: 'button' }, 'Send');
+  const form = el('form', { className: 'row', autocomplete: 'off' }, input, button);
+  form.addEventListener('submit', (event) => {
+    event.preventDefault();
+    const text = input.value.trim();
+    if (text === '') return;
+    void runTask(button, async () => {
+      await send(text);
+      input.value = '';
+    });
+  });
+  return form;
+}
+
+const isStarted = ({ response }: CodingAgentEvent): boolean =>
+  textField(response, 'action') === 'start';
+
+function stopButton(ref: string, rows: readonly CodingAgentEvent[]): Child {
+  const isAtWork = ['progress', 'question', 'permission'].includes(rows.at(-1)?.type ?? '');
+  return isAtWork && taskButton('Stop', () => postCodingEvent(ref, 'interrupt', {}));
+}
+
+function rowView(row: CodingAgentEvent, all: readonly CodingAgentEvent[]): Child[] {
+  const { id, type, data, response } = row;
+  const text = (name: string): string => textField(data, name) ?? '';
+  const respond = (words: object) => () => respondToCoding(id, words);
+  switch (type) {
+    case 'start':
+      return [
+        el('p', {}, el('strong', {}, text('request'))),
+        row === all.at(-1) &&
+          quiet('waiting for your desktop, where the coding agent must be turned on'),
+      ];
+    case 'reply':
+      return [el('p', {}, el('strong', {}, text('text')))];
+    case 'confirm': {
+      if (text('problem')) return [el('p', { className: 'problem' }, text('problem'))];
+      const buttons = answers(
+        ['Start', respond({ action: 'start' })],
+        ['Cancel', respond({ action: 'cancel' })],
+      );
+      return [el('p', {}, text('brief')), !response && row === all.at(-1) && buttons];
+    }
+    case 'progress':
+      return (recordsOf(data['steps']) as unknown as CodingProgressStep[]).map(stepView);
+    case 'question': {
+      const options = textsOf(data['options']).map((option): Answer => [
+        option,
+        () => postCodingEvent(row.sessionRef, 'reply', { text: option }),
+      ]);
+      const isOpen = row === all.at(-1);
+      return [el('p', {}, text('text')), isOpen && answers(...options)];
+    }
+    case 'permission': {
+      const isOpen =
+        !response && !all.some(({ data: { permissionEventId } }) => permissionEventId === id);
+      const buttons = answers(
+        ['Approve', respond({ allow: true })],
+        ['Deny', respond({ allow: false })],
+      );
+      return [
+        el('p', {}, 'Kelvo wants to run ', el('code', {}, text('command')), `: ${text('reason')}.`),
+        isOpen && buttons,
+      ];
+    }
+    case 'done': {
+      // The last thing that it said is usually its summary.
+      const before = all.slice(0, all.indexOf(row));
+      const lastText = before.flatMap(({ data: { steps } }) => recordsOf(steps)).at(-1)?.['text'];
+      const message = lastText !== text('message') && saidView(text('message'));
+      return [message, quiet(`Ready for review on ${text('branch')}`)];
+    }
+    case 'interrupted':
+      return [quiet(`${ENDS.get(text('reason')) ?? 'Interrupted.'} ${text('detail')}`.trim())];
+    case 'handed-off':
+      return [quiet('Closed on the desktop')];
+    default:
+      return [];
+  }
+}
+
+type Answer = readonly [label: string, send: () => Promise<void>];
+
+/** A button for each answer. Only the first click counts, and removes all of them. */
+function answers(...choices: readonly Answer[]): HTMLElement {
+  const row = el('div', { className: 'row' });
+  const choose = (send: Answer[1]) => async (): Promise<void> => {
+    await send();
+    row.remove();
+  };
+  row.append(...choices.map(([label, send]) => taskButton(label, choose(send))));
+  return row;
+}
+
+const saidView = (text: string): HTMLElement =>
+  el('div', { className: 'words' }, ...markdown(text));
+
+function stepView(step: CodingProgressStep): HTMLElement {
+  switch (step.kind) {
+    case 'message':
+      return saidView(step.text);
+    case 'input':
+      return el('p', {}, step.text);
+    case 'lookup':
+      return quiet(`Looked into ${step.tool}`);
+    case 'command':
+      return quiet(`${step.cmd} ${step.exitCode === 0 ? '✓' : `(exit ${step.exitCode})`}`);
+    case 'approval':
+      return quiet(`${step.command}: ${step.approved ? 'approved' : 'denied'}`);
+    case 'commit':
+      return quiet(`Committed: ${step.message}`);
+    default:
+      return quiet(`Changed ${step.file}`);
+  }
+}

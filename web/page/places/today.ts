@@ -1,0 +1,144 @@
+import { MAX_BRIEFED } from '../../../src/agent/briefing/briefingEvents.ts';
+import { resolveBriefingWindow } from '../../../src/agent/briefing/referenceDay.ts';
+import { localMidnight } from '../../../src/shared/localTime.ts';
+import type { Place } from '../place.ts';
+import { modelTrouble, type Problem } from '../problems.ts';
+import { problemView } from '../problemView.ts';
+import { clockTime, dayOf, roughly } from '../times.ts';
+import { briefingView } from '../today/briefingView.ts';
+import type { DayMeeting } from '../today/day.ts';
+import { createDayList } from '../today/dayList.ts';
+import { el, fill, quiet } from '../ui.ts';
+
+/** While the day is visible, the calendar may change and meetings end. */
+const READ_AGAIN_MS = 10 * 60_000;
+/** If the user comes back sooner than this, they see the last result. */
+const FRESH_MS = 60_000;
+const MINUTE_MS = 60_000;
+
+export const todayPlace: Place = {
+  id: 'today',
+  name: 'Today',
+  icon: 'today',
+  open({ bar, log, stage }, context) {
+    const { day } = context;
+    const title = el('h1');
+    const status = el('span', { className: 'quiet' });
+    const list = createDayList();
+    const page = el('article', { className: 'read' });
+    fill(bar, title, status);
+    log.ariaLabel = 'Meetings';
+    log.append(list.element);
+    stage.append(page);
+    let chosenId: string | undefined;
+    let readAt = 0;
+
+    const read = async (exceptFailed = false): Promise<void> => {
+      readAt = Date.now();
+      await day.read({ exceptFailed });
+    };
+
+    const heading = el('h2');
+    const when = quiet();
+    const join = el('a', { className: 'button push', target: '_blank', rel: 'noreferrer' }, 'Join');
+    const header = el('header', {}, el('div', { className: 'row' }, heading, join), when);
+    const body = el('div', { className: 'read-on', ariaLive: 'polite' });
+    let shown = '';
+
+    const showMeeting = (meeting: DayMeeting): void => {
+      const { briefing, isPreparing, joinUrl } = meeting;
+      heading.textContent = meeting.title;
+      when.textContent = timesOf(meeting);
+      join.hidden = joinUrl === null;
+      join.href = joinUrl ?? '';
+      if (!header.isConnected) fill(page, header, body);
+      // Text that is being read or selected stays unchanged.
+      const key = JSON.stringify([meeting.id, isPreparing, briefing]);
+      if (key === shown) return;
+      shown = key;
+      if (isPreparing) fill(body, el('p', { className: 'quiet busy' }, 'Preparing the briefing'));
+      else if (briefing?.bullets) fill(body, briefingView(briefing));
+      else void showFailure(key);
+    };
+
+    const showFailure = async (key: string): Promise<void> => {
+      const say = (problem: Problem): void => fill(body, problemView(problem, read));
+      say({ text: 'The model didn’t write a briefing.', isInSettings: false });
+      const reason = await modelTrouble(context).catch(() => undefined);
+      if (reason && key === shown) say(reason);
+    };
+
+    const show = (): void => {
+      const { meetings, isReading, trouble } = day.state;
+      const now = new Date();
+      const first = meetings?.[0];
+      const { startDays } = resolveBriefingWindow(now);
+      // A meeting that is still running may have started before midnight.
+      const date = first
+        ? Math.max(Date.parse(first.scheduledAt), +now)
+        : +localMidnight(now, startDays);
+      const isToday = dayOf(date) === dayOf(+now);
+      title.textContent = dayOf(date);
+      status.textContent = trouble === undefined ? countOf(meetings ?? [], isToday) : '';
+      log.hidden = first === undefined;
+      const chosen = meetings?.find(({ id }) => id === chosenId) ?? first;
+      list.show(meetings ?? [], chosen?.id);
+      if (chosen) {
+        if (trouble !== undefined)
+          status.textContent = trouble || 'The calendar can’t be read right now';
+        showMeeting(chosen);
+        return;
+      }
+      shown = '';
+      if (isReading) fill(page, el('p', { className: 'quiet busy' }, 'Reading your calendar'));
+      else if (trouble !== undefined) fill(page, problemView(troubleOf(trouble), read));
+      else fill(page, quiet(isToday ? 'No more meetings today.' : 'No meetings on this day.'));
+    };
+
+    day.listen(show);
+    setInterval(() => {
+      if (!page.checkVisibility()) return;
+      if (Date.now() - readAt >= READ_AGAIN_MS) void read(true);
+      else show();
+    }, MINUTE_MS);
+
+    return ([id], isOpened) => {
+      if (id !== chosenId) stage.scrollTop = 0;
+      chosenId = id;
+      // The engineer may have just changed the key or the model.
+      const isWorthAnother = isOpened && day.state.meetings?.some(hasFailed) === true;
+      if (isWorthAnother || Date.now() - readAt >= FRESH_MS) void read(!isOpened);
+      show();
+    };
+  },
+};
+
+function hasFailed({ briefing, isPreparing }: DayMeeting): boolean {
+  return !briefing?.bullets && !isPreparing;
+}
+
+function countOf({ length }: readonly unknown[], isToday: boolean): string {
+  if (length === 0) return '';
+  // There may be more, which appear as these end.
+  if (length === MAX_BRIEFED) return `The ${isToday ? 'next' : 'first'} ${length} meetings`;
+  return `${length} meeting${length === 1 ? '' : 's'}${isToday ? ' left' : ''}`;
+}
+
+/** For example "09:30, in 12 minutes. Last time: Monday, 4 January." */
+function timesOf({ scheduledAt, priorInstance }: DayMeeting): string {
+  const start = Date.parse(scheduledAt);
+  const left = start - Date.now();
+  const from = left > 0 ? `in ${roughly(left)}` : `started ${roughly(-left)} ago`;
+  const isRunningOrToday = left <= 0 || dayOf(start) === dayOf(Date.now());
+  const time = isRunningOrToday ? `${clockTime(start)}, ${from}` : clockTime(start);
+  return priorInstance
+    ? `${time}. Last time: ${dayOf(Date.parse(priorInstance.startedAt))}.`
+    : time;
+}
+
+function troubleOf(reason: string): Problem {
+  const text =
+    reason ||
+    'Kelvo can’t read your calendar. Open Outlook on this computer, and allow Kelvo to control it in the system’s settings, under Privacy & Security.';
+  return { text, isInSettings: false };
+}

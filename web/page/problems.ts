@@ -1,0 +1,135 @@
+import { keyServiceForProvider, type ProviderId } from '../../src/models/providerIds.ts';
+import type { FailureClass } from '../../src/shared/llmErrors.ts';
+import { call, Refused } from './bridge.ts';
+import { chosenModels } from './chosenModels.ts';
+import type { Session } from './session.ts';
+import { reasonOf } from './ui.ts';
+
+export interface Problem {
+  readonly text: string;
+  /** It can be fixed in the settings. Anything else may work on the next attempt. */
+  readonly isInSettings: boolean;
+}
+
+/** What the program reports about a failure. */
+export interface Failure {
+  readonly errorClass?: FailureClass | undefined;
+  /** The surface's own code, which is often the same as the class. */
+  readonly errorCode?: string | undefined;
+}
+
+export const MODELS = {
+  google: 'Google',
+  openai: 'OpenAI',
+  anthropic: 'Anthropic',
+  local: 'The local model',
+} as const;
+
+interface Words {
+  readonly say: (model: string) => string;
+  readonly isInSettings: boolean;
+}
+const settings = (say: Words['say']): Words => ({ say, isInSettings: true });
+const retry = (say: Words['say']): Words => ({ say, isInSettings: false });
+
+/** Each failure in the engineer's words. "ERROR" only says that there was one. */
+const WORDS: Readonly<Record<Exclude<FailureClass, 'ERROR'>, Words>> = {
+  NO_KEY: settings((model) => `Kelvo has no key for ${model} yet.`),
+  AUTH: settings((model) => `${model} rejected your key.`),
+  CREDITS: settings((model) => `Your ${model} account has no credit left.`),
+  MODEL: settings((model) => `${model} doesn’t know the model that Kelvo asked for.`),
+  REFUSED: settings((model) => `${model} won’t process this content. Another provider may.`),
+  RATE_LIMIT: retry((model) => `${model} is rate-limiting requests. Try again shortly.`),
+  OVERLOADED: retry((model) => `${model} is overloaded right now.`),
+  SERVER: retry((model) => `${model} is having problems right now.`),
+  TIMEOUT: retry((model) => `${model} didn’t answer in time.`),
+  NETWORK: retry((model) => `${model} can’t be reached. Are you online?`),
+  BLOCKED: retry(
+    (model) =>
+      `${model} can’t be used from this network. A VPN, a proxy, a firewall or a sign-in page may be in the way, or ${model} isn’t available in your country.`,
+  ),
+};
+
+/** Temporary failures, which the engineer doesn't have to fix. */
+export const PASSING: readonly unknown[] = Object.entries(WORDS).flatMap(([code, words]) =>
+  words.isInSettings ? [] : code,
+);
+
+/** Returns why a run had no answer, in the engineer's words. */
+export async function problemOf(session: Session, failure: Failure): Promise<Problem> {
+  const { provider } = await chosenModels(session);
+  return problemWith(provider, failure);
+}
+
+/** Returns why the program refused an operation: in its own words, unless a model is the reason. */
+export async function problemOfRefusal(session: Session, error: unknown): Promise<Problem> {
+  const { provider } = await chosenModels(session);
+  const errorClass = error instanceof Refused ? error.errorClass : undefined;
+  return problemWith(provider, { errorClass }, reasonOf(error));
+}
+
+/** `fallback` is used if nothing is known about the reason. */
+export function problemWith(
+  provider: ProviderId,
+  { errorClass, errorCode }: Failure,
+  fallback = `${MODELS[provider]} didn’t answer.`,
+): Problem {
+  const code = errorClass ?? errorCode;
+  if (provider === 'local' && code === 'NETWORK') {
+    return {
+      text: 'The local model server isn’t responding. Is it running?',
+      isInSettings: true,
+    };
+  }
+  const words = new Map(Object.entries(WORDS)).get(code ?? '');
+  return words
+    ? { text: words.say(MODELS[provider]), isInSettings: words.isInSettings }
+    : { text: fallback, isInSettings: false };
+}
+
+/**
+ * Returns what is wrong with the model that answers, or undefined if nothing seems to be. For a run
+ * that only says that it failed: sends the model a tiny request.
+ */
+export async function modelTrouble(session: Session): Promise<Problem | undefined> {
+  const { provider } = await chosenModels(session);
+  const slot = keyServiceForProvider(provider);
+  if (slot === undefined) return serverProblem(session);
+  const { services } = await call(session.bridge.keys.status());
+  if (!services.some((service) => service === slot)) {
+    return problemWith(provider, { errorClass: 'NO_KEY' });
+  }
+  return keyProblem(session, provider);
+}
+
+/** Asks whether this machine's model server is running. Returns undefined if it is. */
+export async function serverProblem({
+  bridge,
+}: Pick<Session, 'bridge'>): Promise<Problem | undefined> {
+  const { ok } = await bridge.inferenceMode.health();
+  return ok ? undefined : problemWith('local', { errorClass: 'NETWORK' });
+}
+
+/** When a key is tested, only the message distinguishes these failures from other errors. */
+const CLASS_BY_TEXT: readonly (readonly [pattern: RegExp, errorClass: FailureClass])[] = [
+  [/\baborted\b/, 'TIMEOUT'],
+  [/^5\d\d /, 'SERVER'],
+];
+
+/** Asks the vendor whether the stored key works. Returns undefined if it does. */
+export async function keyProblem(
+  { bridge }: Pick<Session, 'bridge'>,
+  provider: ProviderId,
+): Promise<Problem | undefined> {
+  const reply = await bridge.keys.validate(provider);
+  if (reply.ok) return undefined;
+  if (reply.errorClass === 'ERROR') {
+    const errorClass = CLASS_BY_TEXT.find(([pattern]) => pattern.test(reply.error))?.[1];
+    return problemWith(provider, { errorClass }, reply.error);
+  }
+  // Only the program knows where to add credit for a Google key.
+  const isExplained = provider === 'google' && reply.errorClass === 'CREDITS';
+  return isExplained
+    ? { text: reply.error, isInSettings: true }
+    : problemWith(provider, reply, reply.error);
+}

@@ -1,0 +1,274 @@
+import type { LiveAsrWindowReply } from '../../src/agent/asr/window/windowRequest.ts';
+import type { ProviderId } from '../../src/models/providerIds.ts';
+import type { FailureClass } from '../../src/shared/llmErrors.ts';
+import { call, type Fulfilled } from './bridge.ts';
+import type { UnwrittenWindows } from './capture/unwrittenWindows.ts';
+import { wavBase64 } from './capture/wav.ts';
+import type { AudioWindow } from './capture/windowCutter.ts';
+import { findListener } from './live/listener.ts';
+import { PASSING, type Problem, problemWith } from './problems.ts';
+import type { Session } from './session.ts';
+import type { Line, Meeting, Notice, Part, Transcripts } from './transcripts.ts';
+import { note, reasonOf } from './ui.ts';
+
+type WindowReply = Fulfilled<LiveAsrWindowReply>;
+/** Comes with a window's text if a single call both transcribes and looks for topics. */
+export type Verdict = NonNullable<WindowReply['detect']>;
+
+/** Has the program transcribe what was said. A window without an answer waits for another attempt. */
+export interface Scribe {
+  /** Never fails. Once the model answers again, the meeting's waiting windows follow automatically. */
+  write(meeting: Meeting, window: AudioWindow, frame: Promise<string | undefined>): Promise<void>;
+  /**
+   * Retries everything that is waiting, including windows from earlier runs of the program. Sends one
+   * window at a time, for as long as `mayGoOn` allows it and the model can be reached. What the model
+   * has refused is only sent again if the engineer asks for it.
+   */
+  writeRest(mayGoOn?: (meeting: Meeting) => boolean, isAskedFor?: boolean): Promise<void>;
+  /** Like `writeRest`, but only for windows that are waiting because of a temporary problem. */
+  writeLate(mayGoOn: (meeting: Meeting) => boolean): Promise<void>;
+  /** Gives up on the meeting's waiting windows. */
+  dropRest(of: Meeting): Promise<void>;
+  /**
+   * Returns whether no window of the meeting is being transcribed, or waiting. One that the model
+   * refuses may wait forever, so it doesn't count.
+   */
+  isWhole(meeting: Meeting): boolean;
+}
+
+interface WaitingWindow {
+  readonly meeting: Meeting;
+  readonly startMs: number;
+  /** The frame that came with it. */
+  readonly frame?: string | undefined;
+  /** How its last attempt failed. Undefined if there was none. */
+  readonly failure?: Failure | undefined;
+}
+
+interface Failure {
+  /** Undefined if the model wasn't even asked. */
+  readonly code: FailureClass | undefined;
+  readonly problem: Problem;
+  /** Whether it wasn't the first attempt. */
+  readonly isAgain: boolean;
+}
+
+/** The waiting windows of one meeting. */
+export interface Unwritten {
+  readonly meeting: Meeting;
+  readonly parts: number;
+  /** Why the latest attempt failed. Undefined before the first one. */
+  readonly problem: Problem | undefined;
+  /** The model has refused all of them more than once. */
+  readonly isRefused: boolean;
+}
+
+class NoAnswer extends Error {
+  readonly failure: FailureClass;
+  readonly problem: Problem;
+  constructor(failure: FailureClass, listener: ProviderId) {
+    const problem = problemWith(listener, { errorClass: failure });
+    super(problem.text);
+    this.failure = failure;
+    this.problem = problem;
+  }
+}
+
+export function createScribe(options: {
+  session: Session;
+  transcripts: Transcripts;
+  unwritten: UnwrittenWindows;
+  /** Called with the result of each window: its text, or undefined while it waits. */
+  onTried: (
+    meeting: Meeting,
+    startMs: number,
+    part: Part | undefined,
+    verdict: Verdict | undefined,
+  ) => void;
+  /** Called with every meeting that has waiting windows. */
+  onWaiting: (unwritten: readonly Unwritten[]) => void;
+  /** Called with each text, and says whether the program could store the previous ones. */
+  onKept: (isKept: boolean) => void;
+  /** Returns the titles of the cards that the engineer already has. */
+  surfacedTitles: () => readonly string[];
+  /** Whether the meeting is being recorded right now. No frame may be sent after that. */
+  isRecorded: (meeting: Meeting) => boolean;
+}): Scribe {
+  const { session, transcripts, unwritten, onTried, onWaiting, onKept, surfacedTitles } = options;
+  const { bridge, account } = session;
+  let waiting: readonly WaitingWindow[] = [];
+  /** Windows that are being transcribed right now. */
+  const inProgress = new Set<Pick<WaitingWindow, 'meeting'>>();
+  const reportWaiting = (): void => {
+    const whyLast = (windows: readonly WaitingWindow[]): Problem | undefined =>
+      windows.findLast(({ failure }) => failure)?.failure?.problem;
+    const meetings = new Set(waiting.map(({ meeting }) => meeting));
+    const inOrder = [...meetings].toSorted((one, other) => one.startedAt - other.startedAt);
+    onWaiting(
+      inOrder.map((meeting) => {
+        const own = waiting.filter((window) => window.meeting === meeting);
+        // During an outage, the others aren't tried.
+        const problem = whyLast(own) ?? whyLast(waiting);
+        return { meeting, parts: own.length, problem, isRefused: own.every(isRefused) };
+      }),
+    );
+  };
+
+  const loaded = unwritten.list().then(async (meetings) => {
+    for (const [id, starts] of meetings) {
+      const [startedAt = 0] = starts;
+      const meeting: Meeting = (await transcripts.get(id)) ?? { id, startedAt, parts: [] };
+      const event = meeting.event ?? (await unwritten.eventOf(id).catch(() => undefined));
+      if (event) meeting.event = event;
+      meeting.endedAt ??= starts.at(-1) ?? startedAt;
+      for (const startMs of starts) {
+        // The page was closed between the two steps.
+        const isWritten = meeting.parts.some((part) => part.startMs === startMs);
+        if (isWritten) unwritten.remove(id, startMs).catch(note);
+        else waiting = [...waiting, { meeting, startMs }];
+      }
+    }
+  });
+
+  const ask = async (
+    meeting: Meeting,
+    { samples, startMs, isRoom }: AudioWindow,
+    frame: string | undefined,
+    isAskedAgain: boolean,
+  ): Promise<WindowReply> => {
+    const reply = await call(
+      bridge.liveAsr.window(crypto.randomUUID(), {
+        userId: account.id,
+        meetingId: meeting.id,
+        audioWavBase64: wavBase64(samples, isRoom),
+        windowStartMs: Math.round(startMs),
+        selfName: account.name,
+        alreadySurfacedTitles: surfacedTitles(),
+        isAskedAgain,
+        ...(frame !== undefined &&
+          options.isRecorded(meeting) && { frameJpegBase64: frame, frameAgeMs: 0 }),
+      }),
+    );
+    if (reply.modelFailure) {
+      const listener = await findListener(session);
+      throw new NoAnswer(reply.modelFailure, listener?.id ?? 'local');
+    }
+    onKept(reply.isMemoryBehind !== true);
+    return reply;
+  };
+
+  /** Returns why there is no text, or undefined if there is. */
+  const write = async (
+    { meeting, startMs, frame }: WaitingWindow,
+    read: () => Promise<AudioWindow>,
+    isAgain: boolean,
+  ): Promise<Failure | undefined> => {
+    const one = { meeting };
+    inProgress.add(one);
+    let part: Part | undefined;
+    let verdict: Verdict | undefined;
+    let failure: Failure | undefined;
+    try {
+      part = await unwritten.finish(meeting.id, startMs, async () => {
+        const reply = await ask(meeting, await read(), frame, isAgain);
+        const written = partOf(startMs, reply, account.name);
+        verdict = reply.detect;
+        meeting.parts.push(written);
+        meeting.parts.sort((a, b) => a.startMs - b.startMs);
+        transcripts.save(meeting);
+        return written;
+      });
+    } catch (error) {
+      failure =
+        error instanceof NoAnswer
+          ? { code: error.failure, problem: error.problem, isAgain }
+          : { code: undefined, problem: { text: reasonOf(error), isInSettings: false }, isAgain };
+      waiting = [...waiting, { meeting, startMs, frame, failure }];
+      reportWaiting();
+    }
+    inProgress.delete(one);
+    onTried(meeting, startMs, part, verdict);
+    return failure;
+  };
+
+  const writeAgain = async (mayGoOn: (window: WaitingWindow) => boolean): Promise<void> => {
+    for (const next of waiting) {
+      const { meeting, startMs } = next;
+      // It may have been taken in the meantime.
+      if (!waiting.includes(next) || !mayGoOn(next)) continue;
+      waiting = waiting.filter((each) => each !== next);
+      const read = () => unwritten.read(meeting.id, startMs);
+      // The frame may be what it refuses.
+      const frame = next.failure?.code === 'REFUSED' ? undefined : next.frame;
+      const failure = await write({ ...next, frame }, read, true);
+      reportWaiting();
+      // The model's refusal of one window is no reason to hold up the others.
+      if (failure && !isOwnFault(failure)) return;
+    }
+  };
+  let isCatchingUp = false;
+  const catchUp = async (of: Meeting): Promise<void> => {
+    if (isCatchingUp) return;
+    isCatchingUp = true;
+    // If the model has refused a window twice, it would do so every time, and charge for it.
+    const mayFind = ({ failure }: WaitingWindow) => !isOwnFault(failure) || !failure.isAgain;
+    await writeAgain((window) => window.meeting === of && mayFind(window));
+    isCatchingUp = false;
+  };
+
+  return {
+    async write(meeting, window, pendingFrame) {
+      const frame = await pendingFrame;
+      const { startMs } = window;
+      const failure = await write({ meeting, startMs, frame }, async () => window, false);
+      // A refusal is an answer too.
+      if (!failure || failure.code === 'REFUSED') await catchUp(meeting);
+    },
+    async writeRest(mayGoOn = () => true, isAskedFor = false) {
+      await loaded;
+      await writeAgain((window) => mayGoOn(window.meeting) && (isAskedFor || !isRefused(window)));
+    },
+    writeLate: (mayGoOn) =>
+      writeAgain(({ meeting, failure }) => PASSING.includes(failure?.code) && mayGoOn(meeting)),
+    async dropRest(of) {
+      const dropped = waiting.filter(({ meeting }) => meeting === of);
+      waiting = waiting.filter((window) => !dropped.includes(window));
+      reportWaiting();
+      for (const { startMs } of dropped) await unwritten.remove(of.id, startMs);
+    },
+    isWhole: (meeting) =>
+      ![...waiting.filter((window) => !isRefused(window)), ...inProgress].some(
+        (each) => each.meeting === meeting,
+      ),
+  };
+}
+
+/** Returns whether the window itself may be the reason why there is no text. */
+function isOwnFault(failure: Failure | undefined): failure is Failure {
+  return failure?.code === 'ERROR' || failure?.code === 'REFUSED';
+}
+
+/** Returns whether the model refuses the window, even without its frame. */
+function isRefused({ failure }: WaitingWindow): boolean {
+  return failure?.code === 'REFUSED' && failure.isAgain;
+}
+
+function partOf(startMs: number, reply: WindowReply, engineer: string): Part {
+  const lines = reply.utterances.map((utterance): Line => ({
+    speaker: utterance.speaker,
+    text: utterance.text,
+    // If both sides speak simultaneously, the audio can't distinguish them, so the name decides.
+    mine: utterance.isZarn || utterance.speaker === engineer,
+    atMs: utterance.tsMs,
+    ...(utterance.speakerRejected === undefined ? {} : { withheld: utterance.speakerRejected }),
+  }));
+  const notice = noticeOf(reply.detect);
+  return { startMs, lines, ...(notice ? { notice } : {}) };
+}
+
+function noticeOf(detect: WindowReply['detect']): Notice | undefined {
+  if (detect?.directedQuestion) return { kind: 'question', text: detect.directedQuestion };
+  if (!detect?.detected || !detect.topic) return undefined;
+  const { topic, triggerPhrase: said } = detect;
+  return { kind: 'topic', text: topic, ...(said ? { said } : {}) };
+}

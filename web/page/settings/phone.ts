@@ -1,0 +1,86 @@
+import { readContents } from '../../../src/data/memory/cardContents.ts';
+import type { StoredCard } from '../../../src/data/memory/cardStore.ts';
+import { textField } from '../../../src/shared/input.ts';
+import { call, NotAvailable } from '../bridge.ts';
+import { contentViews } from '../cards/cardParts.ts';
+import { MODELS } from '../problems.ts';
+import { el, fill, group, quiet, taskButton } from '../ui.ts';
+import { newPairingCode } from '../webApp.ts';
+import type { SettingsPage } from './settingsPage.ts';
+
+/** Pairs the companion app. The program shows the code in a separate window. */
+export const phonePage: SettingsPage = {
+  id: 'phone',
+  name: 'Phone',
+  groups: ({ bridge, account }) => [
+    group('Phone', 'Ask Kelvo from the companion app.', async () => {
+      const info = await call(bridge.mobilePairing.getInfo()).catch((error: unknown) => {
+        if (error instanceof NotAvailable) throw error;
+        return undefined;
+      });
+      if (!info) {
+        return [
+          quiet(
+            'The app needs your own key, and there is none for the model you chose. ',
+            el('a', { href: '#settings/models' }, 'Add your key'),
+          ),
+        ];
+      }
+      return [
+        el('p', {}, `The code gives your ${MODELS[info.provider]} key to the phone that scans it.`),
+        el(
+          'div',
+          { className: 'row' },
+          taskButton('Show the code', async () => {
+            const pairingCode = await newPairingCode(account);
+            await call(bridge.mobilePairing.showQr({ pairingCode, displayName: account.name }));
+          }),
+          taskButton('Hide the code', () => call(bridge.mobilePairing.closeQr()), {
+            className: 'plain',
+          }),
+        ),
+      ];
+    }),
+    group(
+      'Without the companion app',
+      'You can use a small page in any browser instead. It needs no key.',
+      async () => {
+        const status = el('p', { role: 'status' });
+        const show = async (): Promise<void> => {
+          const code = await newPairingCode(account);
+          const page = new URL('phone', location.href).href;
+          fill(
+            status,
+            'Open ',
+            el('a', { href: `${page}#${code}`, target: '_blank' }, page),
+            ', or enter ',
+            // In two halves, which are easier to read.
+            el('strong', {}, `${code.slice(0, 5)} ${code.slice(5)}`),
+            ' there in another browser on this machine.',
+          );
+        };
+        return [taskButton('Pair a browser', show), status];
+      },
+    ),
+    group('Asked on the phone', '', async () => {
+      const { groups } = await call(bridge.mobileQa.list(account.id));
+      const cards = groups.flatMap((day) => day.cards.toReversed()).slice(0, MAX_SHOWN);
+      return cards.length > 0 ? cards.map(exchangeView) : [quiet('Nothing yet.')];
+    }),
+  ],
+};
+
+const MAX_SHOWN = 50;
+
+function exchangeView({ card }: StoredCard): HTMLElement {
+  const question = textField(card, 'requestedQuery') ?? '';
+  // A dictated question may be pages long.
+  const title = textField(card, 'title') ?? question;
+  return el(
+    'details',
+    {},
+    el('summary', {}, title),
+    ...(title === question ? [] : [quiet(question)]),
+    ...contentViews(readContents(card)),
+  );
+}

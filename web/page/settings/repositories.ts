@@ -1,0 +1,62 @@
+import type { RepoListEntry } from '../../../src/data/localRepoServer/repoList.ts';
+import type { RepoConfig } from '../../../src/data/localRepoServer/services/repoConfig.ts';
+import { call } from '../bridge.ts';
+import { icon } from '../icons.ts';
+import type { Session } from '../session.ts';
+import { el, group, type Group, quiet, reasonOf, state, taskButton } from '../ui.ts';
+
+const LANGUAGES = new Intl.ListFormat('en', { type: 'conjunction' });
+
+/** The folders of code that Kelvo may read. */
+export function repositories({ bridge }: Session): Group {
+  const row = async (entry: RepoListEntry): Promise<HTMLElement> => {
+    // The branch may have changed since the last time, and the folder may be gone.
+    const shown = await call(bridge.repos.refresh(entry.id)).then(
+      ({ repo }) => el('span', { className: 'quiet' }, describe(repo, entry.languages)),
+      (error: unknown) => state(false, reasonOf(error)),
+    );
+    return el(
+      'li',
+      {},
+      el('strong', { title: entry.path }, entry.name),
+      shown,
+      taskButton(
+        'Remove',
+        async () => {
+          await call(bridge.repos.remove(entry.id));
+          await repos.refresh();
+        },
+        { className: 'plain', ariaLabel: `Remove ${entry.name}` },
+      ),
+    );
+  };
+
+  const add = taskButton('Add a folder', async () => {
+    await call(bridge.repos.pick());
+    await repos.refresh();
+  });
+  add.prepend(icon('folder'));
+
+  const repos = group(
+    'Repositories',
+    'Kelvo reads them in place and never changes them.',
+    async () => {
+      const { repos: entries } = await call(bridge.repos.list());
+      if (entries.length === 0) {
+        return [
+          quiet('Add your code folders, and Kelvo will answer from what the code really does.'),
+        ];
+      }
+      return [el('ul', { className: 'things' }, ...(await Promise.all(entries.map(row))))];
+    },
+    add,
+  );
+  return repos;
+}
+
+function describe({ currentBranch }: RepoConfig, languages: readonly string[]): string {
+  return [
+    ...(currentBranch === undefined ? [] : [`branch ${currentBranch}`]),
+    ...(languages.length === 0 ? [] : [LANGUAGES.format(languages)]),
+  ].join(', ');
+}

@@ -1,0 +1,142 @@
+import type { EnrichmentDiag } from '../../src/agent/enrichment/runEnrichment.ts';
+import { asMeetingId, type MeetingId } from '../../src/shared/ids.ts';
+import { call } from './bridge.ts';
+import { type Problem, problemOf, problemOfRefusal } from './problems.ts';
+import type { Session } from './session.ts';
+import type { Meeting } from './transcripts.ts';
+
+type Finished = Pick<Meeting, 'id' | 'startedAt' | 'event'>;
+
+/**
+ * Has the program write up a finished meeting: its decisions, actions and topics. Returns how far it
+ * got.
+ */
+export async function summarise(
+  { bridge, account }: Session,
+  { id, startedAt, event }: Finished,
+): Promise<EnrichmentDiag> {
+  const known = { startedAt: new Date(startedAt).toISOString(), ...event };
+  const { diag } = await call(bridge.memory.enrichMeeting(account.id, id, account.name, known));
+  return diag;
+}
+
+export async function hasSummary(
+  { bridge, account }: Session,
+  meetingId: MeetingId,
+): Promise<boolean> {
+  return await call(bridge.meetings.getAnalysis(account.id, meetingId)).then(
+    ({ analysis }) => analysis !== null,
+    () => false,
+  );
+}
+
+/** The state of a meeting's summary since it was requested. */
+export type SummaryState =
+  | 'writing'
+  | 'written'
+  /** There is no summary. */
+  | { readonly problem: Problem }
+  /** There is one, but the project memory has learnt nothing from it. */
+  | { readonly unlearnt: Problem };
+
+/** Requests summaries, one at a time per meeting, because two would both add to the project memory. */
+export interface Summaries {
+  /** Never fails. Listeners are called with the result. */
+  write(meeting: Finished): Promise<void>;
+  /**
+   * Returns undefined if this page hasn't requested it, or if the newest one, from `writtenAt`, is the
+   * answer.
+   */
+  of(meetingId: MeetingId, writtenAt?: number): SummaryState | undefined;
+  listen(listener: (meetingId: MeetingId) => void): void;
+  /** Requests those again that the program was writing when it ended. */
+  resume(find: (meetingId: MeetingId) => Promise<Finished | undefined>): Promise<void>;
+}
+
+/** After a reload, the page knows for this long that the program may still be writing. */
+const WRITES_FOR_MS = 3 * 60_000;
+const LOOK_AGAIN_MS = 3000;
+
+export function createSummaries(session: Session): Summaries {
+  const listeners: ((meetingId: MeetingId) => void)[] = [];
+  const states = new Map<string, SummaryState>();
+  /** About to be checked again. */
+  const awaited = new Set<string>();
+  const marks = `kelvo.summary.${session.account.id}.`;
+  const markOf = (id: MeetingId): string => marks + id;
+  const notify = (id: MeetingId): void => listeners.forEach((listener) => listener(id));
+  const set = (id: MeetingId, state: SummaryState): void => {
+    states.set(id, state);
+    notify(id);
+  };
+  return {
+    async write(meeting) {
+      const { id } = meeting;
+      if (states.get(id) === 'writing') return;
+      localStorage.setItem(markOf(id), String(Date.now()));
+      // This storage disappears when the program's window closes, but survives a reload.
+      sessionStorage.setItem(markOf(id), '');
+      set(id, 'writing');
+      const state = await summarise(session, meeting).then(
+        (diag) => stateAfter(session, id, diag),
+        async (error: unknown) => withoutSummary(await problemOfRefusal(session, error)),
+      );
+      localStorage.removeItem(markOf(id));
+      set(id, state);
+    },
+    of(id, writtenAt = 0) {
+      const state = states.get(id);
+      const askedAt = Number(localStorage.getItem(markOf(id)));
+      const isOver = writtenAt > askedAt || Math.abs(Date.now() - askedAt) > WRITES_FOR_MS;
+      if (state || isOver) return state;
+      // This page isn't notified when the summary is ready. Listeners ask again, often more than once.
+      if (!awaited.has(id)) {
+        awaited.add(id);
+        setTimeout(() => {
+          awaited.delete(id);
+          notify(id);
+        }, LOOK_AGAIN_MS);
+      }
+      return 'writing';
+    },
+    listen: (listener) => void listeners.push(listener),
+    async resume(find) {
+      const owed = Object.keys(localStorage).filter(
+        (mark) => mark.startsWith(marks) && sessionStorage.getItem(mark) === null,
+      );
+      if (owed.length === 0) return;
+      const { meetings } = await call(session.bridge.meetings.list(session.account.id));
+      for (const mark of owed) {
+        const id = asMeetingId(mark.slice(marks.length));
+        const row = meetings.find(({ meetingId }) => meetingId === id);
+        const isThere = row && Date.parse(row.createdAt) > Number(localStorage.getItem(mark));
+        const meeting = isThere ? undefined : await find(id);
+        localStorage.removeItem(mark);
+        if (meeting) await this.write(meeting);
+      }
+    },
+  };
+}
+
+async function stateAfter(
+  session: Session,
+  meetingId: MeetingId,
+  diag: EnrichmentDiag,
+): Promise<SummaryState> {
+  const { stage, error = '', errorCode } = diag;
+  if (stage === 'ok') return 'written';
+  if (stage === 'empty_transcript') {
+    return withoutSummary({ text: 'Kelvo has no transcript of it.', isInSettings: false });
+  }
+  const problem =
+    errorCode === 'WRITE'
+      ? { text: `It can’t be saved: ${error}`, isInSettings: false }
+      : await problemOf(session, diag);
+  if (stage === 'analysis') return withoutSummary(problem);
+  // On a full disk, there may have been no room for the summary itself.
+  return (await hasSummary(session, meetingId)) ? { unlearnt: problem } : withoutSummary(problem);
+}
+
+function withoutSummary({ text, isInSettings }: Problem): SummaryState {
+  return { problem: { text: `This meeting has no summary yet. ${text}`, isInSettings } };
+}

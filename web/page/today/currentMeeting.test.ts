@@ -1,0 +1,20 @@
+import { expect, test } from 'vitest';
+
+import type { BriefingFeedItem } from '../../../src/agent/briefing/feed.ts';
+import { whatStarts } from './currentMeeting.ts';
+
+test.each([
+  ['09:40', undefined],
+  ['09:57', 'Orders starts in 3 minutes'],
+  ['10:00', 'Orders starts now'],
+  ['10:04', 'Orders began 4 minutes ago'],
+  ['10:09', 'Refunds starts in 6 minutes'],
+  ['10:30', undefined],
+])('at %s, the start form says: %s', (time, words) => {
+  const at = (clock: string) => `2026-01-05T${clock}:00.000Z`;
+  const day = [
+    { title: 'Orders', scheduledAt: at('10:00') },
+    { title: 'Refunds', scheduledAt: at('10:15') },
+  ] as unknown as BriefingFeedItem[];
+  expect(whatStarts(day, Date.parse(at(time)))).toBe(words);
+});

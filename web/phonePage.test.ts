@@ -1,0 +1,201 @@
+import { join } from 'node:path';
+import { setTimeout as pause } from 'node:timers/promises';
+
+import { expect, test, vi } from 'vitest';
+
+import type { CodingAgentEvent } from '../src/agent/codingAgent/relayContract.ts';
+import type { MobileBundleV1 } from '../src/agent/mobile/relay/bundle.ts';
+import { asRecord, recordsOf } from '../src/shared/input.ts';
+import { newTestFolder } from '../src/shared/testFolder.ts';
+import { SAMPLE_ACCOUNTS } from '../standins/backEnd/accounts.ts';
+import { startWebStandin } from './server.ts';
+import { openTestWindow } from './testWindow.ts';
+
+const [mira, tomas] = SAMPLE_ACCOUNTS as [(typeof SAMPLE_ACCOUNTS)[0], (typeof SAMPLE_ACCOUNTS)[0]];
+
+function bundleFor(briefDate: string): MobileBundleV1 {
+  const startsAt = new Date(`${briefDate}T09:00`).toISOString();
+  const event = { id: 'release', title: 'Release', startsAt, endsAt: startsAt };
+  return {
+    schemaVersion: 1,
+    kind: 'daily',
+    generatedAt: new Date().toISOString(),
+    briefDate,
+    brief: { markdown: '', sections: [] },
+    calendar: [{ ...event, attendees: [], isOrganizer: false }],
+    meetingPreps: [
+      {
+        calendarEventId: 'release',
+        detailedBriefMarkdown: '## Heads up\n- The migration goes out.',
+        jiraTickets: [],
+        relatedCards: [],
+        openQuestions: ['who watches the queue?'],
+        attendeeContext: '',
+      },
+    ],
+    memoryHead: '',
+    recentSummaries: [],
+  };
+}
+
+test('after a restart, the phone’s page asks for its new address, and is still paired there', async () => {
+  const recordsFile = join(newTestFolder(), 'records.ndjson');
+  const first = await startWebStandin({ port: 0, recordsFile });
+  const window = await openTestWindow(first, () => undefined);
+  const says = (words: string) =>
+    window.until(`document.documentElement.innerText.includes(${JSON.stringify(words)})`);
+  const open = (address: string) =>
+    window.evaluate(`void (location.href = ${JSON.stringify(address)})`);
+  await open(`${first.url}/phone#${first.backEnd.phone.newPairingCode(mira)}`);
+  await vi.waitFor(() => says('Mira Solberg’s desktop'));
+  await first.close();
+  const second = await startWebStandin({ port: first.port, recordsFile });
+  try {
+    await says('This address is no longer valid.');
+    await open(`${second.url}/phone`);
+    await vi.waitFor(() => says('Mira Solberg’s desktop'));
+  } finally {
+    await window.close();
+    await second.close();
+  }
+});
+
+test('a browser is paired by a link, asks, and reads the evening’s bundle', async () => {
+  const standin = await startWebStandin({ port: 0 });
+  const { phone } = standin.backEnd;
+  const window = await openTestWindow(standin, (router) => {
+    const card = { requestedQuery: 'Who is on call?', sections: [{ items: ['Callum.'] }] };
+    router.handle('set-auth-token', () => true);
+    router.handle('mobile-qa:list', () => ({ ok: true, groups: [{ cards: [{ card }] }] }));
+  });
+  const { evaluate, until } = window;
+  const enter = (text: string) =>
+    evaluate(`{
+      document.querySelector('.pairing input, .ask input').value = ${JSON.stringify(text)};
+      document.querySelector('.pairing button, .ask button').click();
+    }`);
+  const says = (words: string) =>
+    until(`document.documentElement.innerText.includes(${JSON.stringify(words)})`);
+  const publish = (account: typeof mira, assemblyUserId: string) =>
+    phone.answerProgram(account, 'POST /api/mobile/bundles', {
+      kind: 'daily',
+      briefDate: '2027-01-12',
+      assemblyUserId,
+      payload: bundleFor('2027-01-12'),
+    });
+  try {
+    await window.signIn();
+    await until(`document.querySelector('.window')`);
+    await evaluate(`location.hash = 'settings/phone'`);
+    const button = `[...document.querySelectorAll('button')].find((each) => each.innerText === 'Pair a browser')`;
+    await until(button);
+    await says('Who is on call?');
+    await evaluate(`${button}.click()`);
+    await until(`document.querySelector('p[role=status] a')`);
+    const link = String(await evaluate(`document.querySelector('p[role=status] a').href`));
+
+    await evaluate(`location.href = 'phone#WRONG'`);
+    // Requests to a page that is being left get no answer.
+    const shows = async (selector: string) =>
+      expect(await evaluate(`document.querySelector('${selector}') !== null`)).toBe(true);
+    await vi.waitFor(() => shows('.pairing'));
+    await says('not known');
+    await enter(phone.newPairingCode(tomas).toLowerCase());
+    await says('Tomas Okoro’s desktop');
+    // What was wrong with the other code doesn't matter any more.
+    expect(await evaluate(`document.documentElement.innerText`)).not.toContain('not known');
+    // Her link replaces his pairing, and may be opened twice.
+    for (let time = 0; time < 2; time++) {
+      await evaluate(`location.href = ${JSON.stringify(link)}`);
+      await says('Mira Solberg’s desktop');
+      await until(`location.hash === ''`);
+    }
+    expect(publish(tomas, mira.id)).toMatchObject({ status: 403 });
+    expect(publish(mira, mira.id)).toMatchObject({ status: 200 });
+    await says('Tuesday, 12 January');
+    await says('for Mira Solberg');
+    await says('Open: who watches the queue?');
+
+    // A hidden page sends no requests until it is visible again.
+    const setHidden = (isHidden: boolean) =>
+      evaluate(`{
+        Object.defineProperty(document, 'hidden', { configurable: true, value: ${isHidden} });
+        document.dispatchEvent(new Event('visibilitychange', { bubbles: true }));
+      }`);
+    const asked = () => evaluate(`performance.getEntriesByType('resource').length`);
+    await setHidden(true);
+    // Requests in progress may still finish.
+    const before = await vi.waitFor(async () => {
+      const count = await asked();
+      await pause(2000);
+      expect(await asked()).toBe(count);
+      return count;
+    });
+    await setHidden(false);
+    await until(`performance.getEntriesByType('resource').length > ${String(before)}`);
+
+    await enter('How many duplicates?');
+    await says('waiting for your desktop');
+    const [row] = phone.mailbox.rowsOf(mira.id);
+    expect(row?.payload).toMatchObject({
+      briefDate: '2027-01-12',
+      question: 'How many duplicates?',
+    });
+    const post = (route: string, body: object) =>
+      phone.answerProgram(mira, `POST /api/mobile/dispatch/${route}`, { id: row?.id, ...body });
+    post('status', { status: 'running', trigger: 'poll', statusNote: 'checking Jira' });
+    await says('checking Jira');
+    post('respond', { answer: { answerMarkdown: '57 of them.', freshnessNote: 'just now' } });
+    await says('57 of them.');
+
+    // The next question includes the conversation.
+    await enter('And on Friday?');
+    await vi.waitFor(() =>
+      expect(phone.mailbox.rowsOf(mira.id)[1]?.payload['history']).toEqual([
+        { question: 'How many duplicates?', answerMarkdown: '57 of them.' },
+      ]),
+    );
+
+    // A coding session is requested, started and answered.
+    const program = (route: string, body?: object) =>
+      phone.answerProgram(mira, route.replace(' ', ' /api/desktop/coding-agent/'), body);
+    const postEvent = (type: string, data: object) =>
+      program('POST events', { sessionRef: pending()[0]?.sessionRef, type, data });
+    const pending = () =>
+      recordsOf(asRecord(program('GET pending')?.json)['events']) as unknown as CodingAgentEvent[];
+    const press = async (label: string) => {
+      const wanted = `[...document.querySelectorAll('.coding button')].find((each) => each.innerText === '${label}')`;
+      await until(wanted);
+      await evaluate(`${wanted}.click()`);
+    };
+    await evaluate(`document.querySelector('.coding input').value = 'In UTF-8: do ord-423'`);
+    await evaluate(`document.querySelector('.coding form button').click()`);
+    await vi.waitFor(() => expect(pending()).toHaveLength(1));
+    expect(pending()[0]).toMatchObject({
+      type: 'start',
+      data: { request: 'In UTF-8: do ord-423', ticketKey: 'ord-423' },
+    });
+    postEvent('confirm', { brief: 'I remove the duplicates.', problem: null });
+    await press('Start');
+    await vi.waitFor(() => expect(pending()[1]?.response).toEqual({ action: 'start' }));
+    postEvent('question', { text: 'Which one?', options: ['The first'] });
+    await press('The first');
+    await vi.waitFor(() => expect(pending()[2]?.data).toEqual({ text: 'The first' }));
+    program('POST consume', { ids: pending().map(({ id }) => id) });
+    expect(pending()).toEqual([]);
+
+    // The next user finds no pairing in the program's own browser.
+    await window.load();
+    await until(`document.querySelector('.window')`);
+    await evaluate(`location.hash = 'settings/account'`);
+    const signOut = `[...document.querySelectorAll('button')].find((each) => each.innerText === 'Sign out')`;
+    await until(signOut);
+    await evaluate(`${signOut}.click()`);
+    await vi.waitFor(() => shows('.person'));
+    await evaluate(`location.href = 'phone'`);
+    await vi.waitFor(() => shows('.pairing'));
+  } finally {
+    await window.close();
+    await standin.close();
+  }
+});

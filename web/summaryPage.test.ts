@@ -1,0 +1,108 @@
+import { expect, test, vi } from 'vitest';
+
+import type { EnrichmentDiag } from '../src/agent/enrichment/runEnrichment.ts';
+import type { UnknownRecord } from '../src/shared/input.ts';
+import { startWebStandin } from './server.ts';
+import { OPEN_TONE, openTestWindow } from './testWindow.ts';
+
+test('a finished meeting is summarised once, under its calendar title, and a failure can be fixed', async () => {
+  const standin = await startWebStandin({ port: 0 });
+  const asked: UnknownRecord[] = [];
+  let answer = (_diag: Partial<EnrichmentDiag>): void => undefined;
+  let looks = 0;
+  let meetings: object[] = [];
+  const scheduledAt = new Date(Date.now() - 120_000).toISOString();
+  const window = await openTestWindow(standin, (router) => {
+    router.handle('asr-config:get', () => ({ windowMs: 500 }));
+    router.handle('provider:get', () => ({ provider: 'openai' }));
+    router.handle('meetings:list', () => {
+      looks += 1;
+      return { ok: true, meetings };
+    });
+    router.handle('meetings:getAnalysis', () => ({ ok: true, analysis: null }));
+    router.handle('live-asr:window', (_event, { windowStartMs: tsMs }) => ({
+      ok: true,
+      utterances: [{ speaker: 'Priya', text: 'Hello.', isZarn: false, tsMs }],
+    }));
+    router.handle('briefing:run', ({ sender }, { requestId }) => {
+      const event = { id: `17::${scheduledAt}`, title: 'Stand-up', scheduledAt, joinUrl: null };
+      sender.send('briefing:event', { requestId, event: { type: 'events', events: [event] } });
+      return { ok: true };
+    });
+    router.handle('memory:enrichMeeting', (_event, request) => {
+      asked.push(request);
+      return new Promise((resolve) => {
+        answer = (diag) => resolve({ ok: true, entriesAdded: 0, diag });
+      });
+    });
+  });
+  const { evaluate, until } = window;
+  const says = (place: string, words: string) =>
+    until(`document.querySelector('.${place}').innerText.includes(${JSON.stringify(words)})`);
+  try {
+    await window.signIn();
+    await until(`document.querySelector('.start input[value=room]')`);
+    await evaluate(`(() => {
+      navigator.mediaDevices.getUserMedia = ${OPEN_TONE};
+      document.querySelector('.start input[value=room]').click();
+      document.querySelector('.start').requestSubmit();
+    })()`);
+    await until(`document.querySelector('.live h1').innerText === 'Stand-up'`);
+    await says('live', 'Hello.');
+    await evaluate(`document.querySelector('.live .stop').click()`);
+    await says('live', 'Writing the summary');
+    expect(asked).toHaveLength(1);
+    expect(asked[0]).toMatchObject({
+      localUserName: 'Mira Solberg',
+      title: 'Stand-up',
+      seriesMasterId: '17',
+      startedAt: scheduledAt,
+    });
+
+    const read = `[...document.querySelectorAll('.live .bar a')].find((each) => each.checkVisibility())`;
+    expect(await evaluate(`${read}?.innerText`)).toBe('Read the summary');
+
+    // Other places show that it is being written, even after a reload.
+    await evaluate(`location.hash = 'meetings'`);
+    await says('meetings', 'Writing the summary');
+    answer({ stage: 'write', errorCode: 'WRITE', error: 'database or disk is full' });
+    await says('meetings', 'no summary yet. It can’t be saved: database or disk is full');
+    expect(await evaluate(`document.querySelector('.live .bar .main').hidden`)).toBe(true);
+    await evaluate(`document.querySelector('.meetings .remedies button').click()`);
+    await vi.waitFor(() => expect(asked).toHaveLength(2));
+    answer({ stage: 'analysis', errorCode: 'RATE_LIMIT' });
+    await says('meetings', 'OpenAI is rate-limiting requests. Try again shortly.');
+    await evaluate(`document.querySelector('.meetings .remedies button').click()`);
+    await vi.waitFor(() => expect(asked).toHaveLength(3));
+    await window.load();
+    await until(`document.querySelector('.window')`);
+    // It checks every three seconds, and in this test whenever the test says so.
+    await evaluate(`(() => {
+      const wait = setTimeout;
+      globalThis.looks = [];
+      globalThis.setTimeout = (task, ms) => ms === 3000 ? looks.push(task) : wait(task, ms);
+      location.hash = 'meetings';
+    })()`);
+    await says('meetings', 'Writing the summary');
+    expect(asked[2]).toEqual(asked[0]);
+    const lookAgain = async () => {
+      await until(`looks.length > 0`);
+      const before = looks;
+      const count = await evaluate(`looks.splice(0).map((look) => look()).length`);
+      await vi.waitFor(() => expect(looks).toBeGreaterThan(before));
+      return count;
+    };
+    // However often it is drawn, it checks only once each time.
+    for (let time = 0; time < 5; time++) expect(await lookAgain()).toBe(1);
+    const { meetingId } = asked[0]!;
+    const shortSummary = 'Retries stay.';
+    const row = { meetingId, createdAt: new Date().toISOString(), shortSummary };
+    meetings = [{ ...row, decisions: 0, actions: 0 }];
+    await lookAgain();
+    await says('meetings', shortSummary);
+  } finally {
+    answer({ stage: 'ok' });
+    await window.close();
+    await standin.close();
+  }
+});

@@ -1,0 +1,67 @@
+import { join } from 'node:path';
+
+import { buildPageScript } from '../scripts/build/program.ts';
+import { newTestFolder } from '../src/shared/testFolder.ts';
+import { createChromiumShell } from '../src/shell/chromium/chromiumShell.ts';
+import type { ShellRouter } from '../src/shell/types.ts';
+import { appOriginArg } from '../src/trust/appOrigin.ts';
+import type { WebStandin } from './server.ts';
+
+/** Code of a function for the page. It replaces a microphone or a shared tab, and a tone is heard there. */
+export const OPEN_TONE = `async () => {
+  const context = new AudioContext();
+  const sound = new MediaStreamAudioDestinationNode(context);
+  const tone = new OscillatorNode(context);
+  tone.connect(sound);
+  tone.start();
+  return sound.stream;
+}`;
+
+/** The web app in a real window, with a program that has only the channels that the test registers. */
+export async function openTestWindow(
+  standin: WebStandin,
+  registerOn: (router: ShellRouter) => void,
+  /** Passing the same folder again means the same program, restarted. */
+  folder = newTestFolder(),
+) {
+  await buildPageScript(folder);
+  let onExit = (): void => undefined;
+  const exited = new Promise<void>((resolve) => (onExit = resolve));
+  const shell = createChromiumShell({
+    env: { ...process.env, KELVO_USER_DATA: folder, KELVO_HEADLESS: '1' },
+    exit: onExit,
+  });
+  registerOn(shell.ipcMain);
+  const window = shell.createWindow({
+    webPreferences: {
+      preload: join(folder, 'pageScript.js'),
+      additionalArguments: [appOriginArg(standin.url)],
+    },
+  });
+  const load = () => window.loadURL(`${standin.url}/dashboard`);
+  await load();
+  const evaluate = (code: string) => window.webContents.executeJavaScript(code, true);
+  const until = (condition: string) =>
+    evaluate(`new Promise((done, fail) => {
+      const isOver = AbortSignal.timeout(120_000);
+      const look = () => {
+        if (${condition}) done();
+        else if (isOver.aborted) fail(new Error('It never came true: ' + ${JSON.stringify(condition)}));
+        else setTimeout(look, 20);
+      };
+      look();
+    })`);
+  return {
+    load,
+    evaluate,
+    until,
+    async signIn() {
+      await until(`document.querySelector('.person')`);
+      await evaluate(`document.querySelector('.person').click()`);
+    },
+    async close() {
+      shell.app.quit();
+      await exited;
+    },
+  };
+}

@@ -1,0 +1,148 @@
+import { expect, test, vi } from 'vitest';
+
+import type { BriefingFeedEvent, BriefingFeedItem } from '../src/agent/briefing/feed.ts';
+import { startWebStandin } from './server.ts';
+import { openTestWindow } from './testWindow.ts';
+
+function meeting(title: string, hoursFromNow: number, more: Partial<BriefingFeedItem> = {}) {
+  return {
+    id: `${title}/1`,
+    title,
+    scheduledAt: new Date(Date.now() + hoursFromNow * 3_600_000).toISOString(),
+    source: 'm365-calendar',
+    joinUrl: null,
+    series: null,
+    briefing: null,
+    priorInstance: null,
+    ...more,
+  } satisfies BriefingFeedItem;
+}
+
+const draft = (...headsUp: string[]) => ({
+  bullets: [['It is about orders.'], ['Nothing notable.'], [], [], headsUp],
+  generatedAt: '',
+});
+
+test('failed briefings are only requested again when somebody wants them', async () => {
+  const standin = await startWebStandin({ port: 0 });
+  const asked: boolean[] = [];
+  const { evaluate, until, ...window } = await openTestWindow(standin, (router) => {
+    router.handle('briefing:run', ({ sender }, { requestId, exceptFailed }) => {
+      asked.push(!exceptFailed);
+      const push = (event: BriefingFeedEvent) =>
+        sender.send('briefing:event', { requestId, event });
+      push({ type: 'events', events: [meeting('Orders', 5), meeting('Refunds', 6)] });
+      for (const title of ['Orders', 'Refunds']) {
+        push({ type: 'briefing', eventId: `${title}/1`, briefing: null });
+      }
+      return { ok: true };
+    });
+  });
+  const go = (hash: string) => evaluate(`location.hash = ${JSON.stringify(hash)}`);
+  const waitFor = (requests: boolean[]) => vi.waitFor(() => expect(asked).toEqual(requests));
+  try {
+    await until(`document.querySelector('.person')`);
+    // Time passes when the test says so.
+    await evaluate(`{
+      const { now } = Date;
+      const tasks = [];
+      let passed = 0;
+      Date.now = () => now() + passed;
+      window.setInterval = (task) => tasks.push(task);
+      window.pass = (minutes) => {
+        passed += minutes * 60_000;
+        for (const task of tasks) task();
+      };
+    }`);
+    await window.signIn();
+    await until(`document.querySelector('.window')`);
+    await go('today');
+    await until(`document.querySelector('.today .stage button')`);
+    await evaluate(`for (let minute = 0; minute < 25; minute += 1) pass(1)`);
+    await waitFor([true, false, false]);
+    await evaluate(`pass(2)`);
+    await go('today/Refunds%2F1');
+    await waitFor([true, false, false, false]);
+    // Perhaps the engineer has just fixed the key there.
+    await go('settings');
+    await go('today');
+    await waitFor([true, false, false, false, true]);
+    await until(`document.querySelector('.today .stage button')`);
+    await evaluate(`document.querySelector('.today .stage button').click()`);
+    await waitFor([true, false, false, false, true, true]);
+  } finally {
+    await window.close();
+    await standin.close();
+  }
+});
+
+test('the day’s meetings appear immediately, their briefings follow, and the keyboard focus stays', async () => {
+  const standin = await startWebStandin({ port: 0 });
+  let push = (_event: BriefingFeedEvent): void => undefined;
+  let finish = (_reply: object): void => undefined;
+  let runs = 0;
+  const window = await openTestWindow(standin, (router) => {
+    router.handle('briefing:run', ({ sender }, { requestId }) => {
+      runs += 1;
+      push = (event) => sender.send('briefing:event', { requestId, event });
+      return new Promise((resolve) => (finish = resolve));
+    });
+  });
+  const { evaluate, until } = window;
+  const text = (selector: string) =>
+    evaluate(`document.querySelector('.today ${selector}').innerText`);
+  const says = (selector: string, words: string) =>
+    until(
+      `document.querySelector('.today ${selector}')?.innerText.includes(${JSON.stringify(words)})`,
+    );
+  const openToday = async () => {
+    await until(`document.querySelector('.window')`);
+    await evaluate(`location.hash = 'today'`);
+  };
+  try {
+    await window.signIn();
+    await openToday();
+    await vi.waitFor(() => expect(runs).toBe(1));
+    const priorInstance = { id: 'x', title: 'Orders', startedAt: '2026-01-05T09:00:00.000Z' };
+    const joinUrl = 'https://meet.google.com/abc';
+    const events = [
+      meeting('Orders', -0.2, { joinUrl, priorInstance }),
+      meeting('Refunds', 1, { briefing: draft('Yes or no?') }),
+    ];
+    push({ type: 'events', events });
+    await says('.entries', 'Preparing the briefing');
+    expect(await text('.entries')).toContain('Yes or no?');
+    expect(await text('.stage')).toMatch(/started 12 minutes ago\. Last time: Monday, 5 January/);
+    expect(await evaluate(`document.querySelector('.today .row a').href`)).toBe(joinUrl);
+
+    await evaluate(`document.querySelector('.today .entries a').focus()`);
+    push({ type: 'briefing', eventId: 'Orders/1', briefing: draft('Forty orders twice.', 'Two.') });
+    await says('.entries', 'Forty orders twice.');
+    expect(await evaluate(`document.activeElement.innerText`)).toContain('Orders');
+    expect(await text('.facts')).toMatch(/^Heads up\s+Forty orders twice\.\s+Two\.\s+Context\s/);
+
+    // When the calendar fails later, the last result stays.
+    push({ type: 'error', errorCode: 'CALENDAR_READ_FAILED' });
+    finish({ ok: true });
+    await says('.bar', 'can’t be read');
+    await evaluate(`document.querySelectorAll('.today .entries a')[1].click()`);
+    await says('.facts', 'Yes or no?');
+
+    await window.load();
+    await openToday();
+    await vi.waitFor(() => expect(runs).toBe(2));
+    push({ type: 'error', errorCode: 'CALENDAR_READ_FAILED' });
+    finish({ ok: true });
+    await says('.stage', 'Open Outlook');
+    await evaluate(`document.querySelector('.today .stage button').click()`);
+    await vi.waitFor(() => expect(runs).toBe(3));
+    push({ type: 'events', events: [meeting('Orders', 1)] });
+    await says('.stage', 'Preparing the briefing');
+    push({ type: 'briefing', eventId: 'Orders/1', briefing: null });
+    await says('.entries', 'No briefing');
+    await says('.stage', 'Try again');
+  } finally {
+    await window.close();
+    await standin.close();
+  }
+});
