@@ -1,8 +1,9 @@
 import { errorText } from '../../shared/errors.ts';
 import type { FetchFn } from '../../shared/http.ts';
-import { asUserId, type UserId } from '../../shared/ids.ts';
+import type { UserId } from '../../shared/ids.ts';
 import { textField, type UnknownRecord, userIdOf } from '../../shared/input.ts';
 import type { SettingsFile } from '../../shared/settingsFile.ts';
+import { type Owner, type OwnerClues, ownerOf, personIn } from './tokenOwner.ts';
 import { type TokenCheck, validateToken } from './validateToken.ts';
 
 /** Who is signed in. A different token, user or name makes a new object. */
@@ -74,18 +75,15 @@ export interface SignedInAccountOptions {
   readonly ownerFile?: SettingsFile;
 }
 
-/** What the back end says about the owner of a token. */
-interface Person {
-  readonly name: string | undefined;
-  readonly email: string | undefined;
-}
-
-interface Owner extends Person {
-  readonly userId: UserId;
-  /**
-   * Was signed in when the program ended. Somebody else may have come since, even without a sign-out.
-   */
-  readonly isOfLastRun?: boolean;
+/** What is known while one token is set. The next token starts afresh. */
+interface Session extends OwnerClues {
+  readonly token: string | undefined;
+  readonly named: Set<UserId>;
+  reply: UnknownRecord | undefined;
+  /** Null after a sign-out, when even the last run's owner no longer counts. */
+  former: Owner | null | undefined;
+  /** Undefined until the owner is known. */
+  account: Account | undefined;
 }
 
 export function createSignedInAccount(options: SignedInAccountOptions): SignedInAccount {
@@ -94,56 +92,27 @@ export function createSignedInAccount(options: SignedInAccountOptions): SignedIn
   const watchers: { listener: (account: Account) => void; lastReported: Account | undefined }[] =
     [];
 
-  let token = options.initialToken || undefined;
-  /** What the back end said about the current token. */
-  let reply: UnknownRecord | undefined;
-  let account: Account | undefined;
+  let session = newSession(options.initialToken || undefined, undefined);
   let namedUser: UserId | undefined;
-  /**
-   * For a back end that returns no ids: the users that the page has named with this token, in order.
-   */
-  const named = new Set<UserId>();
-  /**
-   * Also for such a back end: the owner of the previous token, if it was replaced without a sign-out.
-   */
-  let former: Owner | undefined;
   let running: { token: string; check: Promise<TokenCheck> } | undefined;
   let retry: NodeJS.Timeout | undefined;
-  let isSignedOut = false;
   const recalled = ownerFile?.load().then((value) => {
     const userId = userIdOf(value);
-    if (!userId || account || former || isSignedOut) return;
-    former = { userId, ...personIn({ user: value }), isOfLastRun: true };
+    if (!userId || session.account || session.former !== undefined) return;
+    session.former = { userId, ...personIn({ user: value }), isOfLastRun: true };
     update();
   });
-  const remember = (owned: object): void => {
-    void recalled?.then(() => ownerFile?.save(owned)).catch(() => undefined);
+  const remember = (owner: object): void => {
+    void recalled?.then(() => ownerFile?.save(owner)).catch(() => undefined);
   };
 
-  /**
-   * Returns the owner of the token, according to the back end. If its answer has no id, that is the
-   * first user named while the token is set. A token that replaces another may be its renewal, and then
-   * it belongs to the same person: the next user's memory must not receive what the back end knows
-   * about them.
-   */
-  function owner(): UserId | undefined {
-    if (!reply) return undefined;
-    const userId = asUserId(textField(reply['user'], 'id'));
-    if (userId) return userId;
-    if (!former) return [...named][0];
-    const formerId = former.userId;
-    const isRenewed = isSamePerson(former, personIn(reply));
-    if (former.isOfLastRun) return isRenewed ? formerId : [...named][0];
-    if (isRenewed === undefined) return named.has(formerId) ? formerId : undefined;
-    return isRenewed ? formerId : [...named].find((each) => each !== formerId);
-  }
-
   function update(): void {
-    const userId = owner();
+    const { token, reply, account } = session;
+    const userId = ownerOf(session);
     const { name } = personIn(reply);
-    if (!token || !userId) account = undefined;
+    if (!token || !userId) session.account = undefined;
     else if (account?.userId !== userId || account.name !== name) {
-      account = { token, userId, name };
+      session.account = { token, userId, name };
       if (!textField(reply?.['user'], 'id')) remember({ userId, ...personIn(reply) });
     }
     for (const watcher of watchers) {
@@ -155,17 +124,18 @@ export function createSignedInAccount(options: SignedInAccountOptions): SignedIn
   }
 
   function current(): Account | undefined {
+    const { account } = session;
     return namedUser === undefined || namedUser === account?.userId ? account : undefined;
   }
 
   async function check(asked: string): Promise<TokenCheck> {
     const result = await validateToken(fetchFn, webAppUrl, asked);
     // This answer says nothing about a token that has arrived since.
-    if (asked !== token) return await validate();
+    if (asked !== session.token) return await validate();
     if (result.status === 'ok') {
-      reply = result.reply;
+      session.reply = result.reply;
       update();
-    } else if (!reply && watchers.length > 0) {
+    } else if (!session.reply && watchers.length > 0) {
       clearTimeout(retry);
       retry = setTimeout(() => void validate(), retryMs).unref();
     }
@@ -173,6 +143,7 @@ export function createSignedInAccount(options: SignedInAccountOptions): SignedIn
   }
 
   async function validate(): Promise<TokenCheck> {
+    const { token } = session;
     if (!token) return { status: 'unauthorized' };
     if (running?.token === token) return running.check;
     const started = { token, check: check(token) };
@@ -183,22 +154,16 @@ export function createSignedInAccount(options: SignedInAccountOptions): SignedIn
   }
 
   return {
-    getToken: () => token,
+    getToken: () => session.token,
     setToken(next) {
       // The next user to sign in is served immediately, not only from their first request.
       if (!next) namedUser = undefined;
-      if ((next || undefined) !== token) {
-        if (!next) {
-          former = undefined;
-          isSignedOut = true;
-          remember({});
-        } else if (account) former = { userId: account.userId, ...personIn(reply) };
-        named.clear();
-        token = next || undefined;
-        reply = undefined;
+      if ((next || undefined) !== session.token) {
+        if (!next) remember({});
+        session = next ? newSession(next, lastOwner(session)) : newSession(undefined, null);
         update();
       }
-      if (!token) return;
+      if (!session.token) return;
       for (const listener of tokenListeners) callSafely(listener);
       for (const watcher of watchers) watcher.lastReported = undefined;
       update();
@@ -207,38 +172,36 @@ export function createSignedInAccount(options: SignedInAccountOptions): SignedIn
     onToken: (listener) => void tokenListeners.push(listener),
     userNamed(userId) {
       namedUser = userId;
-      if (token) named.add(userId);
+      if (session.token) session.named.add(userId);
       update();
     },
-    pageUser: () => (token ? (namedUser ?? account?.userId) : undefined),
+    pageUser: () => (session.token ? (namedUser ?? session.account?.userId) : undefined),
     current,
     onCurrent(listener) {
       watchers.push({ listener, lastReported: undefined });
-      if (!account) void validate();
+      if (!session.account) void validate();
       update();
     },
     async tokenFor(userId) {
-      if (!reply) await validate();
+      if (!session.reply) await validate();
+      const { account } = session;
       return account?.userId === userId ? account.token : undefined;
     },
     validate,
   };
 }
 
-function personIn(reply: UnknownRecord | undefined): Person {
-  const read = (name: string) => textField(reply?.['user'], name)?.trim() || undefined;
-  return { name: read('name'), email: read('email') };
-}
+const newSession = (token: string | undefined, former: Session['former']): Session => ({
+  token,
+  named: new Set(),
+  reply: undefined,
+  former,
+  account: undefined,
+});
 
-/** Returns undefined if too little is known about them. */
-function isSamePerson(a: Person, b: Person): boolean | undefined {
-  const haveAddresses = a.email !== undefined && b.email !== undefined;
-  if (haveAddresses && a.email !== b.email) return false;
-  if (!a.name || !b.name) return undefined;
-  if (a.name === b.name) return true;
-  // Either somebody with another name, or two people who share an address.
-  return haveAddresses ? undefined : false;
-}
+/** Returns the owner of the session's token, or, if that isn't known, of the one before. */
+const lastOwner = ({ account, reply, former }: Session): Session['former'] =>
+  account ? { userId: account.userId, ...personIn(reply) } : former;
 
 /** Listeners start their work and return. One that fails doesn't affect the others. */
 function callSafely(listener: () => void): void {

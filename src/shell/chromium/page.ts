@@ -31,9 +31,28 @@ export interface PageOptions {
 
 type OpenHandler = Parameters<ShellPage['setWindowOpenHandler']>[0];
 
+/** What connects the page to the browser. */
+interface Connection {
+  readonly browser: ProtocolSession;
+  readonly session: ProtocolSession;
+  readonly calls: PageCalls;
+  /** The browser's id for the page's top frame. */
+  readonly topFrame: string;
+}
+
 let lastPageId = 0;
 
-/** The content of a window: where it is, where it may go, and what it requests from the program. */
+/**
+ * The content of a window: where it is, where it may go, and what it requests from the program.
+ *
+ * | stage | from | to |
+ * |---|---|---|
+ * | not created yet: loads wait for `ready` | the constructor | `attach` |
+ * | blank: `getURL` returns nothing | `attach` | the first document, in `#showDocument` |
+ * | shows a document, or the browser's error page instead | `#showDocument` | the next document |
+ * | leaves its document, unless somebody stops it | the first sign of a navigation | its end |
+ * | closed | `detach` | |
+ */
 export class Page extends EventEmitter implements ShellPage {
   readonly id: number;
   /** Resolves once the browser has created the page and everything is ready for its first load. */
@@ -44,28 +63,25 @@ export class Page extends EventEmitter implements ShellPage {
   readonly #isBlank: Promise<void>;
   #setBlank!: () => void;
   readonly #options: PageOptions;
-  #browser: ProtocolSession | undefined;
-  #session: ProtocolSession | undefined;
-  #calls: PageCalls | undefined;
-  #topFrame = '';
+  #connection: Connection | undefined;
   #url = '';
   /**
-   * Whether the page that opened this one can access it. In that case its first document takes over the
-   * globals of the blank one before it, and no script runs before its own.
+   * If the page that opened this one can access it, the first document inherits the globals of the blank
+   * one before it, and no script runs before its own. So an empty document inherits them, and the real
+   * one is loaded after it.
    */
-  #isBorrowed = false;
-  #isFillingIn = false;
-  /** Set while the browser shows its error page instead of this one. */
-  #unreachableUrl: string | undefined;
+  #globals: 'inherited' | 'being replaced' | 'own' = 'own';
+  /** The browser shows its error page instead of this one. */
+  #isUnreachable = false;
   /** These pass no guard. */
   readonly #loads = createOwnLoads();
   #latestLoad: string | undefined;
   /** The blank page is coming back, because somebody reloaded before the first document arrived. */
-  #isBackAtStart = false;
+  #isBlankAgain = false;
   #isDestroyed = false;
-  #isHeld = false;
+  #asksBeforeClosing = false;
   /** The document is about to be replaced by another one. */
-  #isGoingOn = false;
+  #isLeaving = false;
   /** Judges the first address of a page that the program hasn't requested, until it has one. */
   #judgeStart: ((url: string) => boolean) | undefined;
   #openHandler: OpenHandler = () => ({ action: 'allow' });
@@ -88,11 +104,7 @@ export class Page extends EventEmitter implements ShellPage {
     const { router, permissions, scripts, runsScripts, wantsSystemAudio, isHeadless } =
       this.#options;
     const topFrame = target.targetId;
-    this.#browser = browser;
-    this.#session = session;
-    this.#topFrame = topFrame;
-    this.#isBorrowed = target.canAccessOpener;
-    this.#calls = createPageCalls(session, topFrame, {
+    const calls = createPageCalls(session, topFrame, {
       page: this,
       router,
       mayOpenWindow: (url) => this.mayOpenWindow(url),
@@ -108,6 +120,8 @@ export class Page extends EventEmitter implements ShellPage {
         isAttended: !isHeadless,
       }),
     });
+    this.#connection = { browser, session, calls, topFrame };
+    if (target.canAccessOpener) this.#globals = 'inherited';
     session.post('Page.enable');
     session.post('Runtime.enable');
     session.post('Log.enable');
@@ -122,48 +136,49 @@ export class Page extends EventEmitter implements ShellPage {
   }
 
   receive(event: ProtocolEvent): void {
-    this.#calls?.follow(event);
+    const { calls, topFrame } = this.#connection ?? {};
+    calls?.follow(event);
     switch (event.method) {
       case 'Page.frameStartedNavigating': {
         const { url, frameId, navigationType } = event.params;
-        if (isBlankPage(url)) this.#isBackAtStart = navigationType.startsWith('reload');
+        if (isBlankPage(url)) this.#isBlankAgain = navigationType.startsWith('reload');
         // Navigations within a document are reported after they have happened.
         if (/sameDocument/i.test(navigationType)) break;
-        if (frameId === this.#topFrame) this.#isGoingOn = true;
+        if (frameId === topFrame) this.#isLeaving = true;
         if (isBlankPage(url)) break;
-        this.#startNavigation({ url, isMainFrame: frameId === this.#topFrame });
+        this.#startNavigation({ url, isMainFrame: frameId === topFrame });
         break;
       }
       case 'Page.frameNavigated':
-        if (event.params.frame.id === this.#topFrame) this.#showDocument(event.params.frame);
+        if (event.params.frame.id === topFrame) this.#showDocument(event.params.frame);
         break;
       case 'Page.navigatedWithinDocument':
-        if (event.params.frameId === this.#topFrame) {
+        if (event.params.frameId === topFrame) {
           this.#url = event.params.url;
           this.#startNavigation({ url: this.#url, isSameDocument: true });
         }
         break;
       case 'Page.frameScheduledNavigation':
-        if (event.params.frameId === this.#topFrame) {
-          this.#isGoingOn = true;
+        if (event.params.frameId === topFrame) {
+          this.#isLeaving = true;
           this.#judgeOtherLink(event.params.url);
         }
         break;
       case 'Page.frameClearedScheduledNavigation':
-        if (event.params.frameId === this.#topFrame) this.#isGoingOn = false;
+        if (event.params.frameId === topFrame) this.#isLeaving = false;
         break;
       case 'Page.domContentEventFired':
-        if (this.#url && this.#unreachableUrl === undefined) this.emit('dom-ready');
+        if (this.#url && !this.#isUnreachable) this.emit('dom-ready');
         break;
       case 'Page.loadEventFired':
         this.#loads.onLoaded();
-        if (this.#unreachableUrl !== undefined) this.#reportFailure(this.#unreachableUrl);
+        if (this.#isUnreachable) this.#reportFailure(this.#url);
         else if (this.#url) this.emit('did-finish-load');
         break;
       case 'Page.frameStoppedLoading':
         // A page that tried to leave while it was loading doesn't continue, and never says so.
-        if (event.params.frameId === this.#topFrame) {
-          this.#isGoingOn = false;
+        if (event.params.frameId === topFrame) {
+          this.#isLeaving = false;
           this.#setBlank();
           this.#loads.onLoaded();
         }
@@ -218,7 +233,7 @@ export class Page extends EventEmitter implements ShellPage {
   }
 
   send(channel: string, ...args: unknown[]): void {
-    this.#calls?.push(channel, args);
+    this.#connection?.calls.push(channel, args);
   }
 
   /**
@@ -226,8 +241,8 @@ export class Page extends EventEmitter implements ShellPage {
    * and emits `held`.
    */
   hold(isHeld: boolean): void {
-    this.#isHeld = isHeld;
-    this.#calls?.hold(isHeld);
+    this.#asksBeforeClosing = isHeld;
+    this.#connection?.calls.hold(isHeld);
   }
 
   openDevTools(): void {
@@ -254,12 +269,11 @@ export class Page extends EventEmitter implements ShellPage {
    * would show the page's address as its title while it loads, and Escape would stop it.
    */
   async #fillBlankPage(session: ProtocolSession, url: string): Promise<object> {
-    const frameId = this.#topFrame;
     const { frame } = (await session.send('Page.getFrameTree')).frameTree;
     if (!isBlankPage(frame.url + (frame.urlFragment ?? ''))) await this.#isBlank;
     const html = await (await fetch(url)).text();
     this.#url = url;
-    await session.send('Page.setDocumentContent', { frameId, html });
+    await session.send('Page.setDocumentContent', { frameId: frame.id, html });
     return {};
   }
 
@@ -280,12 +294,12 @@ export class Page extends EventEmitter implements ShellPage {
 
   /** Tells the browser what the page at this address may use, before it gets there. */
   #prepare(url: string): void {
-    if (this.#browser) this.#options.permissions.prepare(this.#browser, url);
+    if (this.#connection) this.#options.permissions.prepare(this.#connection.browser, url);
   }
 
   #reportFailure(url: string): void {
-    if (!this.#session || this.listenerCount('did-fail-load') === 0) return;
-    readLoadFailure(this.#session).then(
+    if (!this.#connection || this.listenerCount('did-fail-load') === 0) return;
+    readLoadFailure(this.#connection.session).then(
       ({ code, name }) => this.emit('did-fail-load', {}, code, name, url, true),
       // The page has moved on.
       () => undefined,
@@ -294,11 +308,11 @@ export class Page extends EventEmitter implements ShellPage {
 
   /** The user answers the browser's own dialogs, except for the one that appears for a held window. */
   #answerDialog(isAtEnd: boolean): void {
-    const isHeld = this.#isHeld && isAtEnd;
+    const isHeld = this.#asksBeforeClosing && isAtEnd;
     // Without a display nobody could answer, and the page would be stuck.
     if (!this.#options.isHeadless && !isHeld) return;
-    this.#session?.post('Page.handleJavaScriptDialog', { accept: isAtEnd && !isHeld });
-    if (isHeld && !this.#isGoingOn) this.emit('held');
+    this.#connection?.session.post('Page.handleJavaScriptDialog', { accept: isAtEnd && !isHeld });
+    if (isHeld && !this.#isLeaving) this.emit('held');
   }
 
   #startNavigation(navigation: ShellStartedNavigation): void {
@@ -311,8 +325,8 @@ export class Page extends EventEmitter implements ShellPage {
    * through a service worker.
    */
   judgeRequest(request: PausedRequest): void {
-    const browser = this.#browser;
-    if (!browser) return;
+    if (!this.#connection) return;
+    const { browser } = this.#connection;
     const { requestId, redirectedRequestId, responseStatusCode, responseErrorReason } = request;
     const { url, method } = request.request;
     if (responseStatusCode !== undefined || responseErrorReason !== undefined) {
@@ -325,10 +339,8 @@ export class Page extends EventEmitter implements ShellPage {
       browser.post('Fetch.failRequest', { requestId, errorReason: 'Aborted' });
       return;
     }
-    if (this.#isBorrowed && method === 'GET') {
-      // An empty document takes the globals, and the real one is loaded after it.
-      this.#isBorrowed = false;
-      this.#isFillingIn = true;
+    if (this.#globals === 'inherited' && method === 'GET') {
+      this.#globals = 'being replaced';
       browser.post('Fetch.fulfillRequest', { requestId, responseCode: 200 });
       return;
     }
@@ -368,19 +380,19 @@ export class Page extends EventEmitter implements ShellPage {
     const url = frame.url + (frame.urlFragment ?? '');
     this.#loads.onDocument(frame.loaderId);
     if (isBlankPage(url)) {
-      if (this.#isBackAtStart && this.#latestLoad) this.load(this.#latestLoad).catch(() => 0);
-      this.#isBackAtStart = false;
+      if (this.#isBlankAgain && this.#latestLoad) this.load(this.#latestLoad).catch(() => 0);
+      this.#isBlankAgain = false;
       return;
     }
     // A document without a request, such as an empty one, is judged when it appears.
     if (!this.#mayStart(url)) return;
-    if (this.#isFillingIn) {
-      this.#isFillingIn = false;
+    if (this.#globals === 'being replaced') {
+      this.#globals = 'own';
       this.load(url).catch(() => undefined);
       return;
     }
-    this.#unreachableUrl = frame.unreachableUrl;
+    this.#isUnreachable = frame.unreachableUrl !== undefined;
     this.#url = frame.unreachableUrl ?? url;
-    if (frame.unreachableUrl === undefined) this.emit('did-navigate');
+    if (!this.#isUnreachable) this.emit('did-navigate');
   }
 }
