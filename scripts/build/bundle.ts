@@ -1,5 +1,7 @@
 import { build, stop } from 'esbuild';
 
+import { refuseNodeInPages } from './onlyInNode.ts';
+
 let running = 0;
 
 /**
@@ -9,7 +11,8 @@ let running = 0;
 export const bundle: typeof build = async (options) => {
   running += 1;
   try {
-    return await build(options);
+    const { plugins = [] } = options;
+    return await build({ ...options, plugins: [...plugins, refuseNodeInPages] });
   } finally {
     running -= 1;
     if (running === 0) await stop();

@@ -163,6 +163,8 @@ export async function buildPageScript(folder: string): Promise<void> {
     platform: 'browser',
     format: 'iife',
     external: ['electron'],
+    // Electron provides it.
+    define: { process: 'process' },
     target: 'es2022',
     logLevel: 'warning',
   });
