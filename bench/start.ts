@@ -12,7 +12,7 @@ import { percentile } from '../src/shared/figures.ts';
 import { createChromiumShell } from '../src/shell/chromium/chromiumShell.ts';
 import { findChromium } from '../src/shell/chromium/findChromium.ts';
 import { composeApp } from '../src/startup/composeApp.ts';
-import { startWebStandin } from '../web/server.ts';
+import { startWebServer } from '../web/server.ts';
 import type { Report } from './report.ts';
 
 /** Separate from the build that somebody may be running. */
@@ -110,7 +110,7 @@ async function untilLoaded(
 
 /** What can only be measured from inside: the time to the first window, and a request from the page. */
 async function benchInside(report: Report, userData: string): Promise<void> {
-  const web = await startWebStandin({ port: 0 });
+  const web = await startWebServer({ port: 0 });
   Object.assign(process.env, {
     KELVO_WEB_URL: web.url,
     KELVO_USER_DATA: userData,

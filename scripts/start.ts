@@ -16,14 +16,8 @@ import { DEV_WEB_URL } from '../src/trust/appRuntime.ts';
 import { createSampleBrowser } from '../standins/browser/sampleBrowser.ts';
 import { connectSampleRepository } from '../standins/repository/sampleRepository.ts';
 import { hasBubblewrap } from '../standins/sandbox/hasBubblewrap.ts';
-import {
-  buildCalendar,
-  buildPreload,
-  buildProgram,
-  buildSandbox,
-  PROGRAM_FOLDER,
-  writeToolPreload,
-} from './build/program.ts';
+import { buildProgram, PROGRAM_FOLDER } from './build/program.ts';
+import { buildCalendar, buildPreload, buildSandbox, writeToolPreload } from './build/standins.ts';
 import { findElectron } from './findElectron.ts';
 import { onParentGone } from './onParentGone.ts';
 import { provideSpeakerModel } from './speakerModel.ts';

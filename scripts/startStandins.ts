@@ -22,7 +22,7 @@ import { startServiceStandins } from '../standins/services/serviceStandins.ts';
 import { consultAnswers, releasePlanningAnswers } from '../standins/testWorld/consultAnswers.ts';
 import { refinementAnswers } from '../standins/testWorld/refinementAnswers.ts';
 import { storefrontAnswers } from '../standins/testWorld/storefrontAnswers.ts';
-import { startWebStandin, type WebStandin } from '../web/server.ts';
+import { startWebServer, type WebServer } from '../web/server.ts';
 
 /** The vendors that have a stand-in, and how their clients are directed to it. */
 const VENDORS = [
@@ -53,7 +53,7 @@ const VENDORS = [
 ] as const;
 
 export interface Standins {
-  readonly web: WebStandin;
+  readonly web: WebServer;
   readonly models: ModelStandins;
   /** Returns the vendors for which prepared answers are used now. */
   preparedVendors(): string[];
@@ -119,7 +119,7 @@ export async function startStandins(options: {
     prepared,
     live: sampleLiveMeeting(sampleMeeting),
   });
-  const web = await startWebStandin({
+  const web = await startWebServer({
     port,
     ...(recordsFile ? { recordsFile } : {}),
     ...(onTranscript ? { onTranscript } : {}),

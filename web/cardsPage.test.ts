@@ -14,7 +14,7 @@ import { getProjectMemory } from '../src/data/memory/projectMemory.ts';
 import type { UnknownRecord } from '../src/shared/input.ts';
 import type { ShellPage } from '../src/shell/types.ts';
 import { wavBase64 } from './page/capture/wav.ts';
-import { startWebStandin, type WebStandin } from './server.ts';
+import { startWebServer, type WebServer } from './server.ts';
 import { openTestWindow } from './testWindow.ts';
 
 const TOPIC = 'Longer delay or idempotency key';
@@ -35,10 +35,10 @@ interface Run {
   end(card?: object): void;
 }
 
-let standin: WebStandin;
+let server: WebServer;
 let page: Awaited<ReturnType<typeof startMeeting>>;
 beforeEach(async () => {
-  standin = await startWebStandin({
+  server = await startWebServer({
     port: 0,
     sampleMeeting: Buffer.from(wavBase64(new Int16Array(60 * 32_000).fill(900)), 'base64'),
     preparedVendors: () => ['Google'],
@@ -47,7 +47,7 @@ beforeEach(async () => {
 });
 afterEach(async () => {
   await page.close();
-  await standin.close();
+  await server.close();
 });
 
 /** Signs in and plays a meeting. Each run for a card waits in `runs`. */
@@ -56,7 +56,7 @@ async function startMeeting() {
   const manager = { forUser: async () => ({ db: store.db, store }) } as unknown as MemoryManager;
   const runs: Run[] = [];
   const questions: { request: UnknownRecord; answer: (reply: object) => void }[] = [];
-  const window = await openTestWindow(standin, (router) => {
+  const window = await openTestWindow(server, (router) => {
     const cards = router as unknown as MessageRouter;
     registerCardStoreIpc(cards, { manager });
     registerCardCorrectionIpc(cards, { manager });

@@ -1,16 +1,16 @@
 import { expect, test, vi } from 'vitest';
 
 import { asRecord, type UnknownRecord } from '../src/shared/input.ts';
-import { startWebStandin } from './server.ts';
+import { startWebServer } from './server.ts';
 import { openTestWindow } from './testWindow.ts';
 
 test('the chat sends the conversation, shows where it looks things up, and writes down what was decided', async () => {
-  const standin = await startWebStandin({ port: 0 });
+  const server = await startWebServer({ port: 0 });
   const runs: UnknownRecord[] = [];
   const decisions: UnknownRecord[] = [];
   let finish = (_reply: object): void => undefined;
   let push = (_channel: string, _payload: object): void => undefined;
-  const window = await openTestWindow(standin, (router) => {
+  const window = await openTestWindow(server, (router) => {
     router.handle('agent:run', ({ sender }, run: UnknownRecord) => {
       runs.push(run);
       push = (channel, payload) =>
@@ -108,6 +108,6 @@ test('the chat sends the conversation, shows where it looks things up, and write
     expect(await shown()).not.toContain('ORD-423');
   } finally {
     await window.close();
-    await standin.close();
+    await server.close();
   }
 });

@@ -3,7 +3,7 @@ import { fileURLToPath } from 'node:url';
 import { expect, test } from 'vitest';
 
 import { bundle } from '../scripts/build/bundle.ts';
-import { startWebStandin } from './server.ts';
+import { startWebServer } from './server.ts';
 import { openTestWindow } from './testWindow.ts';
 
 /** Answers and the HTML that the page builds for them, without attributes that only affect its looks. */
@@ -48,8 +48,8 @@ const ANSWERS: readonly (readonly [what: string, answer: string, html: string])[
 ];
 
 test('answers are shown as models write them, and nothing in them can run', async () => {
-  const standin = await startWebStandin({ port: 0 });
-  const window = await openTestWindow(standin, () => undefined);
+  const server = await startWebServer({ port: 0 });
+  const window = await openTestWindow(server, () => undefined);
   const shown = (read: 'markdown' | 'wordsOf', text: string) =>
     window.evaluate(`{
       const element = document.createElement('div');
@@ -77,6 +77,6 @@ test('answers are shown as models write them, and nothing in them can run', asyn
     );
   } finally {
     await window.close();
-    await standin.close();
+    await server.close();
   }
 });

@@ -1,10 +1,10 @@
 import { expect, test } from 'vitest';
 
-import { startWebStandin } from './server.ts';
+import { startWebServer } from './server.ts';
 import { openTestWindow } from './testWindow.ts';
 
 test('a search leads to the line that was said or written, and Escape returns to the results', async () => {
-  const standin = await startWebStandin({ port: 0 });
+  const server = await startWebServer({ port: 0 });
   const createdAt = new Date().toISOString();
   const nothing = { decisions: [], actions: [], topics: [], openQuestions: [], nextSteps: [] };
   const analysis = {
@@ -14,7 +14,7 @@ test('a search leads to the line that was said or written, and Escape returns to
     decisions: [{ decision: 'Each order gets an idempotency key' }],
     nextSteps: [{ text: 'Print the labels' }],
   };
-  const window = await openTestWindow(standin, (router) => {
+  const window = await openTestWindow(server, (router) => {
     const row = { shortSummary: '', decisions: 1, actions: 0, topics: 0, openQuestions: 0 };
     const meetings = ['said', 'written'].map((meetingId) => ({ ...row, meetingId, createdAt }));
     router.handle('meetings:list', () => ({ ok: true, meetings }));
@@ -95,6 +95,6 @@ test('a search leads to the line that was said or written, and Escape returns to
     await until(`${rows}.length === 2 && ${marked('.stage')} === ''`);
   } finally {
     await window.close();
-    await standin.close();
+    await server.close();
   }
 });

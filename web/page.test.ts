@@ -10,7 +10,7 @@ import { loadCorpus } from '../src/devTools/recordings/loadCorpus.ts';
 import { meetingIdsIn } from '../src/devTools/voices/corpusFacts.ts';
 import { newTestFolder } from '../src/shared/testFolder.ts';
 import { wavBase64 } from './page/capture/wav.ts';
-import { startWebStandin, type WebStandin } from './server.ts';
+import { startWebServer, type WebServer } from './server.ts';
 import { OPEN_TONE, openTestWindow } from './testWindow.ts';
 
 interface SentWindow {
@@ -31,7 +31,7 @@ beforeEach(() => {
  * receives.
  */
 async function openPage(
-  standin: WebStandin,
+  server: WebServer,
   { windowMs = 250, isAway = false, summaries = [] as MeetingListRow[] } = {},
 ) {
   const sent: SentWindow[] = [];
@@ -40,7 +40,7 @@ async function openPage(
   const screen = { mayLook: true, hasWindow: true, sourceIds: [] as unknown[] };
   let recorder: ReturnType<typeof registerCorpusRecorderIpc> = null;
   const window = await openTestWindow(
-    standin,
+    server,
     (router) => {
       router.handle('asr-config:get', () => ({ windowMs }));
       router.handle('provider:get', () => ({ provider: null }));
@@ -104,12 +104,12 @@ test('a meeting reaches the program complete, each sample of both channels once 
   const samples = Int16Array.from({ length: 2 * 16_000 }, (_, index) =>
     index % 2 === 0 ? 1 + ((index * 7919) % 30_011) : -1 - ((index * 6007) % 29_989),
   );
-  const standin = await startWebStandin({
+  const server = await startWebServer({
     port: 0,
     sampleMeeting: Buffer.from(wavBase64(samples), 'base64'),
     preparedVendors: () => ['Google'],
   });
-  const page = await openPage(standin);
+  const page = await openPage(server);
   try {
     const { sent, active, until } = page;
     await page.startMeeting();
@@ -168,18 +168,18 @@ test('a meeting reaches the program complete, each sample of both channels once 
     expect(await page.evaluate(text('meetings'))).toContain(`Part ${sent.length}`);
   } finally {
     await page.close();
-    await standin.close();
+    await server.close();
   }
 });
 
 test('audio without text waits for the next start of the program, or for a model that can’t be reached', async () => {
-  const standin = await startWebStandin({
+  const server = await startWebServer({
     port: 0,
     // It must not end before the program does.
     sampleMeeting: Buffer.from(wavBase64(new Int16Array(60 * 32_000).fill(900)), 'base64'),
     preparedVendors: () => ['Google'],
   });
-  const closed = await openPage(standin, { windowMs: 60_000 });
+  const closed = await openPage(server, { windowMs: 60_000 });
   try {
     await closed.startMeeting();
     await closed.until(`/^0:(0[5-9]|1)/.test(document.querySelector('.clock').textContent)`);
@@ -188,7 +188,7 @@ test('audio without text waits for the next start of the program, or for a model
   }
   expect(closed.sent).toEqual([]);
 
-  const page = await openPage(standin, { isAway: true });
+  const page = await openPage(server, { isAway: true });
   try {
     await page.until(`document.querySelector('.notices')?.innerText.includes('interrupted')`);
     const banner = `document.querySelector('.troubles > div')`;
@@ -203,17 +203,17 @@ test('audio without text waits for the next start of the program, or for a model
     expect(audio.length / 64_000).toBeGreaterThan(0.5);
   } finally {
     await page.close();
-    await standin.close();
+    await server.close();
   }
 });
 
 test('untranscribed parts of the previous meeting are shown under its name, and wait for the end of the next one', async () => {
-  const standin = await startWebStandin({
+  const server = await startWebServer({
     port: 0,
     sampleMeeting: Buffer.from(wavBase64(new Int16Array(60 * 32_000).fill(900)), 'base64'),
     preparedVendors: () => ['Google'],
   });
-  const page = await openPage(standin, { windowMs: 60_000, isAway: true });
+  const page = await openPage(server, { windowMs: 60_000, isAway: true });
   const banner = `document.querySelector('.troubles').innerText`;
   const click = (label: string) =>
     page.evaluate(
@@ -254,17 +254,17 @@ test('untranscribed parts of the previous meeting are shown under its name, and 
     await showsReason(true);
   } finally {
     await page.close();
-    await standin.close();
+    await server.close();
   }
 });
 
 test('a page that is reloaded asks again for the text that it was waiting for', async () => {
-  const standin = await startWebStandin({
+  const server = await startWebServer({
     port: 0,
     sampleMeeting: Buffer.from(wavBase64(new Int16Array(60 * 32_000).fill(900)), 'base64'),
     preparedVendors: () => ['Google'],
   });
-  const page = await openPage(standin, { windowMs: 1000 });
+  const page = await openPage(server, { windowMs: 1000 });
   page.model.answersLeft = 1;
   try {
     await page.startMeeting();
@@ -295,17 +295,17 @@ test('a page that is reloaded asks again for the text that it was waiting for', 
     expect(await page.evaluate(saysSo)).toBeFalsy();
   } finally {
     await page.close();
-    await standin.close();
+    await server.close();
   }
 });
 
 test('what is said while the disk is full is stored once there is room', async () => {
-  const standin = await startWebStandin({
+  const server = await startWebServer({
     port: 0,
     sampleMeeting: Buffer.from(wavBase64(new Int16Array(32_000).fill(900)), 'base64'),
     preparedVendors: () => ['Google'],
   });
-  const page = await openPage(standin);
+  const page = await openPage(server);
   const stored = () =>
     page.evaluate(`new Promise((done, fail) => {
       const request = indexedDB.open('kelvo.transcripts.mira-solberg');
@@ -339,17 +339,17 @@ test('what is said while the disk is full is stored once there is room', async (
     await vi.waitFor(async () => expect(await stored()).toContain('Part 4'));
   } finally {
     await page.close();
-    await standin.close();
+    await server.close();
   }
 });
 
 test('while recording, every place shows it, a wrong key is reported immediately, and signing out asks first', async () => {
-  const standin = await startWebStandin({
+  const server = await startWebServer({
     port: 0,
     sampleMeeting: Buffer.from(wavBase64(new Int16Array(60 * 32_000).fill(900)), 'base64'),
     preparedVendors: () => ['Google'],
   });
-  const page = await openPage(standin, { windowMs: 60_000 });
+  const page = await openPage(server, { windowMs: 60_000 });
   try {
     await page.startMeeting();
     await page.until(`document.querySelector('.troubles').innerText.includes('Invalid API key')`);
@@ -383,12 +383,12 @@ test('while recording, every place shows it, a wrong key is reported immediately
     await page.until(`document.querySelector('.meetings').innerText.includes('with Priya')`);
   } finally {
     await page.close();
-    await standin.close();
+    await server.close();
   }
 });
 
 test('a meeting whose transcript only the program still has says so', async () => {
-  const standin = await startWebStandin({ port: 0 });
+  const server = await startWebServer({ port: 0 });
   const counts = { decisions: 0, actions: 0, topics: 0, openQuestions: 0 };
   const summary = {
     meetingId: 'm' as const,
@@ -396,7 +396,7 @@ test('a meeting whose transcript only the program still has says so', async () =
     createdAt: '2026-12-30',
     ...counts,
   };
-  const page = await openPage(standin, { summaries: [summary] });
+  const page = await openPage(server, { summaries: [summary] });
   try {
     await page.signIn();
     await page.until(`document.querySelector('.window')`);
@@ -406,14 +406,14 @@ test('a meeting whose transcript only the program still has says so', async () =
     );
   } finally {
     await page.close();
-    await standin.close();
+    await server.close();
   }
 });
 
 test('whether others may read questions is the engineer’s own choice', async () => {
-  const standin = await startWebStandin({ port: 0 });
-  const { questionConsents } = standin.backEnd;
-  const page = await openPage(standin);
+  const server = await startWebServer({ port: 0 });
+  const { questionConsents } = server.backEnd;
+  const page = await openPage(server);
   try {
     await page.signIn();
     await page.until(`document.querySelector('.start')`);
@@ -429,13 +429,13 @@ test('whether others may read questions is the engineer’s own choice', async (
     }
   } finally {
     await page.close();
-    await standin.close();
+    await server.close();
   }
 });
 
 test('a lost microphone is replaced by the next one, and an ended share can be started again', async () => {
-  const standin = await startWebStandin({ port: 0 });
-  const page = await openPage(standin);
+  const server = await startWebServer({ port: 0 });
+  const page = await openPage(server);
   try {
     await page.signIn();
     await page.until(`document.querySelector('.start input[value=shared]')?.checked`);
@@ -473,13 +473,13 @@ test('a lost microphone is replaced by the next one, and an ended share can be s
     await page.until(`${levels} === 'true,true' && !document.querySelector('.troubles > div')`);
   } finally {
     await page.close();
-    await standin.close();
+    await server.close();
   }
 });
 
 test('without a microphone, the others can be heard, and the engineer once they plug one in', async () => {
-  const standin = await startWebStandin({ port: 0 });
-  const page = await openPage(standin);
+  const server = await startWebServer({ port: 0 });
+  const page = await openPage(server);
   try {
     await page.signIn();
     await page.until(`document.querySelector('.start input[value=shared]')?.checked`);
@@ -505,13 +505,13 @@ test('without a microphone, the others can be heard, and the engineer once they 
     await page.until(`!document.querySelector('.troubles').innerText.includes('hear you')`);
   } finally {
     await page.close();
-    await standin.close();
+    await server.close();
   }
 });
 
 test('a window’s picture shows only what the engineer has chosen, and never holds back the sound', async () => {
-  const standin = await startWebStandin({ port: 0 });
-  const page = await openPage(standin);
+  const server = await startWebServer({ port: 0 });
+  const page = await openPage(server);
   const { evaluate, until, sent, screen } = page;
   const click = (label: string) =>
     evaluate(
@@ -568,13 +568,13 @@ test('a window’s picture shows only what the engineer has chosen, and never ho
     expect(screen.sourceIds).toEqual(['window:7', undefined]);
   } finally {
     await page.close();
-    await standin.close();
+    await server.close();
   }
 });
 
 test('the single microphone of a room isn’t the engineer’s channel, even if its audio had to wait', async () => {
-  const standin = await startWebStandin({ port: 0 });
-  const page = await openPage(standin, { isAway: true });
+  const server = await startWebServer({ port: 0 });
+  const page = await openPage(server, { isAway: true });
   try {
     await page.signIn();
     await page.until(`document.querySelector('.start input[value=room]')`);
@@ -606,7 +606,7 @@ test('the single microphone of a room isn’t the engineer’s channel, even if 
     expect(file.readUInt16LE(22)).toBe(2);
   } finally {
     await page.close();
-    await standin.close();
+    await server.close();
   }
 });
 
@@ -614,7 +614,7 @@ test('without anybody at the window, the sample meeting plays and its transcript
   const printed: string[] = [];
   let hasEnded = (): void => undefined;
   const ended = new Promise<void>((resolve) => (hasEnded = resolve));
-  const standin = await startWebStandin({
+  const server = await startWebServer({
     port: 0,
     sampleMeeting: Buffer.from(wavBase64(new Int16Array(16_000).fill(900)), 'base64'),
     onTranscript(text) {
@@ -622,7 +622,7 @@ test('without anybody at the window, the sample meeting plays and its transcript
       if (text.includes('ended')) hasEnded();
     },
   });
-  const page = await openPage(standin);
+  const page = await openPage(server);
   try {
     await ended;
     const [said, end] = printed;
@@ -633,18 +633,18 @@ test('without anybody at the window, the sample meeting plays and its transcript
     expect(end).toBe('The meeting has ended.\n');
   } finally {
     await page.close();
-    await standin.close();
+    await server.close();
   }
 });
 
 test('neither page turns text into markup, loads images or sends requests to another server', async () => {
-  const standin = await startWebStandin({ port: 0 });
-  const window = await openPage(standin);
+  const server = await startWebServer({ port: 0 });
+  const window = await openPage(server);
   const { evaluate, until } = window;
   try {
     await until(`document.querySelector('.person')`);
     for (const page of ['dashboard', 'phone']) {
-      const address = `${standin.url}/${page}`;
+      const address = `${server.url}/${page}`;
       await evaluate(`location.href === '${address}' || void (location.href = '${address}')`);
       // Questions to a page that is being left get no answer.
       await vi.waitFor(async () => expect(await evaluate('location.href')).toBe(address));
@@ -662,6 +662,6 @@ test('neither page turns text into markup, loads images or sends requests to ano
     }
   } finally {
     await window.close();
-    await standin.close();
+    await server.close();
   }
 });

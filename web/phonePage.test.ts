@@ -8,7 +8,7 @@ import type { MobileBundleV1 } from '../src/agent/mobile/relay/bundle.ts';
 import { asRecord, recordsOf } from '../src/shared/input.ts';
 import { newTestFolder } from '../src/shared/testFolder.ts';
 import { SAMPLE_ACCOUNTS } from '../standins/backEnd/accounts.ts';
-import { startWebStandin } from './server.ts';
+import { startWebServer } from './server.ts';
 import { openTestWindow } from './testWindow.ts';
 
 const [mira, tomas] = SAMPLE_ACCOUNTS as [(typeof SAMPLE_ACCOUNTS)[0], (typeof SAMPLE_ACCOUNTS)[0]];
@@ -40,7 +40,7 @@ function bundleFor(briefDate: string): MobileBundleV1 {
 
 test('after a restart, the phone’s page asks for its new address, and is still paired there', async () => {
   const recordsFile = join(newTestFolder(), 'records.ndjson');
-  const first = await startWebStandin({ port: 0, recordsFile });
+  const first = await startWebServer({ port: 0, recordsFile });
   const window = await openTestWindow(first, () => undefined);
   const says = (words: string) =>
     window.until(`document.documentElement.innerText.includes(${JSON.stringify(words)})`);
@@ -49,7 +49,7 @@ test('after a restart, the phone’s page asks for its new address, and is still
   await open(`${first.url}/phone#${first.backEnd.phone.newPairingCode(mira)}`);
   await vi.waitFor(() => says('Mira Solberg’s desktop'));
   await first.close();
-  const second = await startWebStandin({ port: first.port, recordsFile });
+  const second = await startWebServer({ port: first.port, recordsFile });
   try {
     await says('This address is no longer valid.');
     await open(`${second.url}/phone`);
@@ -61,9 +61,9 @@ test('after a restart, the phone’s page asks for its new address, and is still
 });
 
 test('a browser is paired by a link, asks, and reads the evening’s bundle', async () => {
-  const standin = await startWebStandin({ port: 0 });
-  const { phone } = standin.backEnd;
-  const window = await openTestWindow(standin, (router) => {
+  const server = await startWebServer({ port: 0 });
+  const { phone } = server.backEnd;
+  const window = await openTestWindow(server, (router) => {
     const card = { requestedQuery: 'Who is on call?', sections: [{ items: ['Callum.'] }] };
     router.handle('set-auth-token', () => true);
     router.handle('mobile-qa:list', () => ({ ok: true, groups: [{ cards: [{ card }] }] }));
@@ -196,6 +196,6 @@ test('a browser is paired by a link, asks, and reads the evening’s bundle', as
     await vi.waitFor(() => shows('.pairing'));
   } finally {
     await window.close();
-    await standin.close();
+    await server.close();
   }
 });

@@ -3,12 +3,12 @@ import { expect, test, vi } from 'vitest';
 import { asRecord, type UnknownRecord } from '../src/shared/input.ts';
 import { newTestFolder } from '../src/shared/testFolder.ts';
 import { EARLIER_MEETINGS } from '../standins/sampleMeeting/earlierMeetings.ts';
-import { startWebStandin } from './server.ts';
+import { startWebServer } from './server.ts';
 import { openTestWindow } from './testWindow.ts';
 
 /** A program that stores what it receives, with a page that has stand-ins for the work tools. */
 async function openPage(keys: Map<string, string>, vendorsWithoutKey: readonly string[]) {
-  const standin = await startWebStandin({
+  const server = await startWebServer({
     port: 0,
     hasWorkTools: true,
     preparedVendors: () => vendorsWithoutKey,
@@ -18,7 +18,7 @@ async function openPage(keys: Map<string, string>, vendorsWithoutKey: readonly s
   const folder = newTestFolder();
   const open = () =>
     openTestWindow(
-      standin,
+      server,
       (router) => {
         const refusal = { ok: false, error: 'Not now' };
         router.handle('set-auth-token', () => true);
@@ -40,7 +40,7 @@ async function openPage(keys: Map<string, string>, vendorsWithoutKey: readonly s
       },
       folder,
     );
-  const page = { standin, appended, summarised, open, isBusy: false };
+  const page = { server, appended, summarised, open, isBusy: false };
   return page;
 }
 
@@ -89,7 +89,7 @@ test('the first sign-in connects what is missing, once, and resumes after an int
     expect(page.summarised).toHaveLength(asked);
   } finally {
     await second.close();
-    await page.standin.close();
+    await page.server.close();
   }
 });
 
@@ -104,7 +104,7 @@ test('no summary is written with the engineer’s own key', async () => {
     await window.until(`document.querySelector('.meetings')?.innerText.includes('No summary yet')`);
   } finally {
     await window.close();
-    await page.standin.close();
+    await page.server.close();
   }
 });
 
@@ -151,6 +151,6 @@ test('a transcript can be read and searched, however many meetings came after it
     await window.until(`document.querySelectorAll('.meetings .entries li').length === 1`);
   } finally {
     await window.close();
-    await page.standin.close();
+    await page.server.close();
   }
 });

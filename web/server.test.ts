@@ -10,19 +10,19 @@ import { httpRequest } from '../src/shared/http.ts';
 import { textField } from '../src/shared/input.ts';
 import { newTestFolder } from '../src/shared/testFolder.ts';
 import { SAMPLE_ACCOUNTS } from '../standins/backEnd/accounts.ts';
-import { startWebStandin, type WebStandin } from './server.ts';
+import { startWebServer, type WebServer } from './server.ts';
 
 const [mira, tomas] = SAMPLE_ACCOUNTS as [(typeof SAMPLE_ACCOUNTS)[0], (typeof SAMPLE_ACCOUNTS)[0]];
 
-async function start(recordsFile?: string): Promise<WebStandin> {
-  const standin = await startWebStandin({ port: 0, ...(recordsFile ? { recordsFile } : {}) });
-  onTestFinished(standin.close);
-  return standin;
+async function start(recordsFile?: string): Promise<WebServer> {
+  const server = await startWebServer({ port: 0, ...(recordsFile ? { recordsFile } : {}) });
+  onTestFinished(server.close);
+  return server;
 }
 
-const ask = (standin: WebStandin, path: string, token?: string, json?: unknown) =>
+const ask = (server: WebServer, path: string, token?: string, json?: unknown) =>
   httpRequest(fetch, {
-    url: standin.url + path,
+    url: server.url + path,
     method: json === undefined ? 'GET' : 'POST',
     token,
     json,
@@ -30,11 +30,11 @@ const ask = (standin: WebStandin, path: string, token?: string, json?: unknown) 
   });
 
 test('nothing is answered without the secret of this start, or for another machine’s name', async () => {
-  const [standin, earlier] = await Promise.all([start(), start()]);
-  const { origin, pathname: secret } = new URL(standin.url);
+  const [server, earlier] = await Promise.all([start(), start()]);
+  const { origin, pathname: secret } = new URL(server.url);
   const { pathname: oldSecret } = new URL(earlier.url);
-  const evil = `evil.example:${standin.port}`;
-  const statusOf = async (path: string, host = `localhost:${standin.port}`) => {
+  const evil = `evil.example:${server.port}`;
+  const statusOf = async (path: string, host = `localhost:${server.port}`) => {
     const [reply] = (await once(get(origin + path, { headers: { host } }), 'response')) as [
       IncomingMessage,
     ];
@@ -49,7 +49,7 @@ test('nothing is answered without the secret of this start, or for another machi
   expect(await statusOf('/terms')).toBe(200);
 
   const listens = async (namespace: string, host = 'localhost') => {
-    const address = `ws://localhost:${standin.port}/.ws?v=5&ns=${namespace}`;
+    const address = `ws://localhost:${server.port}/.ws?v=5&ns=${namespace}`;
     const client = new WebSocket(address, { headers: { host } });
     const isOpen = await once(client, 'open').then(
       () => true,
@@ -74,42 +74,42 @@ test('it starts only if nobody else listens at an address of localhost, and nobo
     // The second reason is a machine without IPv6.
     await expect(listen(address, port)).rejects.toThrow(/EADDRINUSE|EADDRNOTAVAIL/);
     const taken = await listen(address).catch(() => undefined);
-    if (taken) await expect(startWebStandin({ port: taken })).rejects.toThrow('EADDRINUSE');
+    if (taken) await expect(startWebServer({ port: taken })).rejects.toThrow('EADDRINUSE');
   }
 });
 
 test('only the app policy can be read without a token', async () => {
-  const standin = await start();
-  expect(await ask(standin, '/api/desktop/app-policy')).toMatchObject({ status: 200 });
+  const server = await start();
+  expect(await ask(server, '/api/desktop/app-policy')).toMatchObject({ status: 200 });
   for (const route of ['config-bundle?since=x', 'project-memory', 'validate']) {
-    expect(await ask(standin, `/api/desktop/${route}`)).toMatchObject({ status: 401 });
-    expect(await ask(standin, `/api/desktop/${route}`, 'made up')).toMatchObject({ status: 401 });
-    expect(await ask(standin, `/api/desktop/${route}`, mira.token)).toMatchObject({ status: 200 });
+    expect(await ask(server, `/api/desktop/${route}`)).toMatchObject({ status: 401 });
+    expect(await ask(server, `/api/desktop/${route}`, 'made up')).toMatchObject({ status: 401 });
+    expect(await ask(server, `/api/desktop/${route}`, mira.token)).toMatchObject({ status: 200 });
   }
 });
 
 test('a bundle is sent to programs that don’t have it yet', async () => {
-  const standin = await start();
-  standin.backEnd.bundle = { version: 'cloud 2' };
+  const server = await start();
+  server.backEnd.bundle = { version: 'cloud 2' };
   const path = '/api/desktop/config-bundle?appVersion=1.0.0&since=';
-  expect(await ask(standin, `${path}old`, mira.token)).toMatchObject({
+  expect(await ask(server, `${path}old`, mira.token)).toMatchObject({
     json: { version: 'cloud 2' },
   });
-  expect(await ask(standin, `${path}cloud%202`, mira.token)).toMatchObject({ status: 304 });
+  expect(await ask(server, `${path}cloud%202`, mira.token)).toMatchObject({ status: 304 });
 });
 
 test('records are stored once, under the user of the token, and survive a restart', async () => {
   const recordsFile = join(newTestFolder(), 'records.ndjson');
-  const standin = await start(recordsFile);
-  standin.backEnd.refuses = (record) => record['id'] === 'refused';
+  const server = await start(recordsFile);
+  server.backEnd.refuses = (record) => record['id'] === 'refused';
 
   const records = ['first', 'refused', 'second'].map((id) => ({ id, userId: tomas.id }));
   for (let time = 0; time < 2; time++) {
-    const reply = await ask(standin, '/api/desktop/memory/sync', mira.token, { records });
+    const reply = await ask(server, '/api/desktop/memory/sync', mira.token, { records });
     expect(reply).toMatchObject({ json: { acceptedIds: ['first', 'second'] } });
   }
 
-  for (const each of [standin, await start(recordsFile)]) {
+  for (const each of [server, await start(recordsFile)]) {
     expect(each.backEnd.recordsOf(mira.id).map((record) => record['id'])).toEqual([
       'first',
       'second',
@@ -136,13 +136,13 @@ test('a phone stays paired after a restart, with its questions, until it is unpa
 });
 
 test('it can fail in both ways and recover', async () => {
-  const standin = await start();
-  const policy = () => ask(standin, '/api/desktop/app-policy');
-  standin.availability = 'unavailable';
+  const server = await start();
+  const policy = () => ask(server, '/api/desktop/app-policy');
+  server.availability = 'unavailable';
   expect(await policy()).toMatchObject({ status: 503 });
-  expect(await ask(standin, '/dashboard')).toMatchObject({ status: 200 });
-  standin.availability = 'unreachable';
+  expect(await ask(server, '/dashboard')).toMatchObject({ status: 200 });
+  server.availability = 'unreachable';
   expect(await policy()).toMatchObject({ status: 0, reason: 'network' });
-  standin.availability = 'up';
+  server.availability = 'up';
   expect(await policy()).toMatchObject({ status: 200 });
 });

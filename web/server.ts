@@ -9,7 +9,7 @@ import { KEEPS_CONNECTIONS } from '../standins/models/scriptedServer.ts';
 import { startLocalhostServer } from '../standins/startServer.ts';
 import { loadPages, type StaticFile } from './pages.ts';
 
-export interface WebStandinOptions {
+export interface WebServerOptions {
   /** 0 uses any free port. */
   port: number;
   /** Keeps what the back end received across restarts. */
@@ -48,7 +48,7 @@ export type Availability =
   /** Every connection is dropped without an answer, as if the machine were offline. */
   | 'unreachable';
 
-export interface WebStandin {
+export interface WebServer {
   /**
    * The web app's address. Its path is a secret, because every program and user of this machine can reach
    * the port.
@@ -86,7 +86,7 @@ const OLD_ADDRESS =
 const MAX_BODY_BYTES = 16 * 1024 * 1024;
 
 /** The web app that the program's window shows, and the back end that the program connects to. */
-export async function startWebStandin(options: WebStandinOptions): Promise<WebStandin> {
+export async function startWebServer(options: WebServerOptions): Promise<WebServer> {
   const { sampleMeeting, preparedVendors = () => [], onTranscript } = options;
   const secret = randomBytes(8).toString('hex');
   const backEnd = await createBackEnd({
@@ -98,13 +98,13 @@ export async function startWebStandin(options: WebStandinOptions): Promise<WebSt
   let pages: ReturnType<typeof loadPages> | undefined;
 
   const server = createServer(KEEPS_CONNECTIONS, (request, response) => {
-    if (standin.availability === 'unreachable') {
+    if (webServer.availability === 'unreachable') {
       request.socket.destroy();
       return;
     }
     answer(request, response).catch(() => {
       if (response.headersSent) response.destroy();
-      else sendJson(response, 500, { error: 'The stand-in failed' });
+      else sendJson(response, 500, { error: 'The web server failed' });
     });
   });
 
@@ -136,7 +136,7 @@ export async function startWebStandin(options: WebStandinOptions): Promise<WebSt
       sendJson(response, 200, info);
       return;
     }
-    if (standin.availability === 'unavailable') {
+    if (webServer.availability === 'unavailable') {
       sendJson(response, 503, { error: 'Down for a while' });
       return;
     }
@@ -169,14 +169,14 @@ export async function startWebStandin(options: WebStandinOptions): Promise<WebSt
   server.on('upgrade', (request, socket, head) => {
     const query = new URLSearchParams(request.url?.split('?')[1]);
     const isKnown = query.get('ns') === secret && isLoopbackHost(request.headers.host);
-    if (isKnown && standin.availability === 'up') {
+    if (isKnown && webServer.availability === 'up') {
       backEnd.phone.database.upgrade(request, socket, head);
     } else socket.destroy();
   });
 
   const { port, close } = await startLocalhostServer(server, options.port);
 
-  const standin: WebStandin = {
+  const webServer: WebServer = {
     url: `http://localhost:${port}/${secret}`,
     port,
     backEnd,
@@ -186,7 +186,7 @@ export async function startWebStandin(options: WebStandinOptions): Promise<WebSt
       await close();
     },
   };
-  return standin;
+  return webServer;
 }
 
 function refuse(response: ServerResponse, path: string): void {

@@ -1,13 +1,13 @@
 import { expect, test } from 'vitest';
 
-import { startWebStandin } from './server.ts';
+import { startWebServer } from './server.ts';
 import { openTestWindow } from './testWindow.ts';
 
 test('what is typed in the settings is saved without a button, or says why it can’t be', async () => {
-  const standin = await startWebStandin({ port: 0 });
+  const server = await startWebServer({ port: 0 });
   let identity = 'Orders';
   let isFull = false;
-  const { evaluate, until, signIn, close } = await openTestWindow(standin, (router) => {
+  const { evaluate, until, signIn, close } = await openTestWindow(server, (router) => {
     router.handle('project-identity:get', () => ({ identity }));
     router.handle('project-identity:set', (_event, request) => {
       if (isFull) throw new Error('the disk is full');
@@ -44,6 +44,6 @@ test('what is typed in the settings is saved without a button, or says why it ca
     expect([identity, await evaluate(`${field}.value`)]).toEqual(['Returns', 'Returns']);
   } finally {
     await close();
-    await standin.close();
+    await server.close();
   }
 });

@@ -1,17 +1,17 @@
 import { expect, test, vi } from 'vitest';
 
 import { wavBase64 } from './page/capture/wav.ts';
-import { startWebStandin } from './server.ts';
+import { startWebServer } from './server.ts';
 import { openTestWindow } from './testWindow.ts';
 
 test('the start of a meeting names it, and says immediately if nothing here could transcribe it', async () => {
-  const standin = await startWebStandin({
+  const server = await startWebServer({
     port: 0,
     sampleMeeting: Buffer.from(wavBase64(new Int16Array(60 * 32_000).fill(900)), 'base64'),
   });
   let isServerThere = false;
   let briefings = 0;
-  const { evaluate, until, signIn, close } = await openTestWindow(standin, (router) => {
+  const { evaluate, until, signIn, close } = await openTestWindow(server, (router) => {
     router.handle('inference-mode:get', () => ({ mode: 'local', localEnabled: true }));
     router.handle('inference-mode:health', () => ({ ok: isServerThere }));
     router.handle('briefing:run', ({ sender }, { requestId }) => {
@@ -45,15 +45,15 @@ test('the start of a meeting names it, and says immediately if nothing here coul
     await says('.troubles', `Kelvo can’t write anything down yet. ${noServer}`);
   } finally {
     await close();
-    await standin.close();
+    await server.close();
   }
 });
 
 test('a rejected key is reported before a meeting, and one that works is checked only once', async () => {
-  const standin = await startWebStandin({ port: 0 });
+  const server = await startWebServer({ port: 0 });
   const checked: string[] = [];
   const rejected = new Set(['google', 'anthropic']);
-  const { evaluate, until, signIn, close } = await openTestWindow(standin, (router) => {
+  const { evaluate, until, signIn, close } = await openTestWindow(server, (router) => {
     router.handle('provider:get', () => ({ provider: 'anthropic' }));
     router.handle('keys:status', () => ({ services: ['google', 'claude'], secure: true }));
     router.handle('keys:validate', (_event, { provider }) => {
@@ -86,15 +86,15 @@ test('a rejected key is reported before a meeting, and one that works is checked
     expect(checked).toEqual(['google', 'google', 'anthropic', 'anthropic']);
   } finally {
     await close();
-    await standin.close();
+    await server.close();
   }
 });
 
 test('every repair of the memory is reported until the engineer has seen it', async () => {
-  const standin = await startWebStandin({ port: 0 });
+  const server = await startWebServer({ port: 0 });
   let repairedAt = 1000;
   let asked = 0;
-  const { evaluate, until, signIn, load, close } = await openTestWindow(standin, (router) => {
+  const { evaluate, until, signIn, load, close } = await openTestWindow(server, (router) => {
     router.handle('memory:status', () => {
       asked += 1;
       return { ok: true, total: 1, unsynced: 0, repairedAt };
@@ -115,6 +115,6 @@ test('every repair of the memory is reported until the engineer has seen it', as
     await until(isReported);
   } finally {
     await close();
-    await standin.close();
+    await server.close();
   }
 });

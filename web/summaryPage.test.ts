@@ -2,17 +2,17 @@ import { expect, test, vi } from 'vitest';
 
 import type { EnrichmentDiag } from '../src/agent/enrichment/runEnrichment.ts';
 import type { UnknownRecord } from '../src/shared/input.ts';
-import { startWebStandin } from './server.ts';
+import { startWebServer } from './server.ts';
 import { OPEN_TONE, openTestWindow } from './testWindow.ts';
 
 test('a finished meeting is summarised once, under its calendar title, and a failure can be fixed', async () => {
-  const standin = await startWebStandin({ port: 0 });
+  const server = await startWebServer({ port: 0 });
   const asked: UnknownRecord[] = [];
   let answer = (_diag: Partial<EnrichmentDiag>): void => undefined;
   let looks = 0;
   let meetings: object[] = [];
   const scheduledAt = new Date(Date.now() - 120_000).toISOString();
-  const window = await openTestWindow(standin, (router) => {
+  const window = await openTestWindow(server, (router) => {
     router.handle('asr-config:get', () => ({ windowMs: 500 }));
     router.handle('provider:get', () => ({ provider: 'openai' }));
     router.handle('meetings:list', () => {
@@ -103,6 +103,6 @@ test('a finished meeting is summarised once, under its calendar title, and a fai
   } finally {
     answer({ stage: 'ok' });
     await window.close();
-    await standin.close();
+    await server.close();
   }
 });

@@ -5,7 +5,7 @@ import { newTestFolder } from '../src/shared/testFolder.ts';
 import { createChromiumShell } from '../src/shell/chromium/chromiumShell.ts';
 import type { ShellRouter } from '../src/shell/types.ts';
 import { appOriginArg } from '../src/trust/appOrigin.ts';
-import type { WebStandin } from './server.ts';
+import type { WebServer } from './server.ts';
 
 /** Code of a function for the page. It replaces a microphone or a shared tab, and a tone is heard there. */
 export const OPEN_TONE = `async () => {
@@ -19,7 +19,7 @@ export const OPEN_TONE = `async () => {
 
 /** The web app in a real window, with a program that has only the channels that the test registers. */
 export async function openTestWindow(
-  standin: WebStandin,
+  server: WebServer,
   registerOn: (router: ShellRouter) => void,
   /** Passing the same folder again means the same program, restarted. */
   folder = newTestFolder(),
@@ -35,10 +35,10 @@ export async function openTestWindow(
   const window = shell.createWindow({
     webPreferences: {
       preload: join(folder, 'pageScript.js'),
-      additionalArguments: [appOriginArg(standin.url)],
+      additionalArguments: [appOriginArg(server.url)],
     },
   });
-  const load = () => window.loadURL(`${standin.url}/dashboard`);
+  const load = () => window.loadURL(`${server.url}/dashboard`);
   await load();
   const evaluate = (code: string) => window.webContents.executeJavaScript(code, true);
   const until = (condition: string) =>

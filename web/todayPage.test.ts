@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest';
 
 import type { BriefingFeedEvent, BriefingFeedItem } from '../src/agent/briefing/feed.ts';
-import { startWebStandin } from './server.ts';
+import { startWebServer } from './server.ts';
 import { openTestWindow } from './testWindow.ts';
 
 function meeting(title: string, hoursFromNow: number, more: Partial<BriefingFeedItem> = {}) {
@@ -24,9 +24,9 @@ const draft = (...headsUp: string[]) => ({
 });
 
 test('failed briefings are only requested again when somebody wants them', async () => {
-  const standin = await startWebStandin({ port: 0 });
+  const server = await startWebServer({ port: 0 });
   const asked: boolean[] = [];
-  const { evaluate, until, ...window } = await openTestWindow(standin, (router) => {
+  const { evaluate, until, ...window } = await openTestWindow(server, (router) => {
     router.handle('briefing:run', ({ sender }, { requestId, exceptFailed }) => {
       asked.push(!exceptFailed);
       const push = (event: BriefingFeedEvent) =>
@@ -72,16 +72,16 @@ test('failed briefings are only requested again when somebody wants them', async
     await waitFor([true, false, false, false, true, true]);
   } finally {
     await window.close();
-    await standin.close();
+    await server.close();
   }
 });
 
 test('the day’s meetings appear immediately, their briefings follow, and the keyboard focus stays', async () => {
-  const standin = await startWebStandin({ port: 0 });
+  const server = await startWebServer({ port: 0 });
   let push = (_event: BriefingFeedEvent): void => undefined;
   let finish = (_reply: object): void => undefined;
   let runs = 0;
-  const window = await openTestWindow(standin, (router) => {
+  const window = await openTestWindow(server, (router) => {
     router.handle('briefing:run', ({ sender }, { requestId }) => {
       runs += 1;
       push = (event) => sender.send('briefing:event', { requestId, event });
@@ -143,6 +143,6 @@ test('the day’s meetings appear immediately, their briefings follow, and the k
     await says('.stage', 'Try again');
   } finally {
     await window.close();
-    await standin.close();
+    await server.close();
   }
 });

@@ -6,7 +6,7 @@ import { createTestRouter } from '../src/bridge/testRouter.ts';
 import { openDatabase } from '../src/data/memory/database.ts';
 import { SAMPLE_ACCOUNTS } from '../standins/backEnd/accounts.ts';
 import { wavBase64 } from './page/capture/wav.ts';
-import { startWebStandin } from './server.ts';
+import { startWebServer } from './server.ts';
 import { openTestWindow } from './testWindow.ts';
 
 test('“No” forgets a voice that two meetings agree on; only “Never” refuses its name permanently', async () => {
@@ -24,8 +24,8 @@ test('“No” forgets a voice that two meetings agree on; only “Never” refu
     voicesFor: () => undefined,
     hasModel: () => false,
   });
-  const standin = await startWebStandin({ port: 0 });
-  const { evaluate, until, signIn, close } = await openTestWindow(standin, (router) => {
+  const server = await startWebServer({ port: 0 });
+  const { evaluate, until, signIn, close } = await openTestWindow(server, (router) => {
     for (const channel of ['voiceprint:list', 'voiceprint:resolve'] as const) {
       router.handle(channel, (_event, input) => program.request(channel, input));
     }
@@ -55,19 +55,19 @@ test('“No” forgets a voice that two meetings agree on; only “Never” refu
     expect(nameTwice()).toEqual(['declined', 'declined']);
   } finally {
     await close();
-    await standin.close();
+    await server.close();
     db.close();
   }
 });
 
 test('a meeting’s voices appear once its last words have been transcribed', async () => {
-  const standin = await startWebStandin({
+  const server = await startWebServer({
     port: 0,
     sampleMeeting: Buffer.from(wavBase64(new Int16Array(32_000).fill(900)), 'base64'),
     preparedVendors: () => ['Google'],
   });
   let writeDown: (() => void) | undefined;
-  const page = await openTestWindow(standin, (router) => {
+  const page = await openTestWindow(server, (router) => {
     router.handle('voiceprint:list', () => ({ ok: true, people: [], pending: [] }));
     router.handle('voiceprint:voices', () => ({
       ok: true,
@@ -105,6 +105,6 @@ test('a meeting’s voices appear once its last words have been transcribed', as
     );
   } finally {
     await page.close();
-    await standin.close();
+    await server.close();
   }
 });

@@ -12,7 +12,7 @@ import { percentile } from '../../src/shared/figures.ts';
 import { SAMPLE_ACCOUNTS } from '../../standins/backEnd/accounts.ts';
 import { SAMPLE_TOKENS, SERVICES_VARIABLE } from '../../standins/services/sampleKeys.ts';
 import { startServiceStandins } from '../../standins/services/serviceStandins.ts';
-import { startWebStandin } from '../../web/server.ts';
+import { startWebServer } from '../../web/server.ts';
 import type { Report } from '../report.ts';
 
 const RINGS = 50;
@@ -20,7 +20,7 @@ const RINGS = 50;
 /** From a phone's question to the moment when its answer starts, with the real database's client. */
 export async function benchRingClaim(report: Report): Promise<void> {
   const folder = await mkdtemp(join(tmpdir(), 'kelvo-bench-ring-'));
-  const [web, services] = await Promise.all([startWebStandin({ port: 0 }), startServiceStandins()]);
+  const [web, services] = await Promise.all([startWebServer({ port: 0 }), startServiceStandins()]);
   process.env[SERVICES_VARIABLE] = services.url;
   await import('../../standins/services/leadSampleRequests.ts');
   const [mira] = SAMPLE_ACCOUNTS;

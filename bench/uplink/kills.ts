@@ -6,7 +6,7 @@ import { join } from 'node:path';
 import { build } from 'esbuild';
 
 import { isRecord, parseJson } from '../../src/shared/input.ts';
-import { startWebStandin } from '../../web/server.ts';
+import { startWebServer } from '../../web/server.ts';
 import type { Report } from '../report.ts';
 import { killMidway } from '../shared/killMidway.ts';
 import { openUplink, userId } from './openUplink.ts';
@@ -33,7 +33,7 @@ export async function benchKills(report: Report): Promise<void> {
  */
 async function killUplinks(kills: number): Promise<number> {
   const folder = await mkdtemp(join(tmpdir(), 'kelvo-kills-'));
-  const web = await startWebStandin({ port: 0 });
+  const web = await startWebServer({ port: 0 });
   try {
     const script = join(folder, 'uplink.cjs');
     await build({

@@ -8,7 +8,7 @@ import { buildCodingPage, buildPageScript } from '../../scripts/build/program.ts
 import { type ModelStandins, startModelStandins } from '../../standins/models/modelStandins.ts';
 import { connectSampleRepository } from '../../standins/repository/sampleRepository.ts';
 import { codingAnswers } from '../../standins/sampleMeeting/codingAnswers.ts';
-import { startWebStandin, type WebStandin } from '../../web/server.ts';
+import { startWebServer, type WebServer } from '../../web/server.ts';
 import { gitOutput } from '../shared/git.ts';
 import { createChromiumShell } from '../shell/chromium/chromiumShell.ts';
 import type { ShellWindow } from '../shell/types.ts';
@@ -16,7 +16,7 @@ import { composeApp } from './composeApp.ts';
 
 // The coding agent in the whole program, with a prepared model.
 
-let web: WebStandin;
+let web: WebServer;
 let models: ModelStandins;
 let folder: string;
 beforeAll(async () => {
@@ -24,7 +24,7 @@ beforeAll(async () => {
     vi.spyOn(console, method).mockReturnValue();
   folder = await mkdtemp(join(tmpdir(), 'kelvo-coding-'));
   [web, models] = await Promise.all([
-    startWebStandin({ port: 0 }),
+    startWebServer({ port: 0 }),
     startModelStandins({ prepared: [codingAnswers] }),
     buildPageScript(folder),
     buildCodingPage(folder),

@@ -6,7 +6,7 @@ import Database from 'better-sqlite3';
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 
 import { buildPageScript } from '../../scripts/build/program.ts';
-import { startWebStandin, type WebStandin } from '../../web/server.ts';
+import { startWebServer, type WebServer } from '../../web/server.ts';
 import type { RequestChannel } from '../bridge/contract.ts';
 import type { BridgeTable } from '../bridge/members.ts';
 import { CODING_PAGE_BRIDGE, DESKTOP_BRIDGE } from '../bridge/table.ts';
@@ -16,12 +16,12 @@ import { composeApp } from './composeApp.ts';
 
 // The whole program, with a real window that shows the web app's page.
 
-let web: WebStandin;
+let web: WebServer;
 let folder: string;
 
 beforeAll(async () => {
   folder = await mkdtemp(join(tmpdir(), 'kelvo-program-'));
-  [web] = await Promise.all([startWebStandin({ port: 0 }), buildPageScript(folder)]);
+  [web] = await Promise.all([startWebServer({ port: 0 }), buildPageScript(folder)]);
   process.env['KELVO_WEB_URL'] = web.url;
   process.env['KELVO_USER_DATA'] = join(folder, 'data');
   process.env['KELVO_CORPUS_ROOT'] = join(folder, 'corpus');

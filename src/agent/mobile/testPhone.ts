@@ -2,7 +2,7 @@ import { onTestFinished } from 'vitest';
 
 import { SAMPLE_ACCOUNTS } from '../../../standins/backEnd/accounts.ts';
 import type { MailboxRow } from '../../../standins/backEnd/phone/mailbox.ts';
-import { startWebStandin } from '../../../web/server.ts';
+import { startWebServer } from '../../../web/server.ts';
 import { createTestRouter } from '../../bridge/testRouter.ts';
 import { createSignedInAccount } from '../../data/account/signedInAccount.ts';
 import { createMemoryManager } from '../../data/memory/memoryManager.ts';
@@ -24,7 +24,7 @@ export type TestPhone = Awaited<ReturnType<typeof openTestPhone>>;
  * the sign-in.
  */
 export async function openTestPhone() {
-  const web = await startWebStandin({ port: 0 });
+  const web = await startWebServer({ port: 0 });
   onTestFinished(web.close);
   const account = createSignedInAccount({ webAppUrl: web.url });
   const events: TelemetryEvent[] = [];

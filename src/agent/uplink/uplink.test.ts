@@ -3,7 +3,7 @@ import { join } from 'node:path';
 
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 
-import { startWebStandin, type WebStandin } from '../../../web/server.ts';
+import { startWebServer, type WebServer } from '../../../web/server.ts';
 import { setAcceptedTosVersion, setUserRole } from '../../core/telemetry/accountStamps.ts';
 import {
   createAccountStamps,
@@ -18,7 +18,7 @@ const MIRA = 'mira-solberg';
 const TOMAS = 'tomas-okoro';
 const T0 = Date.UTC(2026, 7, 10, 9);
 
-let web: WebStandin;
+let web: WebServer;
 let folder: string;
 let clock: number;
 let account: SignedInAccount;
@@ -27,7 +27,7 @@ let uplink: TelemetryUplink;
 let fetchFn: typeof fetch;
 
 beforeEach(async () => {
-  web = await startWebStandin({ port: 0 });
+  web = await startWebServer({ port: 0 });
   web.backEnd.questionConsents.set(MIRA, true);
   folder = newTestFolder();
   mkdirSync(join(folder, 'telemetry'));

@@ -3,17 +3,17 @@ import { join } from 'node:path';
 
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 
-import { startWebStandin, type WebStandin } from '../../../web/server.ts';
+import { startWebServer, type WebServer } from '../../../web/server.ts';
 import { createSettingsFile } from '../../shared/settingsFile.ts';
 import { newTestFolder } from '../../shared/testFolder.ts';
 import { type Account, createSignedInAccount, type SignedInAccount } from './signedInAccount.ts';
 
-let web: WebStandin;
+let web: WebServer;
 let account: SignedInAccount;
 /** Replies wait for this. */
 let network: Promise<void>;
 beforeEach(async () => {
-  web = await startWebStandin({ port: 0 });
+  web = await startWebServer({ port: 0 });
   network = Promise.resolve();
   account = createSignedInAccount({
     webAppUrl: web.url,

@@ -5,7 +5,7 @@ import { basename, dirname, join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 
 import type { Account } from '../../../standins/backEnd/accounts.ts';
-import { startWebStandin, type WebStandin } from '../../../web/server.ts';
+import { startWebServer, type WebServer } from '../../../web/server.ts';
 import { asUserId, type UserId } from '../../shared/ids.ts';
 import type { TelemetryEvent } from '../../shared/telemetry.ts';
 import { createSignedInAccount, type SignedInAccount } from '../account/signedInAccount.ts';
@@ -122,9 +122,9 @@ describe('the partition of a user', () => {
 });
 
 describe('the sync of partitions', () => {
-  let web: WebStandin;
+  let web: WebServer;
   beforeEach(async () => {
-    web = await startWebStandin({ port: 0 });
+    web = await startWebServer({ port: 0 });
     manager = newManager(web.url);
   });
   afterEach(() => web.close());

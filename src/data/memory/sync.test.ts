@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 
-import { startWebStandin, type WebStandin } from '../../../web/server.ts';
+import { startWebServer, type WebServer } from '../../../web/server.ts';
 import { backEndUrl } from '../../shared/backEndUrl.ts';
 import { openDatabase } from './database.ts';
 import { createLocalStore, type LocalStore } from './localStore.ts';
@@ -9,12 +9,12 @@ import { createFetchTransport } from './syncTransport.ts';
 
 const SYNC = 'POST /api/desktop/memory/sync';
 
-let web: WebStandin;
+let web: WebServer;
 let store: LocalStore;
 let token: string | undefined;
 let traces: SyncTrace[];
 beforeEach(async () => {
-  web = await startWebStandin({ port: 0 });
+  web = await startWebServer({ port: 0 });
   store = createLocalStore(openDatabase(':memory:'));
   token = web.backEnd.accounts[0]!.token;
   traces = [];

@@ -5,7 +5,7 @@ import { expect, test } from 'vitest';
 
 import { runProgram } from '../../src/shared/runProgram.ts';
 import { newTestFolder } from '../../src/shared/testFolder.ts';
-import { writeToolPreload } from './program.ts';
+import { writeToolPreload } from './standins.ts';
 
 test('a tool that uses the stand-ins gets no key from the shell, even with other options for Node', async () => {
   const preload = join(newTestFolder(), 'preload.cjs');
