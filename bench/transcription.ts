@@ -81,7 +81,7 @@ function openCapture(folder: string, audio: string, isRecorded: boolean) {
     keyStore: { get: () => 'key-of-the-bench' },
     getMemory: () => memory,
     keeper: createTranscriptKeeper(),
-    mayLook: () => true,
+    mayUseScreen: () => true,
     detectFrameCache: createDetectFrameCache(),
     frameStore: createFrameStore({ root: join(folder, 'frames'), enabled: isRecorded }),
     captureDump: {

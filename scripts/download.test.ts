@@ -58,9 +58,9 @@ test('a download continues after the connection was lost or has stalled', async 
 });
 
 test.each<[string, (response: ServerResponse) => void, string]>([
-  ['a web page', (response) => response.end('<html>Please sign in'), 'sent something else'],
-  ['another file', (response) => response.end(randomBytes(300_000)), 'sent something else'],
-  ['too much', (response) => response.end(randomBytes(900_000)), 'sent something else'],
+  ['a web page', (response) => response.end('<html>Please sign in'), 'sent a different file'],
+  ['another file', (response) => response.end(randomBytes(300_000)), 'sent a different file'],
+  ['too much', (response) => response.end(randomBytes(900_000)), 'sent a different file'],
   ['an error', (response) => response.writeHead(503).end(content), 'answered with status 503'],
 ])('%s is never kept, and the next download succeeds', async (_name, answerWrongly, reason) => {
   let isWrong = true;

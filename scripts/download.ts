@@ -54,7 +54,7 @@ export async function download(
   }
   if ((await sha256Of(part)) !== sha256) {
     await rm(part);
-    throw new Error(`${new URL(url).host} sent something else`);
+    throw new Error(`${new URL(url).host} sent a different file`);
   }
   await rename(part, path);
 }

@@ -129,7 +129,7 @@ function isOnPath(program) {
 }
 
 /** Shows the command's progress while it runs, and its output only if it fails. */
-async function runs([command, ...args], tellProgress, env = {}) {
+async function runs([command, ...args], describeProgress, env = {}) {
   // If npm is interrupted, it first installs everything and then deletes it, while the next start may
   // already be running. apt isn't killed, because it must not leave packages half installed.
   const hasGroup = command === 'npm' && process.platform !== 'win32';
@@ -142,7 +142,7 @@ async function runs([command, ...args], tellProgress, env = {}) {
   const printed = [];
   for (const stream of [child.stdout, child.stderr])
     stream.on('data', (part) => printed.push(part));
-  const stopTelling = tellEverySecond(tellProgress);
+  const stopReporting = reportEverySecond(describeProgress);
   let isInterrupted = false;
   const interrupt = () => {
     isInterrupted = true;
@@ -154,7 +154,7 @@ async function runs([command, ...args], tellProgress, env = {}) {
     child.on('error', () => resolve(false));
     child.on('close', (code) => resolve(code === 0));
   });
-  stopTelling();
+  stopReporting();
   for (const signal of signals) process.off(signal, interrupt);
   if (isInterrupted) process.exit(130);
   if (!isDone) console.error(Buffer.concat(printed).toString());
@@ -162,13 +162,13 @@ async function runs([command, ...args], tellProgress, env = {}) {
 }
 
 /** On a terminal, updates a single line. Elsewhere, prints a new line occasionally. */
-function tellEverySecond(tellProgress) {
+function reportEverySecond(describeProgress) {
   const { isTTY } = process.stdout;
   const startedAt = Date.now();
   let seconds = 0;
   const timer = setInterval(() => {
     seconds = Math.round((Date.now() - startedAt) / 1000);
-    const line = `  ${tellProgress()} (${seconds} s)`;
+    const line = `  ${describeProgress()} (${seconds} s)`;
     if (isTTY) process.stdout.write(`\r\u001b[K${line}`);
     else if (seconds % 15 === 0) console.log(line);
   }, 1000);

@@ -7,7 +7,7 @@ import { errorText } from '../src/shared/errors.ts';
 import { download } from './download.ts';
 
 const RESOURCES = join(import.meta.dirname, '..', 'resources');
-const TELL_EVERY_MS = 15_000;
+const REPORT_EVERY_MS = 15_000;
 
 /**
  * Returns the path of the speaker model. If there is none yet, it starts to download it, and the program
@@ -23,11 +23,11 @@ export function provideSpeakerModel(env: Env): string {
 
 async function downloadModel(path: string): Promise<void> {
   const megabytes = (bytes: number): number => Math.round(bytes / 1e6);
-  let toldAt = -Infinity;
+  let reportedAt = -Infinity;
   try {
     await download(MODEL_RELEASE, path, (received) => {
-      if (performance.now() - toldAt < TELL_EVERY_MS) return;
-      toldAt = performance.now();
+      if (performance.now() - reportedAt < REPORT_EVERY_MS) return;
+      reportedAt = performance.now();
       console.log(
         `Downloading the speaker model: ${megabytes(received)} of ${megabytes(MODEL_RELEASE.bytes)} MB`,
       );

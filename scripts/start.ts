@@ -99,7 +99,7 @@ await buildProgram().catch((error: NodeJS.ErrnoException) => {
 });
 const KELVO_TITANET_MODEL = provideSpeakerModel(process.env);
 const [preload, endWithStandins, calendar, sandbox] = await Promise.all([
-  buildPreload('standins/services/leadSampleRequests.ts'),
+  buildPreload('standins/services/redirectSampleRequests.ts'),
   buildPreload('scripts/endWithStandins.ts'),
   buildCalendar(),
   hasBubblewrap() ? buildSandbox() : undefined,

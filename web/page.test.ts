@@ -37,14 +37,14 @@ async function openPage(
   const sent: SentWindow[] = [];
   const active: string[] = [];
   const model = { isAway, isDeaf: false, answersLeft: Infinity, isMemoryBehind: false };
-  const screen = { mayLook: true, hasWindow: true, sourceIds: [] as unknown[] };
+  const screen = { mayUseScreen: true, hasWindow: true, sourceIds: [] as unknown[] };
   let recorder: ReturnType<typeof registerCorpusRecorderIpc> = null;
   const window = await openTestWindow(
     server,
     (router) => {
       router.handle('asr-config:get', () => ({ windowMs }));
       router.handle('provider:get', () => ({ provider: null }));
-      router.handle('screen-capture:get', () => ({ enabled: screen.mayLook }));
+      router.handle('screen-capture:get', () => ({ enabled: screen.mayUseScreen }));
       router.handle('get-sources', () => [{ id: 'window:7', name: 'Call', thumbnail: '' }]);
       router.handle('capture-screenshot', (_event, id) =>
         screen.hasWindow ? `data:image/jpeg;base64,picture of ${id}` : null,
@@ -59,7 +59,7 @@ async function openPage(
       router.handle('meetings:list', () => ({ ok: true, meetings: summaries }));
       recorder = registerCorpusRecorderIpc(
         router,
-        { root: join(folder, 'corpus'), mayLook: () => true },
+        { root: join(folder, 'corpus'), mayUseScreen: () => true },
         {},
       );
       router.handle('keys:status', () => ({ services: ['google'], secure: true }));
@@ -191,7 +191,7 @@ test('audio without text waits for the next start of the program, or for a model
   const page = await openPage(server, { isAway: true });
   try {
     await page.until(`document.querySelector('.notices')?.innerText.includes('interrupted')`);
-    const banner = `document.querySelector('.troubles > div')`;
+    const banner = `document.querySelector('.live-problems > div')`;
     await page.until(`${banner}?.textContent.includes('One part hasn’t been written down yet')`);
     // Silence is an answer too, even from a model that says nothing else about a window.
     Object.assign(page.model, { isAway: false, isDeaf: true });
@@ -214,7 +214,7 @@ test('untranscribed parts of the previous meeting are shown under its name, and 
     preparedVendors: () => ['Google'],
   });
   const page = await openPage(server, { windowMs: 60_000, isAway: true });
-  const banner = `document.querySelector('.troubles').innerText`;
+  const banner = `document.querySelector('.live-problems').innerText`;
   const click = (label: string) =>
     page.evaluate(
       `[...document.querySelectorAll('.live button')].find((each) => each.innerText === '${label}').click()`,
@@ -250,7 +250,7 @@ test('untranscribed parts of the previous meeting are shown under its name, and 
     await click('Stop');
     await showsReason(true);
     await page.load();
-    await page.until(`document.querySelector('.troubles')?.innerText.includes('Try again')`);
+    await page.until(`document.querySelector('.live-problems')?.innerText.includes('Try again')`);
     await showsReason(true);
   } finally {
     await page.close();
@@ -331,7 +331,7 @@ test('what is said while the disk is full is stored once there is room', async (
     await page.until(`document.querySelector('.live')?.innerText.includes('Ended after')`);
     await page.until(`document.querySelector('.turns')?.innerText.includes('Part 4')`);
     expect(await stored()).toBe('[]');
-    const warning = `document.querySelector('.troubles').innerText.includes('Is the disk full?')`;
+    const warning = `document.querySelector('.live-problems').innerText.includes('Is the disk full?')`;
     await page.until(warning);
     page.model.isMemoryBehind = false;
     await page.until(`!${warning}`);
@@ -352,7 +352,9 @@ test('while recording, every place shows it, a wrong key is reported immediately
   const page = await openPage(server, { windowMs: 60_000 });
   try {
     await page.startMeeting();
-    await page.until(`document.querySelector('.troubles').innerText.includes('Invalid API key')`);
+    await page.until(
+      `document.querySelector('.live-problems').innerText.includes('Invalid API key')`,
+    );
     expect(await page.evaluate(`document.querySelector('.running').checkVisibility()`)).toBe(false);
     for (const place of ['meetings', 'project', 'voices', 'settings']) {
       await page.evaluate(`location.hash = '${place}'`);
@@ -469,8 +471,10 @@ test('a lost microphone is replaced by the next one, and an ended share can be s
     await page.until(
       `document.querySelector('.toasts')?.innerText.startsWith('Kelvo can’t hear the others')`,
     );
-    await page.evaluate(`document.querySelector('.troubles button').click()`);
-    await page.until(`${levels} === 'true,true' && !document.querySelector('.troubles > div')`);
+    await page.evaluate(`document.querySelector('.live-problems button').click()`);
+    await page.until(
+      `${levels} === 'true,true' && !document.querySelector('.live-problems > div')`,
+    );
   } finally {
     await page.close();
     await server.close();
@@ -498,11 +502,11 @@ test('without a microphone, the others can be heard, and the engineer once they 
       Number(meter.style.getPropertyValue('--level')) > 0).join()`;
     await page.until(`${levels} === 'true,false'`);
     await page.until(
-      `document.querySelector('.troubles').innerText.includes('Kelvo can’t hear you.')`,
+      `document.querySelector('.live-problems').innerText.includes('Kelvo can’t hear you.')`,
     );
     await page.evaluate('plugIn()');
     await page.until(`${levels} === 'true,true'`);
-    await page.until(`!document.querySelector('.troubles').innerText.includes('hear you')`);
+    await page.until(`!document.querySelector('.live-problems').innerText.includes('hear you')`);
   } finally {
     await page.close();
     await server.close();
@@ -544,9 +548,9 @@ test('a window’s picture shows only what the engineer has chosen, and never ho
     await until(`document.querySelector('.start select')?.checkVisibility()`);
     await start('window:7');
     expect(await nextPicture()).toBe('picture of window:7');
-    screen.mayLook = false;
+    screen.mayUseScreen = false;
     expect(await nextPicture()).toBeUndefined();
-    screen.mayLook = true;
+    screen.mayUseScreen = true;
     expect(await nextPicture()).toBe('picture of window:7');
     screen.hasWindow = false;
     expect(await nextPicture()).toBeUndefined();
@@ -554,11 +558,11 @@ test('a window’s picture shows only what the engineer has chosen, and never ho
     await click('Stop');
     await until(`document.querySelector('.live').innerText.includes('New meeting')`);
     // Without pictures, there is nothing to choose.
-    screen.mayLook = false;
+    screen.mayUseScreen = false;
     await click('New meeting');
     const isOffered = `document.querySelector('.start select').checkVisibility()`;
     await until(`document.querySelector('.start').checkVisibility() && !${isOffered}`);
-    screen.mayLook = true;
+    screen.mayUseScreen = true;
     await evaluate(`location.hash = 'today'`);
     await until(`document.querySelector('.today').checkVisibility()`);
     await evaluate(`location.hash = 'live'`);
@@ -584,7 +588,7 @@ test('the single microphone of a room isn’t the engineer’s channel, even if 
       document.querySelector('.start').requestSubmit();
     })()`);
     await page.until(
-      `document.querySelector('.troubles').innerText.includes('been written down yet')`,
+      `document.querySelector('.live-problems').innerText.includes('been written down yet')`,
     );
     page.model.isAway = false;
     const heard = (isAgain: boolean) =>

@@ -42,7 +42,7 @@ test('the start of a meeting names it, and says immediately if nothing here coul
     isServerThere = false;
     await evaluate(`document.querySelector('.start input[value=sample]').click()`);
     await evaluate(`document.querySelector('.start').requestSubmit()`);
-    await says('.troubles', `Kelvo can’t write anything down yet. ${noServer}`);
+    await says('.live-problems', `Kelvo can’t write anything down yet. ${noServer}`);
   } finally {
     await close();
     await server.close();

@@ -22,7 +22,7 @@ export async function benchRingClaim(report: Report): Promise<void> {
   const folder = await mkdtemp(join(tmpdir(), 'kelvo-bench-ring-'));
   const [web, services] = await Promise.all([startWebServer({ port: 0 }), startServiceStandins()]);
   process.env[SERVICES_VARIABLE] = services.url;
-  await import('../../standins/services/leadSampleRequests.ts');
+  await import('../../standins/services/redirectSampleRequests.ts');
   const [mira] = SAMPLE_ACCOUNTS;
   const account = createSignedInAccount({ webAppUrl: web.url, initialToken: mira?.token });
   await account.validate();

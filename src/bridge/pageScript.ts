@@ -2,8 +2,8 @@
 import { findBridgeHost } from '../shell/findBridgeHost.ts';
 import { appBridgeAllowedFor } from '../trust/appOrigin.ts';
 import { exposeToPage } from './exposeToPage.ts';
-import { stayWhole } from './stayWhole.ts';
+import { openOutsideLinksInNewWindow } from './openOutsideLinksInNewWindow.ts';
 
 const host = findBridgeHost();
 exposeToPage(host);
-if (host && appBridgeAllowedFor(host.pageUrl, host.argv)) stayWhole(host);
+if (host && appBridgeAllowedFor(host.pageUrl, host.argv)) openOutsideLinksInNewWindow(host);

@@ -22,8 +22,7 @@ function withoutWebPage(text: string): string {
   return text.replace(/<(?:!doctype|html)\b[^]*/i, `(${WEB_PAGE_INSTEAD})`);
 }
 
-export const WEB_PAGE_INSTEAD =
-  'a web page came instead of an answer: a VPN or proxy may be in the way';
+export const WEB_PAGE_INSTEAD = 'the answer was a web page: a VPN or proxy may be in the way';
 
 const MAX_SHOWN = 2000;
 
@@ -46,8 +45,8 @@ export function maskedError(failure: unknown, known: readonly string[] = []): Er
   const masked = safeToShow(text, known);
   if (!(failure instanceof Error)) return new Error(masked);
   const cause = failure.cause instanceof Error ? maskedError(failure.cause, known) : failure.cause;
-  const isAsItWas = masked === failure.message && cause === failure.cause;
-  if (isAsItWas) return failure;
+  const isUnchanged = masked === failure.message && cause === failure.cause;
+  if (isUnchanged) return failure;
   const { errorClass } = failure as { readonly errorClass?: unknown };
   return Object.assign(new Error(masked, { cause }), errorClass && { errorClass });
 }

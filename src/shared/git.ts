@@ -42,5 +42,5 @@ export async function gitOutput(
   const { code, stdout, stderr, reason } = await runGit(folder, args, options);
   if (code === 0 && !reason) return stdout;
   const words = stderr.trim() || `git ended with code ${code}`;
-  throw new Error(reason && reason !== 'missing' ? `git was ended (${reason}): ${words}` : words);
+  throw new Error(reason && reason !== 'missing' ? `git was stopped (${reason}): ${words}` : words);
 }

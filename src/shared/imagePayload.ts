@@ -20,7 +20,8 @@ const HEAD_CHARS = 32;
 
 /**
  * Returns the first place in a request's body that contains image or video data. It examines bytes,
- * never the names of keys, and reveals nothing about the value, so a hit may be logged.
+ * never the names of keys, and reveals nothing about the value, so a hit may be logged. Nothing in the
+ * program calls this.
  */
 export function findImagePayload(value: unknown, path = '$', depth = 0): ImagePayload | null {
   if (value == null) return null;

@@ -39,7 +39,7 @@ export function createSettingsFile(path: string, options: SettingsFileOptions = 
         unread = (error as NodeJS.ErrnoException).code !== 'ENOENT';
       }
       if (!unread) return value;
-      console.warn(`[settings] ${basename(path)} can't be read: what it held isn't in force`);
+      console.warn(`[settings] ${basename(path)} can't be read, so its settings are ignored`);
       return options.ifUnreadable;
     },
     save(value) {

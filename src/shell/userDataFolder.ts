@@ -17,7 +17,7 @@ export function openUserDataFolder(folder: string): void {
     accessSync(folder, constants.W_OK);
   } catch {
     throw new CannotStart(
-      `Kelvo can't write to its data folder ${folder}: make that possible, or set KELVO_USER_DATA to another folder.`,
+      `Kelvo can't write to its data folder ${folder}: make it writable, or set KELVO_USER_DATA to another folder.`,
     );
   }
 }

@@ -157,7 +157,7 @@ export function composeApp(options: ComposeOptions): MainWindow {
         isComposed = true;
       },
       (error: unknown) => {
-        console.error('[KELVO Desktop] The program could not start:', error);
+        console.error('[KELVO Desktop] Kelvo could not start:', error);
         process.exitCode = 1;
         shell.app.quit();
       },

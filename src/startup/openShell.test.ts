@@ -23,8 +23,8 @@ const PROGRAM = `
   setTimeout(() => console.log('shown'));`;
 
 const ONLY_COPY = `
-  const { isOnlyCopy } = await import(${JSON.stringify(join(import.meta.dirname, '../shell/chromium/onlyCopy.ts'))});
-  process.stdout.write(String(isOnlyCopy(process.argv.at(-1))));
+  const { acquireInstanceLock } = await import(${JSON.stringify(join(import.meta.dirname, '../shell/chromium/instanceLock.ts'))});
+  process.stdout.write(String(acquireInstanceLock(process.argv.at(-1))));
   setInterval(() => undefined, 1000);`;
 
 test.concurrent.each([

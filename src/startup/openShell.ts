@@ -12,22 +12,22 @@ export async function openDesktopShell(): Promise<DesktopShell | undefined> {
   surviveFullLog();
   if (process.versions['electron']) {
     const { createElectronShell } = await import('../shell/electron/electronShell.ts');
-    const { isOnlyCopy } = await import('../shell/electron/onlyCopy.ts');
+    const { acquireInstanceLock } = await import('../shell/electron/instanceLock.ts');
     const shell = createElectronShell();
-    if (isOnlyCopy()) return shell;
+    if (acquireInstanceLock()) return shell;
     shell.app.quit();
     return undefined;
   }
   const userDataFolder = defaultUserDataFolder(process.env);
   openUserDataFolder(userDataFolder);
-  const { isOnlyCopy } = await import('../shell/chromium/onlyCopy.ts');
-  if (!isOnlyCopy(userDataFolder)) return undefined;
+  const { acquireInstanceLock } = await import('../shell/chromium/instanceLock.ts');
+  if (!acquireInstanceLock(userDataFolder)) return undefined;
   const { createChromiumShell } = await import('../shell/chromium/chromiumShell.ts');
   const shell = createChromiumShell();
   for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.on(signal, () => shell.app.quit());
   // As under Electron. Otherwise a single write that fails on a full disk could end a meeting.
   process.on('unhandledRejection', (error) => {
-    console.error('[KELVO Desktop] A failure was not handled:', errorText(error));
+    console.error('[KELVO Desktop] Unhandled error:', errorText(error));
   });
   return shell;
 }

@@ -12,7 +12,7 @@ export async function startApp(programFolder: string): Promise<void> {
     process.exit(1);
   });
   if (!shell) {
-    console.log('[KELVO Desktop] The program runs already.');
+    console.log('[KELVO Desktop] Kelvo is already running.');
     return;
   }
   followTimeZone();

@@ -80,7 +80,7 @@ export function createMainWindow(options: MainWindowOptions): MainWindow {
       // Otherwise the browser would show nothing, and the user wouldn't learn why.
       console.error(
         'Failed to load web app:',
-        `'${runtime.webAppUrl}' is no http or https address`,
+        `'${runtime.webAppUrl}' isn't an http or https address`,
       );
       showOfflinePage();
     };

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 
 import { call } from './bridge.ts';
 import { chosenModels } from './chosenModels.ts';
-import { modelTrouble, problemOf, problemOfRefusal } from './problems.ts';
+import { modelProblem, problemOf, problemOfRefusal } from './problems.ts';
 import type { Session } from './session.ts';
 
 const choosing = (provider: string | null, mode: string | null, localEnabled = true) =>
@@ -45,7 +45,7 @@ test.each([
         validate: () => Promise.resolve({ ok: false, errorClass, error }),
       },
     });
-    expect(await modelTrouble(session)).toEqual({ text, isInSettings });
+    expect(await modelProblem(session)).toEqual({ text, isInSettings });
   },
 );
 

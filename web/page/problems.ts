@@ -91,7 +91,7 @@ export function problemWith(
  * Returns what is wrong with the model that answers, or undefined if nothing seems to be. For a run
  * that only says that it failed: sends the model a tiny request.
  */
-export async function modelTrouble(session: Session): Promise<Problem | undefined> {
+export async function modelProblem(session: Session): Promise<Problem | undefined> {
   const { provider } = await chosenModels(session);
   const slot = keyServiceForProvider(provider);
   if (slot === undefined) return serverProblem(session);

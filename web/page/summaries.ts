@@ -55,7 +55,7 @@ export interface Summaries {
 
 /** After a reload, the page knows for this long that the program may still be writing. */
 const WRITES_FOR_MS = 3 * 60_000;
-const LOOK_AGAIN_MS = 3000;
+const CHECK_AGAIN_MS = 3000;
 
 export function createSummaries(session: Session): Summaries {
   const listeners: ((meetingId: MeetingId) => void)[] = [];
@@ -95,7 +95,7 @@ export function createSummaries(session: Session): Summaries {
         setTimeout(() => {
           awaited.delete(id);
           notify(id);
-        }, LOOK_AGAIN_MS);
+        }, CHECK_AGAIN_MS);
       }
       return 'writing';
     },

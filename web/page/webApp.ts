@@ -25,11 +25,11 @@ export async function newPairingCode(account: Account): Promise<string> {
 }
 
 /** Returns whether people other than the engineer may read questions to Kelvo. */
-export async function mayQuestionsBeRead(account: Account): Promise<boolean> {
+export async function getQuestionConsent(account: Account): Promise<boolean> {
   return (await ask(account, 'question-consent'))['optedIn'] === true;
 }
 
-export async function letQuestionsBeRead(account: Account, optedIn: boolean): Promise<void> {
+export async function setQuestionConsent(account: Account, optedIn: boolean): Promise<void> {
   await ask(account, 'question-consent', { optedIn });
 }
 

@@ -5,8 +5,8 @@ import { el, quiet, reasonOf } from './ui.ts';
 /** Shown if the page is opened in a normal browser, where no program exposes anything to it. */
 export function showOutside(): void {
   welcome(
-    'Kelvo lives in its own window',
-    quiet('This page is the inside of the Kelvo desktop app. Open it there to see your meetings.'),
+    'Kelvo has its own window',
+    quiet('This page is part of the Kelvo desktop app. Open it there to see your meetings.'),
     el('p', {}, el('a', { className: 'button main', href: 'download' }, 'Get the app')),
   );
 }

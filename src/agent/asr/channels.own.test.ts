@@ -91,7 +91,7 @@ function register(more: Partial<LiveAsrDeps> = {}): TestRouter {
     keyStore: { get: (service) => (service === 'google' ? 'key-of-the-test' : null) },
     getMemory: () => memory,
     keeper,
-    mayLook: () => true,
+    mayUseScreen: () => true,
     detectFrameCache: createDetectFrameCache(),
     frameStore: createFrameStore({ root: join(folder, 'frames'), enabled: false }),
     captureDump: createCaptureDump(join(folder, 'dump')),
@@ -237,13 +237,13 @@ describe('a live capture window', () => {
       const detectFrameCache = createDetectFrameCache();
       const persist = vi.fn(() => Promise.resolve());
       const append = vi.fn(() => Promise.resolve());
-      let mayLook = true;
+      let mayUseScreen = true;
       router = register({
         env: {},
         providerSettings: { get: () => provider },
-        mayLook: () => mayLook,
+        mayUseScreen: () => mayUseScreen,
         attendeeSeeder: async () => {
-          mayLook = false;
+          mayUseScreen = false;
           return [];
         },
         detectFrameCache,
@@ -380,7 +380,7 @@ describe('a live capture window', () => {
       failed('AUTH'),
     ]);
     expect(replies[3]).not.toHaveProperty('modelFailure');
-    const outage = '[live-asr] windows stay without a transcript:';
+    const outage = '[live-asr] windows are not being transcribed:';
     expect(log.mock.calls).toEqual([[`${outage} AUTH`], [`${outage} NETWORK`], [`${outage} AUTH`]]);
   });
 
@@ -463,7 +463,7 @@ describe('a live capture window', () => {
     router = register({ env: { ...local, ...env, KELVO_CAPTURE_DUMP: '0' } });
     await router.request('live-asr:window', REQUEST);
     expect(log.mock.calls.flat()).toEqual([
-      `[live-asr] windows stay without a transcript: ${message}`,
+      `[live-asr] windows are not being transcribed: ${message}`,
     ]);
   });
 
@@ -493,7 +493,7 @@ describe('a live capture window', () => {
     await new Promise(setImmediate);
     expect(log.mock.calls.flat()).toEqual([
       '[KELVO Desktop] capture-dump append FAILED (corpus may be incomplete): closed',
-      "[live-asr] transcript lines aren't stored: closed",
+      "[live-asr] transcript lines can't be saved: closed",
     ]);
   });
 

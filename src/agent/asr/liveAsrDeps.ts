@@ -58,7 +58,7 @@ export interface LiveAsrDeps {
     | undefined;
 
   /** Whether the frame that comes with a window may be stored and sent now. */
-  mayLook(): boolean;
+  mayUseScreen(): boolean;
   /** Keeps the frame for a card about this window. */
   readonly detectFrameCache: Pick<DetectFrameCache, 'record'>;
   /** The recordings of a development build. They never delay a window or make it fail. */

@@ -33,7 +33,7 @@ export async function createBrowseSettings(file: SettingsFile): Promise<BrowseSe
   let wanted = stored;
   // The engineer can turn browsing off even if the disk can't be written. A setting that allows more
   // has to be stored first.
-  const inForce = () => intersectionOf(wanted, stored);
+  const effective = () => intersectionOf(wanted, stored);
   const change = async (changed: Partial<BrowseSettings>): Promise<BrowseSettings> => {
     const { mode, allowedHosts } = { ...wanted, ...changed };
     const next = { mode, allowedHosts: normalizeHosts(allowedHosts) };
@@ -41,14 +41,14 @@ export async function createBrowseSettings(file: SettingsFile): Promise<BrowseSe
     try {
       await file.save(next);
     } catch (error) {
-      wanted = inForce();
+      wanted = effective();
       throw error;
     }
     stored = next;
     return next;
   };
   return {
-    get: inForce,
+    get: effective,
     async setMode(mode) {
       if (mode === 'write' && !BROWSE_WRITE_AVAILABLE) {
         throw new Error('writes mode is not available yet');

@@ -100,7 +100,7 @@ async function obstacleTo(write: Promise<void>): Promise<string | undefined> {
     await write;
     return undefined;
   } catch (error) {
-    console.warn(`[cardChat] the answer can't be kept: ${errorText(error)}`);
+    console.warn(`[cardChat] the answer can't be saved: ${errorText(error)}`);
     return errorText(error);
   }
 }

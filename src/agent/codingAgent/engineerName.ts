@@ -1,9 +1,9 @@
 /** What prompts and messages call the engineer while the name isn't known. */
-export const NAMELESS = 'the engineer';
+export const UNNAMED_ENGINEER = 'the engineer';
 
 /** Returns what to call the engineer at the start of a sentence. */
 export const atSentenceStart = (engineer: string): string =>
-  engineer === NAMELESS ? 'The engineer' : engineer;
+  engineer === UNNAMED_ENGINEER ? 'The engineer' : engineer;
 
 const MACHINES: Partial<Record<NodeJS.Platform, string>> = {
   darwin: 'Mac',

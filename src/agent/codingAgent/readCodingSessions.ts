@@ -3,7 +3,7 @@ import type { UserId } from '../../shared/ids.ts';
 import { compareTexts, cutText } from '../../shared/text.ts';
 import type { CodingSessionRecord, CodingSessionState } from './codingSession.ts';
 import type { CodingStepEvent } from './codingStep.ts';
-import { NAMELESS } from './engineerName.ts';
+import { UNNAMED_ENGINEER } from './engineerName.ts';
 import type { ExecFn } from './safeGit.ts';
 
 export const CODING_SESSION_TEXT_BUDGET = 6_000;
@@ -77,7 +77,7 @@ async function describeSession(
   session: CodingSessionRecord,
   sources: CodingSessionSources,
 ): Promise<string> {
-  const { events, engineer = NAMELESS } = sources;
+  const { events, engineer = UNNAMED_ENGINEER } = sources;
   const steps = await events(session.ref);
   const message = steps.findLast((step) => step.type === 'message');
   const questions = steps.filter((step) => step.type === 'question').slice(-SHOWN_QUESTIONS);
@@ -107,7 +107,7 @@ async function describeSession(
 async function describeChanges(
   { target, repoPath, worktreePath, branch }: CodingSessionRecord,
   baseSha: string,
-  { exec, engineer = NAMELESS }: CodingSessionSources,
+  { exec, engineer = UNNAMED_ENGINEER }: CodingSessionSources,
 ): Promise<string[]> {
   const folder = target === 'scratch' ? worktreePath : (repoPath ?? worktreePath);
   const range = `${baseSha}..${branch}`;
@@ -139,7 +139,7 @@ const labelOf = ({ ticketKey, title }: CodingSessionRecord) =>
 
 const stateOf = (
   { state }: CodingSessionRecord,
-  { engineer = NAMELESS }: CodingSessionSources,
+  { engineer = UNNAMED_ENGINEER }: CodingSessionSources,
 ): string => stateLabels(engineer)[state] ?? state;
 
 const CUT = '… [truncated]';

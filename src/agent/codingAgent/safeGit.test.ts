@@ -127,6 +127,6 @@ test('git gets no keys, and no variables that lead it elsewhere', () => {
 test('errors contain the program’s own message', async () => {
   const folder = newTestFolder();
   await expect(runSafeGit(folder, ['rev-parse', 'HEAD'])).rejects.toThrow(/not a git repository/);
-  await expect(nodeExec('sleep', ['9'], { timeoutMs: 50 })).rejects.toThrow('ended (timeout)');
+  await expect(nodeExec('sleep', ['9'], { timeoutMs: 50 })).rejects.toThrow('stopped (timeout)');
   expect((await nodeExec('pwd', [], { cwd: folder })).stdout.trim()).toContain('kelvo-test-');
 });

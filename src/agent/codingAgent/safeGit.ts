@@ -178,7 +178,7 @@ function outputOf(program: string, { code, stdout, stderr, reason }: ProgramResu
   if (code === 0 && !reason) return stdout;
   if (reason === 'missing') throw new Error(`${program} could not be started. Is it installed?`);
   const words = stderr.trim() || `${program} ended with code ${code}`;
-  throw new Error(reason ? `${program} was ended (${reason}): ${words}` : words);
+  throw new Error(reason ? `${program} was stopped (${reason}): ${words}` : words);
 }
 
 const WITHOUT_FILES = ['branch', 'config', 'ls-files', 'rev-list', 'rev-parse', 'write-tree'];

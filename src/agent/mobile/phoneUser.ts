@@ -14,8 +14,6 @@ export function phoneUser(account: Pick<SignedInAccount, 'current' | 'getToken'>
   const now = account.current();
   if (now) return { userId: now.userId };
   if (!account.getToken()) return { errorCode: 'NO_TOKEN' };
-  console.log(
-    "[KELVO Desktop] The phone waits: the sign-in isn't known to be that of the user whose memory is open",
-  );
+  console.log('[KELVO Desktop] Phone questions are on hold until it is clear who is signed in.');
   return { errorCode: 'NO_USER' };
 }

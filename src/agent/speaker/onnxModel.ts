@@ -101,7 +101,7 @@ function fieldsOf({ read, size }: Message): Field[] {
     if (!hasContent && tag.value % 8 !== 0) throw new Error('not an ONNX model');
     const start = position + end;
     const length = hasContent ? value : 0;
-    if (start + length > size) throw new Error('the model file is cut off');
+    if (start + length > size) throw new Error('the model file is incomplete');
     fields.push({
       number: Math.floor(tag.value / 8),
       value: hasContent ? 0 : value,

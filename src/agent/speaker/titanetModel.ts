@@ -38,6 +38,6 @@ export function assertTitanetModel(path: string): void {
   const isOf = (shape: Shape | undefined, name: string): boolean =>
     shape !== undefined && [undefined, Number(metadata.get(name))].includes(shape[1]);
   if (!isOf(inputs[0], 'feat_dim') || !isOf(outputs[1], 'output_dim')) {
-    throw new Error("the model file's notes don't fit its graph");
+    throw new Error("the model file's metadata doesn't match its graph");
   }
 }

@@ -33,7 +33,7 @@ export interface CollectorOptions {
   readonly interactionsFolder: string;
   readonly appVersion: string | undefined;
   /** Returns whether the text of a question asked at that time may be sent. */
-  readonly mayQuestionLeave: (askedAtMs: number) => boolean;
+  readonly mayUploadQuestion: (askedAtMs: number) => boolean;
 }
 
 /** Turns a record from a file into an event to send, or undefined if it must stay here. */
@@ -41,7 +41,7 @@ type Rule = (record: TimedRecord, eventId: () => string) => WireEvent | undefine
 type TimedRecord = UnknownRecord & { readonly ts: number };
 
 export function createCollector(options: CollectorOptions): Collector {
-  const { spool, eventFile, interactionsFolder, appVersion, mayQuestionLeave } = options;
+  const { spool, eventFile, interactionsFolder, appVersion, mayUploadQuestion } = options;
 
   /** If this fails, the cursor stays where it was. */
   async function drainSource(source: string, path: string, rule: Rule): Promise<number> {
@@ -88,7 +88,7 @@ export function createCollector(options: CollectorOptions): Collector {
             deviceId,
             appVersion,
             userRole: getUserRoleStamp(),
-            withQuestion: mayQuestionLeave(askedAt(record)),
+            withQuestion: mayUploadQuestion(askedAt(record)),
           },
         );
       };

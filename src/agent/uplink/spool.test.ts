@@ -54,7 +54,7 @@ test('without free space, neither the events nor their cursor are stored; later,
     eventFile,
     interactionsFolder: join(dir, 'none'),
     appVersion: undefined,
-    mayQuestionLeave: () => false,
+    mayUploadQuestion: () => false,
   });
   db.exec(`CREATE TRIGGER full BEFORE INSERT ON telemetry_spool WHEN new.ts >= 400
            BEGIN SELECT raise(ABORT, 'full'); END`);
@@ -101,7 +101,7 @@ test('if no file can be created, nothing is read', async () => {
     eventFile,
     interactionsFolder: dir,
     appVersion: undefined,
-    mayQuestionLeave: () => true,
+    mayUploadQuestion: () => true,
   });
   expect(await collector.collectOnce()).toBe(0);
   expect([spool.isOpen, spool.getPending(5), spool.expire(9), spool.deviceId()]).toEqual([

@@ -44,7 +44,7 @@ export function startTelemetryUplink(options: TelemetryUplinkOptions): Telemetry
   const spool = createSpool(join(folder, 'uplink'));
   const owner = createQuestionOwner({ spool, account, now });
   consent.onAnswer(owner.consentAnswered);
-  const mayQuestionLeave = (askedAtMs: number) => consent.allowed() && owner.hasAsked(askedAtMs);
+  const mayUploadQuestion = (askedAtMs: number) => consent.allowed() && owner.hasAsked(askedAtMs);
   const uploader = createUploader({
     spool,
     collector: createCollector({
@@ -52,13 +52,13 @@ export function startTelemetryUplink(options: TelemetryUplinkOptions): Telemetry
       eventFile: join(folder, 'events.ndjson'),
       interactionsFolder: options.interactionsFolder ?? interactionsDir(),
       appVersion: options.appVersion,
-      mayQuestionLeave,
+      mayUploadQuestion,
     }),
     transport: createUplinkTransport({ webAppUrl, getToken: account.getToken, fetchFn }),
     beforeDrain: refreshConsent,
     // Checks again, because the engineer may have changed their mind since it was collected.
     asAllowed: (event) =>
-      'questionText' in event && !mayQuestionLeave(askedAt(event))
+      'questionText' in event && !mayUploadQuestion(askedAt(event))
         ? { ...event, questionText: undefined }
         : event,
     now,

@@ -316,7 +316,7 @@ test('each failure has its code, and the model reads what to do about it', async
   expect(failures.map(({ errorCode, text }) => `${errorCode} ${text}`)).toEqual([
     'BAD_QUERY Figma API error: 400',
     'NOT_FOUND Confluence API error: 404',
-    expect.stringMatching(/^CONNECTOR_ERROR Unexpected token.*a web page came/),
+    expect.stringMatching(/^CONNECTOR_ERROR Unexpected token.*the answer was a web page/),
     'RATE_LIMITED Slack search.messages HTTP 429: rate',
     'NOT_FOUND Slack conversations.replies: channel_not_found',
     'CONNECTOR_ERROR no answer within 1 seconds',

@@ -7,7 +7,7 @@ import { createDefaultRepositories } from '../../data/localRepoServer/repositori
 import { newTestFolder } from '../../shared/testFolder.ts';
 import { newTestRepository } from '../../shared/testRepository.ts';
 import type { CompletionCall } from '../providers/contracts.ts';
-import { BrokeOff } from '../providers/noAnswer.ts';
+import { AnswerInterrupted } from '../providers/noAnswer.ts';
 import { createRepoServices } from '../tools/localRepoServices.ts';
 import { buildRepoDigest } from './repoDigest.ts';
 import { createDefaultRepoDigestStore, repoFingerprint } from './repoDigestStore.ts';
@@ -105,7 +105,7 @@ describe('the digest of the repositories', () => {
     expect(never).toHaveBeenCalledTimes(3);
   });
 
-  it.each([new BrokeOff('max_tokens'), new Error('This operation was aborted')])(
+  it.each([new AnswerInterrupted('max_tokens'), new Error('This operation was aborted')])(
     'asks only once if the model doesn’t come to an end: %s',
     async (endless) => {
       const llm = modelThatSays(endless);

@@ -3,7 +3,7 @@ import { parseJson, textField } from '../../shared/input.ts';
 import { classifyLlmError } from '../../shared/llmErrors.ts';
 import { cutText } from '../../shared/text.ts';
 import type { LlmComplete } from '../providers/contracts.ts';
-import { BrokeOff } from '../providers/noAnswer.ts';
+import { AnswerInterrupted } from '../providers/noAnswer.ts';
 import type { RepoServices } from '../tools/localRepoServices.ts';
 import {
   REPO_DIGEST_JSON_SCHEMA,
@@ -64,7 +64,7 @@ export async function buildRepoDigest(
     } catch (error) {
       console.warn(`[warm-digest] attempt ${attempt} failed:`, errorText(error));
       // The model has worked for minutes, which is expensive, and would probably do so again.
-      if (error instanceof BrokeOff || classifyLlmError(error) === 'TIMEOUT') return null;
+      if (error instanceof AnswerInterrupted || classifyLlmError(error) === 'TIMEOUT') return null;
     }
   }
   console.warn(`[warm-digest] no digest after ${ATTEMPTS} attempts`);

@@ -48,7 +48,7 @@ export function createRepoDigestStore(path: string, now: () => number = Date.now
         // The repositories may have changed since, and a later build may have finished first.
         if (newest === mine) {
           await file.save(digest).catch((error: unknown) => {
-            console.warn('[warm-digest] the digest cannot be kept:', errorText(error));
+            console.warn('[warm-digest] the digest cannot be saved:', errorText(error));
           });
         }
         return digest;

@@ -11,7 +11,7 @@ import { createGoogleAsk } from './google/complete.ts';
 import { createOpenAIClient } from './openai/client.ts';
 import { createOpenAIAsk } from './openai/complete.ts';
 import { normaliseProviderError } from './providerErrors.ts';
-import type { AskOnce } from './wholeAnswers.ts';
+import type { AskOnce } from './retryCutOffAnswers.ts';
 
 /** The providers that need a key. */
 export type KeyedProvider = Exclude<ProviderId, 'local'>;

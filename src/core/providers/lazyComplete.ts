@@ -1,7 +1,7 @@
 import { failureText, maskedError } from '../../shared/failureText.ts';
 import { isTransientNetworkError, withTransientRetry } from '../../shared/transientRetry.ts';
 import type { LlmComplete } from './contracts.ts';
-import { type AskOnce, wholeAnswers } from './wholeAnswers.ts';
+import { type AskOnce, retryCutOffAnswers } from './retryCutOffAnswers.ts';
 
 /**
  * Returns a completion function whose client is loaded with the first call. It retries if the
@@ -10,7 +10,7 @@ import { type AskOnce, wholeAnswers } from './wholeAnswers.ts';
  */
 export function lazyComplete(apiKey: string, make: () => Promise<AskOnce>): LlmComplete {
   let made: Promise<AskOnce> | undefined;
-  const complete = wholeAnswers(async (call) => {
+  const complete = retryCutOffAnswers(async (call) => {
     made ??= make();
     const ask = await made;
     return await withTransientRetry(() => ask(call), { isTransient });

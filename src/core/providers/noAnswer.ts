@@ -2,9 +2,9 @@
 export class NoAnswer extends Error {}
 
 /** The model stopped halfway, twice in a row for the same request. */
-export class BrokeOff extends Error {
+export class AnswerInterrupted extends Error {
   /** `reason` is the vendor's word for it. */
   constructor(reason: string) {
-    super(`The model broke off (${reason}), and again when asked once more.`);
+    super(`The model stopped in the middle of its answer twice (${reason}).`);
   }
 }

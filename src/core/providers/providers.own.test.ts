@@ -59,7 +59,7 @@ test.each(PROVIDER_IDS)(
     const page = { status: 200, headers: { 'content-type': 'text/html' }, body: '<html>Sign in' };
     standins[provider].script(page);
     const complete = createComplete(provider, { apiKey: 'some-key', model: 'm' });
-    await expect(complete({ prompt: 'Who are you?' })).rejects.toThrow('a web page came instead');
+    await expect(complete({ prompt: 'Who are you?' })).rejects.toThrow('the answer was a web page');
     expect(standins[provider].requests).toHaveLength(1);
   },
 );
@@ -101,7 +101,7 @@ test.each(KEYED)(
 
     standins[provider].reset();
     standins[provider].script(half, half);
-    await expect(ask()).rejects.toThrow('The model broke off');
+    await expect(ask()).rejects.toThrow('The model stopped in the middle of its answer');
     expect(standins[provider].requests).toHaveLength(2);
 
     standins[provider].script(half);

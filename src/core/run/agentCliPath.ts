@@ -1,7 +1,7 @@
 import { createRequire } from 'node:module';
 import { dirname, join } from 'node:path';
 
-import { outsideArchive } from '../../shared/outsideArchive.ts';
+import { unpackedPath } from '../../shared/unpackedPath.ts';
 
 const SDK = '@anthropic-ai/claude-agent-sdk';
 
@@ -27,7 +27,7 @@ export function resolveAgentCliPath(app: { readonly isPackaged: boolean }): stri
     const manifest = createRequire(sdk).resolve(`${SDK}-${platform}/package.json`);
     const name = process.platform === 'win32' ? 'claude.exe' : 'claude';
     const path = join(dirname(manifest), name);
-    return app.isPackaged ? outsideArchive(path) : path;
+    return app.isPackaged ? unpackedPath(path) : path;
   } catch {
     return undefined;
   }

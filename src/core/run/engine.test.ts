@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { expect, test } from 'vitest';
 
 import type { ProviderId } from '../../models/providerIds.ts';
-import { outsideArchive } from '../../shared/outsideArchive.ts';
+import { unpackedPath } from '../../shared/unpackedPath.ts';
 import { resolveAgentCliPath } from './agentCliPath.ts';
 import { resolveEngine } from './engine.ts';
 
@@ -33,7 +33,7 @@ test.each<[ProviderId | null, Record<string, string>, string, string]>([
 
 test('the agent SDK’s program is found outside a packaged app’s archive', () => {
   expect(existsSync(resolveAgentCliPath({ isPackaged: false }) ?? '')).toBe(true);
-  expect(outsideArchive(join('x', 'app.asar', 'y', 'app.asar', 'claude'))).toBe(
+  expect(unpackedPath(join('x', 'app.asar', 'y', 'app.asar', 'claude'))).toBe(
     join('x', 'app.asar.unpacked', 'y', 'app.asar', 'claude'),
   );
 });

@@ -15,7 +15,7 @@ import { anthropicClassOf } from '../providers/anthropic/errors.ts';
 import { queryWithModelFallback } from '../providers/anthropic/queryWithModelFallback.ts';
 import type { ToolLoopRequest, ToolLoopResult } from '../providers/contracts.ts';
 import { makeModelFallbackLogger } from '../providers/modelFallback.ts';
-import { BrokeOff, NoAnswer } from '../providers/noAnswer.ts';
+import { AnswerInterrupted, NoAnswer } from '../providers/noAnswer.ts';
 import type { ModelTurn } from '../providers/toolLoop/conversation.ts';
 import { type LiveRun, reportRun } from '../providers/toolLoop/reportRun.ts';
 import { runTimeoutMs, startRunDeadline } from '../providers/toolLoop/runDeadline.ts';
@@ -194,7 +194,7 @@ function readMessage(
   if (state.cappedOut) return undefined;
   const text = 'errors' in message ? message.errors.join('\n') : message.result;
   if (message.stop_reason === 'refusal') return new NoAnswer(text);
-  if (TOO_LONG_ANSWER.test(text)) return new BrokeOff('max_tokens');
+  if (TOO_LONG_ANSWER.test(text)) return new AnswerInterrupted('max_tokens');
   // The SDK's program returns only the title of a web page.
   if (text.includes('body is an HTML page')) {
     return withClass(new Error(WEB_PAGE_INSTEAD), 'BLOCKED');

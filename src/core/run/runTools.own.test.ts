@@ -359,7 +359,9 @@ test.each<[FailureClass, ProviderId, Reply]>([
 
 test('an Anthropic model that breaks off is reported like any other', async () => {
   answer = () => ({ text: 'Half of', ending: 'max_tokens' });
-  await expect(start('anthropic').run).rejects.toThrow('The model broke off (max_tokens)');
+  await expect(start('anthropic').run).rejects.toThrow(
+    'in the middle of its answer twice (max_tokens)',
+  );
 });
 
 test.each(PROVIDER_IDS)('never quotes a key that %s refuses', async (provider) => {

@@ -23,7 +23,7 @@ export interface LocalRepoServerOptions {
 
 /**
  * Serves the connected repositories over HTTP, for the web app in a browser and for programs on this
- * machine.
+ * machine. Nothing in the program starts this server.
  */
 export function createLocalRepoServer(options: LocalRepoServerOptions): LoopbackServer {
   const { repositories, pickFolder, version, now = Date.now } = options;

@@ -48,7 +48,7 @@ function openOrCopy(path: string): MemoryDb {
   const rows = copyReadable(path);
   const kept = putInPlace(path);
   console.warn(
-    `[memory] The memory file was damaged: what could be read of it, ${rows} rows, is in a new one, and the old one is kept as ${kept}`,
+    `[memory] The memory file was damaged. ${rows} rows were recovered into a new one, and the old one is kept as ${kept}`,
   );
   return openDatabase(path);
 }

@@ -26,7 +26,7 @@ export function repairIndexesIfDamaged(db: MemoryDb): void {
       isRenewed = true;
       try {
         renewIndexes(db);
-        console.warn('[memory] The memory file was damaged: its indexes were made anew');
+        console.warn('[memory] The memory file was damaged, and its indexes were rebuilt');
         return true;
       } catch {
         // More than an index is damaged.

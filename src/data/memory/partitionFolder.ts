@@ -14,7 +14,7 @@ export function partitionFolder(memoryDir: string, userId: UserId): string {
   for (const folder of possibleFolders(memoryDir, userId)) {
     if ((ownerOf(folder) ?? takeFolder(folder, userId)) === userId) return folder;
   }
-  throw new Error(`No folder of ${memoryDir} is free for the user.`);
+  throw new Error(`${memoryDir} has no unused folder name for this user.`);
 }
 
 /** Returns the user's own folder if there is one. Creates nothing. */

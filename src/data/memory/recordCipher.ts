@@ -23,8 +23,8 @@ const TAG_BYTES = 16;
 const KEY_LABEL = 'kelvo.record.dek';
 
 /**
- * For copies that others may store but not read. The sync doesn't use this, because the back end reads
- * the records.
+ * For copies that others may store but not read. Nothing in the program uses this, not even the sync,
+ * because the back end reads the records.
  */
 export function encryptRecord(record: MemoryRecord, keys: KeyProvider): RecordEnvelope {
   const { payload, ...head } = record;

@@ -14,7 +14,9 @@ import type { CalendarService } from './calendarService.ts';
 const DEFAULT_PORT = 9877;
 const DEFAULT_DAYS = 7;
 
-/** Serves the calendar over HTTP, for the web app in a browser. */
+/**
+ * Serves the calendar over HTTP, for the web app in a browser. Nothing in the program starts this server.
+ */
 export function createOutlookBridge(calendar: CalendarService): LoopbackServer {
   return createLoopbackServer({
     name: 'OutlookBridge',

@@ -11,7 +11,7 @@ import {
   type RecordingMeta,
 } from './corpusRecorder.ts';
 
-const UNSEEN = { ok: false, error: 'the screen may not be recorded' } as const;
+const UNSEEN = { ok: false, error: 'recording the screen is not allowed' } as const;
 
 export function isRecorderEnabled(env: Env = process.env): boolean {
   return bakeoffRecordEnabled(env);
@@ -24,11 +24,11 @@ export function isRecorderEnabled(env: Env = process.env): boolean {
 export function registerCorpusRecorderIpc(
   router: MessageRouter,
   {
-    mayLook,
+    mayUseScreen,
     ...options
   }: RecorderOptions & {
     /** Whether the screen may be recorded now. */
-    mayLook(): boolean;
+    mayUseScreen(): boolean;
   },
   env: Env = process.env,
 ): CorpusRecorder | null {
@@ -42,12 +42,12 @@ export function registerCorpusRecorderIpc(
     return pcm ? recorder.pushAudio(pcm) : { ok: false, error: 'pcm required' };
   });
   router.handle('corpus:video', (_event, request) => {
-    if (!mayLook()) return UNSEEN;
+    if (!mayUseScreen()) return UNSEEN;
     const chunk = bytesField(request, 'chunk');
     return chunk ? recorder.pushVideo(chunk) : { ok: false, error: 'chunk required' };
   });
   router.handle('corpus:frame', (_event, request) => {
-    if (!mayLook()) return UNSEEN;
+    if (!mayUseScreen()) return UNSEEN;
     const base64 = textField(request, 'base64');
     return base64
       ? recorder.pushFrame(base64, numberField(request, 'tsMs'))

@@ -220,7 +220,7 @@ test('a recording that can’t be finished is reported, and the next one starts'
 test('the page records over the bridge, but only if recording is on', async () => {
   const router = createTestRouter();
   let isScreenSeen = false;
-  const options = { root, mayLook: () => isScreenSeen };
+  const options = { root, mayUseScreen: () => isScreenSeen };
   expect(registerCorpusRecorderIpc(router, options, { KELVO_BAKEOFF_RECORD: 'off' })).toBeNull();
   await expect(router.request('corpus:stop')).rejects.toThrow('No handler');
 
@@ -231,7 +231,7 @@ test('the page records over the bridge, but only if recording is on', async () =
     expect(await router.request('corpus:audio', { pcm })).toEqual({ ok: true });
   }
   expect(await router.request('corpus:audio')).toEqual({ ok: false, error: 'pcm required' });
-  const unseen = { ok: false, error: 'the screen may not be recorded' };
+  const unseen = { ok: false, error: 'recording the screen is not allowed' };
   expect(await router.request('corpus:video', { chunk: audio })).toEqual(unseen);
   expect(await router.request('corpus:frame', { base64: 'QUFB' })).toEqual(unseen);
   isScreenSeen = true;

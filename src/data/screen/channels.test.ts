@@ -76,15 +76,15 @@ test('a capture pins the configuration, and its end releases what was held back'
 
 test('the setting counts immediately, and a stopped meeting leaves no frame to the next one', async () => {
   const { capture, frames, screens, setting, detectFrameCache } = setUp();
-  expect(capture.mayLook()).toBe(false);
+  expect(capture.mayUseScreen()).toBe(false);
   capture.setActive({ active: true });
   detectFrameCache.record(1, 'detected');
   setting.isOn = false;
-  expect(capture.mayLook()).toBe(false);
+  expect(capture.mayUseScreen()).toBe(false);
   expect(await capture.grabFrame(1)).toEqual({ frame: null });
   expect(frames).toEqual([]);
   setting.isOn = true;
-  expect(capture.mayLook()).toBe(true);
+  expect(capture.mayUseScreen()).toBe(true);
   expect(await capture.grabFrame(1)).toMatchObject({ frame: { base64: 'detected' } });
 
   capture.setActive({ active: false });

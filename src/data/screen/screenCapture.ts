@@ -47,7 +47,7 @@ export interface ScreenCapture {
    * Whether the screen may be seen. Ask immediately before a frame is captured, stored or sent, because
    * the engineer can stop the meeting or change the setting at any time.
    */
-  mayLook(): boolean;
+  mayUseScreen(): boolean;
   /** The page starts or stops a capture. */
   setActive(request: CaptureRequest): void;
   /** A page that reloads, leaves or crashes can't report the end of its capture. */
@@ -70,15 +70,16 @@ export function createScreenCapture(options: ScreenCaptureOptions): ScreenCaptur
   const screenChangeEnabled = envSwitch(env, 'KELVO_SCREEN_CHANGE_TRIGGER');
   let screenCaptureActive = false;
   let captureWindowSourceId: string | undefined;
-  const mayLook = (): boolean => screenCaptureActive && options.isAllowed();
+  const mayUseScreen = (): boolean => screenCaptureActive && options.isAllowed();
 
   const captureCurrentScreenFrame = async (): Promise<ScreenFrame | null> => {
     const frame = await reader.captureFrame(captureWindowSourceId);
-    if (frame && mayLook()) void frameStore.persist('gather', frame.base64).catch(() => undefined);
+    if (frame && mayUseScreen())
+      void frameStore.persist('gather', frame.base64).catch(() => undefined);
     return frame;
   };
   const frameGrabber = createFrameGrabber({
-    isCaptureActive: mayLook,
+    isCaptureActive: mayUseScreen,
     captureFrame: captureCurrentScreenFrame,
     hashFrame,
     maxFramesPerSession: perCaptureCeiling(env['KELVO_VISION_MAX_CALLS'], 40),
@@ -107,7 +108,7 @@ export function createScreenCapture(options: ScreenCaptureOptions): ScreenCaptur
 
   return {
     isActive: () => screenCaptureActive,
-    mayLook,
+    mayUseScreen,
     setActive,
     onPageGone: () => setActive({ active: false }),
     grabFrame: async (triggerWindowMs) =>
@@ -117,9 +118,9 @@ export function createScreenCapture(options: ScreenCaptureOptions): ScreenCaptur
     screenChangeEnabled,
     async screenChangeShouldFire() {
       if (!screenChangeEnabled) return { fire: false, enabled: false };
-      const frame = mayLook() ? await captureCurrentScreenFrame().catch(() => null) : null;
+      const frame = mayUseScreen() ? await captureCurrentScreenFrame().catch(() => null) : null;
       // If the capture ended during the read, its frame must not be used.
-      if (!mayLook()) {
+      if (!mayUseScreen()) {
         screenChangeTrigger.observe(null);
         return { fire: false, enabled: true, reason: 'inactive' };
       }

@@ -104,5 +104,5 @@ function jpegDataUrl(image: ShellImage): string {
 
 async function readTimeout(): Promise<never> {
   await wait(READ_TIMEOUT_MS, undefined, { ref: false });
-  throw new Error('The screen was not read in time.');
+  throw new Error('Capturing the screen took too long.');
 }

@@ -48,7 +48,7 @@ export async function createSecureKeyStore(
   }
   if (unopened.size > 0) {
     const slots = [...unopened.keys()].join(', ');
-    console.warn(`[keys] Stored keys that can't be decrypted now, and are kept: ${slots}`);
+    console.warn(`[keys] These stored keys can't be decrypted right now, but are kept: ${slots}`);
   }
 
   async function save(): Promise<void> {

@@ -15,7 +15,7 @@ const STANDINS = join(import.meta.dirname, '../../../standins');
 
 /** Scripts that are preloaded into a tool if its environment contains the variable. */
 const PRELOADS = {
-  [SERVICES_VARIABLE]: join(STANDINS, 'services/leadSampleRequests.ts'),
+  [SERVICES_VARIABLE]: join(STANDINS, 'services/redirectSampleRequests.ts'),
   [LISTENER_VARIABLE]: join(STANDINS, 'sampleMeeting/playInStep.ts'),
 };
 

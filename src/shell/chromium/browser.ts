@@ -20,7 +20,7 @@ export interface BrowserOptions {
   /** Additional command-line switches. */
   readonly switches: readonly string[];
   /** Called for a window that the program hasn't requested, which a page or the user has opened. */
-  readonly onUnasked: (page: BrowserPage) => void;
+  readonly onUnrequestedPage: (page: BrowserPage) => void;
   /**
    * Called for every document that any frame requests, even in a page that the program didn't ask for.
    * The request waits until the browser gets a decision.
@@ -55,14 +55,14 @@ const CLOSE_MS = 10_000;
  * Otherwise a browser spends more time on what its user may do next, such as typing an address, than on
  * its pages.
  */
-export const NOTHING_IN_ADVANCE =
+export const NO_PRELOADING =
   '--disable-features=WebUIOmniboxPopup,WebUIOmniboxAimPopup,SpareRendererForSitePerProcess';
 
 const HEADLESS_SWITCHES = [
   '--headless',
   // Without a display, nobody could choose what a page captures, so it may capture itself.
   '--auto-accept-this-tab-capture',
-  NOTHING_IN_ADVANCE,
+  NO_PRELOADING,
 ];
 
 const SWITCHES = [
@@ -130,9 +130,9 @@ export function launchBrowser(options: BrowserOptions): Browser {
     });
     child.once('exit', (code, signal) => {
       if (!hasAnswered) {
-        fail(`ended before it showed a window: ${whyInUse(code, profile) ?? lastWords}`);
+        fail(`exited before it showed a window: ${whyInUse(code, profile) ?? lastWords}`);
       } else if (code !== 0 && !isClosing) {
-        fail(`ended in the middle of its work (${signal ?? code})`);
+        fail(`exited unexpectedly (${signal ?? code})`);
       }
       resolve();
     });
@@ -173,7 +173,7 @@ export function launchBrowser(options: BrowserOptions): Browser {
     }
     if (adopt) adopt(page);
     else if (url === firstUrl && windows === 0) firstPage = page;
-    else options.onUnasked(page);
+    else options.onUnrequestedPage(page);
     pending.delete(url);
   }
 
@@ -222,7 +222,7 @@ export function joinFeatures(switches: readonly string[]): string[] {
 
 /** Returns an explanation if the browser ended immediately because another one has its profile. */
 function whyInUse(code: number | null, profile: string): string | undefined {
-  const reason = 'Kelvo is running already, with the same data folder.';
+  const reason = 'Kelvo is already running with the same data folder.';
   if (code === 0) return reason;
   // A lock from when the machine had another name is never taken over.
   return code === PROFILE_IN_USE

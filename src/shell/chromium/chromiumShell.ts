@@ -39,8 +39,8 @@ export function createChromiumShell(options: ChromiumShellOptions = {}): Desktop
   const { env = process.env, switches = [], exit = () => process.exit() } = options;
   const program = findChromium(env);
   const isHidden = isHeadless(env);
-  if (isHidden) console.log('[shell] No display: the window runs without being shown.');
-  if (isRoot) console.warn('[shell] Run as root, Chromium has no sandbox around its pages.');
+  if (isHidden) console.log('[shell] There is no display, so the window stays hidden.');
+  if (isRoot) console.warn('[shell] Kelvo runs as root, so Chromium has no sandbox.');
 
   const router = new Router();
   const windows = new Set<Window>();
@@ -78,7 +78,7 @@ export function createChromiumShell(options: ChromiumShellOptions = {}): Desktop
         isHeadless: isHidden,
         isKept: isMain || partition.startsWith('persist:'),
         switches,
-        onUnasked: (page) => adoptPopup(partition, page),
+        onUnrequestedPage: (page) => adoptPopup(partition, page),
         onRequest: judgeRequest,
       });
       sessions.set(partition, session);
@@ -91,7 +91,7 @@ export function createChromiumShell(options: ChromiumShellOptions = {}): Desktop
     track(window);
     open(window);
     void window.webContents.ready
-      .then(screen.learnDisplays)
+      .then(screen.readDisplays)
       .then(() => fitScreen(window))
       .catch(() => undefined);
     return window;
@@ -230,7 +230,7 @@ export function createChromiumShell(options: ChromiumShellOptions = {}): Desktop
         }
         await setTimeout(100);
       }
-      throw new Error('Only a window in front can copy');
+      throw new Error('Only the focused window can copy');
     },
     keepAwake,
     secretStorage: createSecretStorage(() => join(app.getPath('userData'), 'secret.key')),

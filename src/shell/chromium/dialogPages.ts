@@ -1,7 +1,7 @@
 import type { MessageBoxOptions, OpenDialogOptions } from 'electron';
 
 import { escapeHtml } from '../../shared/html.ts';
-import { GROUND } from './blankPage.ts';
+import { BACKGROUND } from './blankPage.ts';
 
 /** A page for the program's own dialogs. It returns the user's answer through a promise. */
 export interface DialogPage {
@@ -24,7 +24,7 @@ const STYLE = `
     --edge: light-dark(#7d8aa1, #71809b); --accent: light-dark(#0f766e, #5eead4);
     --on-accent: light-dark(#fff, #06231f); --focus: light-dark(#1d6fd6, #8bd8ff); }
   body { margin: 0; padding: 20px 24px; box-sizing: border-box;
-    background: ${GROUND}; color: var(--text); }
+    background: ${BACKGROUND}; color: var(--text); }
   h1 { font-size: 16px; margin: 0 0 8px; }
   p { margin: 0 0 12px; white-space: pre-line; overflow-wrap: anywhere; }
   footer { display: flex; justify-content: flex-end; gap: 8px; margin-top: 20px; }

@@ -16,16 +16,14 @@ export function findChromium(env: Env): string {
   if (chosen !== undefined) {
     if (isExecutable(chosen)) return chosen;
     throw new CannotStart(
-      `KELVO_CHROMIUM names "${chosen}", which can't be run: set it to the program file of a Chromium, or to nothing.`,
+      `KELVO_CHROMIUM names "${chosen}", which can't be run: set it to the path of a Chromium, or leave it empty.`,
     );
   }
   const folders = (env.PATH ?? '').split(delimiter).filter(Boolean);
   const onPath = NAMES.flatMap((name) => folders.map((folder) => join(folder, name)));
   const found = [...onPath, ...MAC_PROGRAMS].find(isExecutable);
   if (found === undefined) {
-    throw new CannotStart(
-      'Kelvo needs Chromium: install it, or set KELVO_CHROMIUM to its program file.',
-    );
+    throw new CannotStart('Kelvo needs Chromium: install it, or set KELVO_CHROMIUM to its path.');
   }
   return found;
 }

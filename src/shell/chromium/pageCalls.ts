@@ -182,5 +182,5 @@ export function createPageCalls(
 }
 
 function reportLoss(error: unknown): void {
-  console.error('[shell] A message of the page was lost:', errorText(error));
+  console.error('[shell] A message from the page was lost:', errorText(error));
 }

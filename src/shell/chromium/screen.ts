@@ -18,7 +18,7 @@ type Box = Parameters<ShellScreen['getSources']>[0]['thumbnailSize'];
 
 export interface Screen extends ShellScreen {
   /** Asks the browser which displays there are. */
-  learnDisplays(session: ProtocolSession): Promise<void>;
+  readDisplays(session: ProtocolSession): Promise<void>;
 }
 
 /**
@@ -33,7 +33,7 @@ export function createScreen(pages: () => readonly Page[]): Screen {
   return {
     getAllDisplays: () => [...displays],
     getPrimaryDisplay: () => displays[0],
-    async learnDisplays(session) {
+    async readDisplays(session) {
       const { screenInfos } = await session.send('Emulation.getScreenInfos');
       const [first, ...others] = screenInfos
         .toSorted((one, other) => Number(other.isPrimary) - Number(one.isPrimary))
@@ -108,7 +108,7 @@ function createImage(jpeg: Buffer, size: { width: number; height: number }): She
     toJPEG: () => jpeg,
     toDataURL: () => `data:image/jpeg;base64,${jpeg.toString('base64')}`,
     resize() {
-      throw new Error('Ask for the picture at the size that it is to have');
+      throw new Error('Request the image in its final size');
     },
   };
 }

@@ -56,7 +56,7 @@ function readOrMakeKey(path: string): Buffer {
   const kept = `${path}.damaged`;
   renameSync(path, kept);
   console.warn(
-    `[shell] ${basename(path)} was damaged, and is kept as ${basename(kept)}. What was encrypted with it can be read again once the right one is back.`,
+    `[shell] ${basename(path)} was damaged, and is kept as ${basename(kept)}. To read what was encrypted with it, restore the original file.`,
   );
   makeKey(path);
   return readFileSync(path);

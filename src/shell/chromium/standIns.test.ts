@@ -68,7 +68,7 @@ test('a missing browser or data folder is explained in one clear line', () => {
   const folder = join(newTestFolder(), 'file', 'data');
   writeFileSync(dirname(folder), '');
   expect(() => openUserDataFolder(folder)).toThrow(
-    `Kelvo can't write to its data folder ${folder}: make that possible, or set KELVO_USER_DATA`,
+    `Kelvo can't write to its data folder ${folder}: make it writable, or set KELVO_USER_DATA`,
   );
   expect(() => findChromium({ PATH: '/nowhere' })).toThrow('Kelvo needs Chromium: install it');
   expect(() => findChromium({ KELVO_CHROMIUM: '/nowhere/chromium' })).toThrow('KELVO_CHROMIUM');

@@ -8,7 +8,7 @@ export function startCorpusRecorder({
   router,
   capture,
 }: AppParts): CorpusRecorder | undefined {
-  const recorder = registerCorpusRecorderIpc(router, { mayLook: capture.mayLook });
+  const recorder = registerCorpusRecorderIpc(router, { mayUseScreen: capture.mayUseScreen });
   if (!recorder) return undefined;
   // If its window is closed in the middle of a meeting, the page can't end the recording.
   shell.app.on('before-quit', (event) => {

@@ -35,7 +35,7 @@ export function startLiveTranscription(
     ...own,
     peekDiscovery: context.discovery.peek,
     voicePriorFor: voices.voicePriorFor,
-    mayLook: capture.mayLook,
+    mayUseScreen: capture.mayUseScreen,
     detectFrameCache,
     frameStore,
     captureDump: createCaptureDump(liveCapturesDir()),

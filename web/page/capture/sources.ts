@@ -3,8 +3,8 @@ import { TOMAS } from '../../../standins/services/people.ts';
 import { call, type DesktopBridge, NotAvailable } from '../bridge.ts';
 import { FAR_END, MICROPHONE } from './format.ts';
 import { drawSampleGallery } from './sampleGallery.ts';
-import { soon } from './soon.ts';
 import { toBase64 } from './wav.ts';
+import { withinMoment } from './withinMoment.ts';
 
 /** Where a meeting's audio and pictures come from. */
 export interface MeetingSource {
@@ -190,7 +190,7 @@ function frameOf(shared: MediaStream): ReadFrame {
   const video = document.createElement('video');
   video.muted = true;
   video.srcObject = new MediaStream([track]);
-  const playing = soon(video.play());
+  const playing = withinMoment(video.play());
   return async () => {
     await playing;
     if (track.readyState !== 'live' || video.videoWidth === 0) return undefined;

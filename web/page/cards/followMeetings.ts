@@ -5,7 +5,7 @@ import type { Meeting } from '../transcripts.ts';
 import type { LiveCards } from './liveCards.ts';
 
 /** How often the shared screen is checked, if that is switched on. */
-const LOOK_MS = 5000;
+const CHECK_MS = 5000;
 
 /** Has every recorded meeting checked for cards. */
 export function followMeetings(
@@ -19,7 +19,7 @@ export function followMeetings(
   const look = async (meeting: Meeting): Promise<void> => {
     const { fire, enabled } = await call(bridge.screenChange.shouldFire());
     if (!enabled) clearInterval(looking);
-    if (fire && recorder.meeting === meeting) cards.look(meeting);
+    if (fire && recorder.meeting === meeting) cards.checkScreen(meeting);
   };
 
   recorder.listen({
@@ -29,7 +29,7 @@ export function followMeetings(
       if (!meeting) return;
       cards.begin(meeting);
       isPrepared = false;
-      looking = setInterval(() => void look(meeting).catch(() => clearInterval(looking)), LOOK_MS);
+      looking = setInterval(() => void look(meeting).catch(() => clearInterval(looking)), CHECK_MS);
     },
     onLevels() {
       // Not before there is audio, because a meeting that can't start needs no card.
@@ -38,7 +38,9 @@ export function followMeetings(
     },
     onTried(meeting, _startMs, part, verdict) {
       if (!part) return;
-      cards.hear(meeting, part, verdict, (of, notice) => recorder.addNotice(meeting, of, notice));
+      cards.checkForTopic(meeting, part, verdict, (of, notice) =>
+        recorder.addNotice(meeting, of, notice),
+      );
     },
   });
 }

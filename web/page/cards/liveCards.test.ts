@@ -48,7 +48,7 @@ test('words that the model repeats get no second card, even if the first one fai
     const part: Part = { startMs: Date.now(), lines: [line], notice: { kind, text, said } };
     const verdict = { detected: true, topic: text, triggerPhrase: said } as Verdict;
     meeting.parts.push(part);
-    cards.hear(meeting, part, verdict, () => undefined);
+    cards.checkForTopic(meeting, part, verdict, () => undefined);
   };
   hear('topic', 'Retry delay', 'Sixty seconds?');
   hear('topic', 'Retry delay', 'Sixty seconds?');
@@ -72,7 +72,12 @@ test('if topics are detected separately, the user learns when that fails, until 
   const { cards, meeting, report } = setUp();
   const line = { speaker: 'Priya', text: 'Hello.', mine: false, atMs: Date.now() };
   const hear = () =>
-    cards.hear(meeting, { startMs: Date.now(), lines: [line] }, undefined, () => undefined);
+    cards.checkForTopic(
+      meeting,
+      { startMs: Date.now(), lines: [line] },
+      undefined,
+      () => undefined,
+    );
   hear();
   report(0, { type: 'error', data: { errorCode: 'AUTH' } }, { type: 'complete' });
   await vi.waitFor(() => expect(cards.problem?.text).toBe('Google rejected your key.'));
@@ -88,7 +93,7 @@ test('runs know which topics in the text they read were already answered or came
     const line = { speaker: 'Priya', text: 'The ledger grows.', mine: false, atMs };
     const part = { startMs: Date.now(), lines: [line] };
     meeting.parts.push(part);
-    cards.hear(meeting, part, undefined, () => undefined);
+    cards.checkForTopic(meeting, part, undefined, () => undefined);
   };
   hear(1);
   report(0, { type: 'topic_detected', data: { topic: 'Growth' } }, { type: 'complete' });
@@ -127,7 +132,7 @@ test('a topic whose card failed waits, and another attempt is about the same wor
   const hear = (text: string, atMs: number): void => {
     const part = { startMs: Date.now(), lines: [{ speaker: 'Priya', text, mine: false, atMs }] };
     meeting.parts.push(part);
-    cards.hear(meeting, part, undefined, () => undefined);
+    cards.checkForTopic(meeting, part, undefined, () => undefined);
   };
   hear('Kafka or RabbitMQ?', 1);
   const data = { topic: 'Message broker', triggerPhrase: 'Kafka or RabbitMQ?' };
@@ -150,7 +155,7 @@ test('text that arrives during the search for a topic is checked once that searc
       const atMs = meeting.parts.length;
       const part = { startMs: Date.now(), lines: [{ speaker: 'Priya', text, mine: false, atMs }] };
       meeting.parts.push(part);
-      cards.hear(meeting, part, undefined, noticed);
+      cards.checkForTopic(meeting, part, undefined, noticed);
     }
     expect(titles).toEqual([[]]);
     report(0, { type: 'detecting_topic' });

@@ -30,14 +30,14 @@ export interface LiveCards {
    * Checks whether the latest text deserves a card. `onNoticed` is called if only this check finds a
    * topic, with the part that contains it.
    */
-  hear(
+  checkForTopic(
     meeting: Meeting,
     part: Part,
     verdict: Verdict | undefined,
     onNoticed: (part: Part, notice: Notice) => void,
   ): void;
   /** The shared screen shows something new, but nobody is talking about it. */
-  look(meeting: Meeting): void;
+  checkScreen(meeting: Meeting): void;
   /** Answers the engineer's question with a separate card. */
   ask(question: string): void;
   /** Retries a card that failed. */
@@ -53,7 +53,7 @@ export interface LiveCards {
 const LATE_MS = 3 * 60_000;
 const KEEP_AGAIN_MS = 30_000;
 /** If a search for a topic takes longer than this, the next one doesn't wait for it. */
-const LOOKS_FOR_MS = 20_000;
+const DETECTION_LIMIT_MS = 20_000;
 
 type StoredFields = ReturnType<typeof storedFields>;
 
@@ -65,7 +65,7 @@ export function createLiveCards(session: Session): LiveCards {
   /** No longer shown, because they were empty or another card has replaced them. */
   let closed: readonly MeetingCard[] = [];
   const unseen = new Set<string>();
-  let blindness: Problem | undefined;
+  let detectionProblem: Problem | undefined;
   /** How to start each card's run. */
   const starts = new Map<string, () => Promise<unknown>>();
   /** The text in which each run searches for a topic. */
@@ -76,8 +76,8 @@ export function createLiveCards(session: Session): LiveCards {
    * needs to know what the previous one found: two at a time would find the same topic and make two
    * cards.
    */
-  let looks: readonly { readonly id: string; readonly start: () => void }[] = [];
-  let lookIsOver: ReturnType<typeof setTimeout> | undefined;
+  let pendingDetections: readonly { readonly id: string; readonly start: () => void }[] = [];
+  let detectionLimit: ReturnType<typeof setTimeout> | undefined;
   /**
    * How many of the latest searches have had no answer in time. A slow model answers late, but after two
    * the engineer should know: some vendors' clients wait for ten minutes before they fail.
@@ -95,43 +95,43 @@ export function createLiveCards(session: Session): LiveCards {
       set(cards.map((card) => (card.id === id ? { ...card, ...change } : card)));
     }
   };
-  const setBlindness = (problem: Problem | undefined): void => {
-    blindness = problem;
+  const setDetectionProblem = (problem: Problem | undefined): void => {
+    detectionProblem = problem;
     set(cards);
   };
   const fail = async (id: string, reason?: string): Promise<void> => {
     const reported = await problemOf(session, failures.get(id) ?? {});
     const problem = reason === undefined ? reported : { text: reason, isInSettings: false };
     // It hadn't found out yet whether there is a topic at all.
-    const isBlind = failures.has(id) && heard.has(id) && !cards.some((card) => card.id === id);
-    if (isBlind) setBlindness(problem);
+    const isUndecided = failures.has(id) && heard.has(id) && !cards.some((card) => card.id === id);
+    if (isUndecided) setDetectionProblem(problem);
     patch(id, { state: 'failed', problem });
   };
 
-  const startLook = (): void => {
-    clearTimeout(lookIsOver);
-    const [next] = looks;
+  const startDetection = (): void => {
+    clearTimeout(detectionLimit);
+    const [next] = pendingDetections;
     if (!next) return;
-    lookIsOver = setTimeout(() => {
-      endLook(next.id);
+    detectionLimit = setTimeout(() => {
+      endDetection(next.id);
       unanswered += 1;
       if (unanswered < 2) return;
-      problemOf(session, { errorClass: 'TIMEOUT' }).then(setBlindness).catch(note);
-    }, LOOKS_FOR_MS);
+      problemOf(session, { errorClass: 'TIMEOUT' }).then(setDetectionProblem).catch(note);
+    }, DETECTION_LIMIT_MS);
     next.start();
   };
   /** The run has reported what it found, or never will. */
-  const endLook = (id: string): void => {
-    if (looks[0]?.id !== id) return;
-    looks = looks.slice(1);
-    startLook();
+  const endDetection = (id: string): void => {
+    if (pendingDetections[0]?.id !== id) return;
+    pendingDetections = pendingDetections.slice(1);
+    startDetection();
   };
 
   const run = (id: string, start: () => Promise<unknown>): void => {
     starts.set(id, start);
     failures.delete(id);
     start()
-      .finally(() => endLook(id))
+      .finally(() => endDetection(id))
       .then(() => {
         // No card may look busy forever, whatever its run reports.
         if (cards.find((card) => card.id === id)?.state === 'gathering' && !failures.has(id)) {
@@ -235,11 +235,11 @@ export function createLiveCards(session: Session): LiveCards {
       if (event.type === 'topic_detected' && !cards.some((card) => card.id === id)) {
         const { topic, triggerPhrase = '', directedQuestion } = event.data;
         const kind = directedQuestion === undefined ? 'topic' : 'question';
-        const look = heard.get(id);
+        const detection = heard.get(id);
         // A run also reads the last few minutes, and what was transcribed while it was waiting.
         const isSaid = ({ lines }: Part): boolean =>
           triggerPhrase !== '' && lines.some((line) => line.text.includes(triggerPhrase));
-        const part = look && (meeting?.parts.findLast(isSaid) ?? look.part);
+        const part = detection && (meeting?.parts.findLast(isSaid) ?? detection.part);
         const text = directedQuestion ?? topic;
         const notice = { kind, text, ...(triggerPhrase && { said: triggerPhrase }) } as const;
         const source = part && sourceOf(notice, part.lines);
@@ -251,14 +251,14 @@ export function createLiveCards(session: Session): LiveCards {
           quote: triggerPhrase,
           found: event.data,
         });
-        if (part) look.onNoticed(part, notice);
+        if (part) detection.onNoticed(part, notice);
       }
-      if (event.type !== 'detecting_topic') endLook(id);
+      if (event.type !== 'detecting_topic') endDetection(id);
       if (event.type === 'answer_first') patch(id, { say: event.data.answer });
       if (event.type === 'error') failures.set(id, event.data);
       if (heard.has(id) && event.type !== 'detecting_topic' && !failures.has(id)) {
         unanswered = 0;
-        if (blindness) setBlindness(undefined);
+        if (detectionProblem) setDetectionProblem(undefined);
       }
       if (event.type !== 'complete') return;
       if (event.data) finish(id, event.data);
@@ -277,7 +277,7 @@ export function createLiveCards(session: Session): LiveCards {
     },
     unseen,
     get problem() {
-      return blindness;
+      return detectionProblem;
     },
     listen: (listener) => void listeners.push(listener),
     begin(next) {
@@ -286,15 +286,15 @@ export function createLiveCards(session: Session): LiveCards {
       heard.clear();
       failures.clear();
       unseen.clear();
-      looks = [];
-      clearTimeout(lookIsOver);
+      pendingDetections = [];
+      clearTimeout(detectionLimit);
       unanswered = 0;
-      blindness = undefined;
+      detectionProblem = undefined;
       closed = [];
       set([]);
     },
     prepare: (of) => surface(of, crypto.randomUUID(), { isStart: true }),
-    hear(of, part, verdict, onNoticed) {
+    checkForTopic(of, part, verdict, onNoticed) {
       const { notice, startMs, lines } = part;
       const isWorthIt = verdict ? notice !== undefined : lines.length > 0;
       if (of !== meeting || !isWorthIt || Date.now() - startMs > LATE_MS) return;
@@ -319,10 +319,10 @@ export function createLiveCards(session: Session): LiveCards {
       }
       const id = `srf_${requestId}`;
       heard.set(id, { part, onNoticed });
-      looks = [...looks, { id, start: () => surface(of, requestId) }];
-      if (looks.length === 1) startLook();
+      pendingDetections = [...pendingDetections, { id, start: () => surface(of, requestId) }];
+      if (pendingDetections.length === 1) startDetection();
     },
-    look: (of) => surface(of, crypto.randomUUID(), { isScreen: true }),
+    checkScreen: (of) => surface(of, crypto.randomUUID(), { isScreen: true }),
     ask(question) {
       const of = meeting;
       if (!of) return;

@@ -24,7 +24,7 @@ export async function findListener(session: Session): Promise<Listener | undefin
  * Asks the vendor whether the stored key works, or checks whether this machine's model server is
  * running. Without this, a problem would only show when the first words are due.
  */
-export async function listenerTrouble(session: Session): Promise<Problem | undefined> {
+export async function listenerProblem(session: Session): Promise<Problem | undefined> {
   const listener = await findListener(session);
   if (!listener) return serverProblem(session);
   const { services } = await call(session.bridge.keys.status());
@@ -36,7 +36,7 @@ export async function listenerTrouble(session: Session): Promise<Problem | undef
  * Returns what would keep the next meeting from being transcribed or from getting cards, as far as the
  * vendors of the stored keys and this machine's model server can say.
  */
-export async function troubleAhead(session: Session): Promise<Problem | undefined> {
+export async function upcomingProblem(session: Session): Promise<Problem | undefined> {
   const [listener, { provider }] = await Promise.all([
     findListener(session),
     chosenModels(session),

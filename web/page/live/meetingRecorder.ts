@@ -4,9 +4,9 @@ import { createQueue } from '../../../src/shared/queue.ts';
 import { call } from '../bridge.ts';
 import type { Capture, CaptureOptions } from '../capture/capture.ts';
 import { type CorpusRecording, recordCorpus } from '../capture/recordCorpus.ts';
-import { soon } from '../capture/soon.ts';
 import type { MeetingSource } from '../capture/sources.ts';
 import type { UnwrittenWindows } from '../capture/unwrittenWindows.ts';
+import { withinMoment } from '../capture/withinMoment.ts';
 import { createScribe, type Unwritten, type Verdict } from '../scribe.ts';
 import type { Session } from '../session.ts';
 import { hasSummary } from '../summaries.ts';
@@ -221,7 +221,7 @@ export function createMeetingRecorder(options: {
       const { enabled } = await call(bridge.screenCapture.get());
       return enabled ? await source.frame() : undefined;
     };
-    const frame = () => soon(look());
+    const frame = () => withinMoment(look());
     const corpus = recordCorpus(session, starting.id, frame);
     setMeeting(starting);
     try {

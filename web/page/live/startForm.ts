@@ -3,14 +3,14 @@ import { openRoom, openSampleMeeting, openSharedMeeting } from '../capture/sourc
 import type { PlaceContext } from '../place.ts';
 import type { Problem } from '../problems.ts';
 import { SAMPLE_EVENT } from '../sampleWorld.ts';
-import { whatStarts } from '../today/currentMeeting.ts';
+import { startingSoon } from '../today/currentMeeting.ts';
 import { choices, el, fill, note as warn, reasonOf, runTask } from '../ui.ts';
 import { standinsInfo } from '../webApp.ts';
-import { findListener, troubleAhead } from './listener.ts';
+import { findListener, upcomingProblem } from './listener.ts';
 import type { MeetingChoice } from './meetingRecorder.ts';
 
 /** How often the form checks whether what it says is still true. */
-const LOOK_AGAIN_MS = 10_000;
+const CHECK_AGAIN_MS = 10_000;
 
 type Kind = 'shared' | 'room' | 'sample';
 
@@ -37,7 +37,7 @@ export function createStartForm(
   /** Prepared answers replace this vendor, and understand only the sample meeting. */
   let withoutKey: string | undefined;
   /** Why the meeting couldn't be transcribed, or would have no cards. */
-  let trouble: Problem | undefined;
+  let problem: Problem | undefined;
   const title = el('h2');
   const kinds = el('div');
   const windows = el('select', { className: 'field', ariaLabel: 'What Kelvo may look at' });
@@ -46,17 +46,17 @@ export function createStartForm(
   const button = el('button', { className: 'button main' }, 'Start listening');
 
   const showTitle = (): void => {
-    const next = whatStarts(day.state.meetings ?? [], Date.now());
+    const next = startingSoon(day.state.meetings ?? [], Date.now());
     title.textContent = next ?? `Hello, ${account.name.split(' ')[0]}`;
   };
   day.listen(showTitle);
 
   const showNote = (): void => {
-    if (trouble !== undefined) {
+    if (problem !== undefined) {
       fill(
         note,
-        el('span', { className: 'problem' }, `${trouble.text} `),
-        trouble.isInSettings && el('a', { href: '#settings/models' }, 'Open Settings'),
+        el('span', { className: 'problem' }, `${problem.text} `),
+        problem.isInSettings && el('a', { href: '#settings/models' }, 'Open Settings'),
       );
     } else if (withoutKey !== undefined && kind !== 'sample') {
       fill(
@@ -126,16 +126,16 @@ export function createStartForm(
     );
   });
 
-  const lookAhead = async (): Promise<void> => {
-    const before = trouble?.text;
-    trouble = await troubleAhead(context);
-    if (trouble?.text !== before) showNote();
+  const checkAhead = async (): Promise<void> => {
+    const before = problem?.text;
+    problem = await upcomingProblem(context);
+    if (problem?.text !== before) showNote();
   };
   setInterval(() => {
     if (!element.checkVisibility()) return;
     showTitle();
-    if (trouble && document.hasFocus()) lookAhead().catch(warn);
-  }, LOOK_AGAIN_MS);
+    if (problem && document.hasFocus()) checkAhead().catch(warn);
+  }, CHECK_AGAIN_MS);
 
   return {
     element,
@@ -171,7 +171,7 @@ export function createStartForm(
       );
       showNote();
       // A vendor may take a while to answer.
-      lookAhead().catch(warn);
+      checkAhead().catch(warn);
       await showWindows();
     },
   };

@@ -22,7 +22,7 @@ import { dayView } from './dayView.ts';
 import { questionView } from './questionsView.ts';
 
 /** As often as the desktop updates its progress. */
-const LOOK_MS = 1500;
+const CHECK_MS = 1500;
 /**
  * What a follow-up question may refer to: the last ones, unless they belong to another conversation.
  */
@@ -132,10 +132,10 @@ function showDay(): void {
       }
     }
     if (!main.isConnected) return;
-    const lookAgain = (): void => void look();
+    const checkAgain = (): void => void look();
     // A phone in a pocket, or a hidden page, sends no requests.
-    if (document.hidden) addEventListener('visibilitychange', lookAgain, { once: true });
-    else setTimeout(lookAgain, LOOK_MS);
+    if (document.hidden) addEventListener('visibilitychange', checkAgain, { once: true });
+    else setTimeout(checkAgain, CHECK_MS);
   };
 
   const line = createAskLine((question) => {

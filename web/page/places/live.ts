@@ -1,9 +1,9 @@
 import { createCardStage } from '../cards/cardStage.ts';
 import { followEnd } from '../followEnd.ts';
 import { createLiveBar } from '../live/liveBar.ts';
+import { createLiveProblems } from '../live/liveProblems.ts';
 import { createStartForm } from '../live/startForm.ts';
 import { createSummaryNote } from '../live/summaryNote.ts';
-import { createTroubles } from '../live/troubles.ts';
 import type { Place } from '../place.ts';
 import { isWordless, type Meeting } from '../transcripts.ts';
 import { createTranscriptView } from '../transcriptView.ts';
@@ -21,8 +21,8 @@ export const livePlace: Place = {
     const form = createStartForm(context, recorder.start);
     const transcript = createTranscriptView();
     const before = el('p', { className: 'waiting' });
-    const troubles = createTroubles(context);
-    foot.append(troubles.element);
+    const liveProblems = createLiveProblems(context);
+    foot.append(liveProblems.element);
     const cards = createCardStage(context, stage, foot);
     const summary = createSummaryNote(context);
     const noCards = el('p', { className: 'after empty quiet' });
@@ -99,7 +99,7 @@ export const livePlace: Place = {
     if (isUnattended) void refreshForm().then(() => form.element.requestSubmit());
     return ([id]) => {
       cards.open(id);
-      troubles.lookAgain();
+      liveProblems.checkAgain();
       if (!shown) void refreshForm();
     };
   },

@@ -2,7 +2,7 @@ import { MAX_BRIEFED } from '../../../src/agent/briefing/briefingEvents.ts';
 import { resolveBriefingWindow } from '../../../src/agent/briefing/referenceDay.ts';
 import { localMidnight } from '../../../src/shared/localTime.ts';
 import type { Place } from '../place.ts';
-import { modelTrouble, type Problem } from '../problems.ts';
+import { modelProblem, type Problem } from '../problems.ts';
 import { problemView } from '../problemView.ts';
 import { clockTime, dayOf, roughly } from '../times.ts';
 import { briefingView } from '../today/briefingView.ts';
@@ -64,12 +64,12 @@ export const todayPlace: Place = {
     const showFailure = async (key: string): Promise<void> => {
       const say = (problem: Problem): void => fill(body, problemView(problem, read));
       say({ text: 'The model didn’t write a briefing.', isInSettings: false });
-      const reason = await modelTrouble(context).catch(() => undefined);
+      const reason = await modelProblem(context).catch(() => undefined);
       if (reason && key === shown) say(reason);
     };
 
     const show = (): void => {
-      const { meetings, isReading, trouble } = day.state;
+      const { meetings, isReading, failure } = day.state;
       const now = new Date();
       const first = meetings?.[0];
       const { startDays } = resolveBriefingWindow(now);
@@ -79,19 +79,19 @@ export const todayPlace: Place = {
         : +localMidnight(now, startDays);
       const isToday = dayOf(date) === dayOf(+now);
       title.textContent = dayOf(date);
-      status.textContent = trouble === undefined ? countOf(meetings ?? [], isToday) : '';
+      status.textContent = failure === undefined ? countOf(meetings ?? [], isToday) : '';
       log.hidden = first === undefined;
       const chosen = meetings?.find(({ id }) => id === chosenId) ?? first;
       list.show(meetings ?? [], chosen?.id);
       if (chosen) {
-        if (trouble !== undefined)
-          status.textContent = trouble || 'The calendar can’t be read right now';
+        if (failure !== undefined)
+          status.textContent = failure || 'The calendar can’t be read right now';
         showMeeting(chosen);
         return;
       }
       shown = '';
       if (isReading) fill(page, el('p', { className: 'quiet busy' }, 'Reading your calendar'));
-      else if (trouble !== undefined) fill(page, problemView(troubleOf(trouble), read));
+      else if (failure !== undefined) fill(page, problemView(problemIn(failure), read));
       else fill(page, quiet(isToday ? 'No more meetings today.' : 'No meetings on this day.'));
     };
 
@@ -136,7 +136,7 @@ function timesOf({ scheduledAt, priorInstance }: DayMeeting): string {
     : time;
 }
 
-function troubleOf(reason: string): Problem {
+function problemIn(reason: string): Problem {
   const text =
     reason ||
     'Kelvo can’t read your calendar. Open Outlook on this computer, and allow Kelvo to control it in the system’s settings, under Privacy & Security.';

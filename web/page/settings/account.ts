@@ -1,5 +1,5 @@
 import { el, group, quiet, taskButton } from '../ui.ts';
-import { letQuestionsBeRead, mayQuestionsBeRead } from '../webApp.ts';
+import { getQuestionConsent, setQuestionConsent } from '../webApp.ts';
 import { checkRow } from './checkRow.ts';
 import type { SettingsPage } from './settingsPage.ts';
 
@@ -28,8 +28,8 @@ export const accountPage: SettingsPage = {
       async () => [
         checkRow(
           'They may also read the questions I ask Kelvo',
-          await mayQuestionsBeRead(account),
-          (isAllowed) => letQuestionsBeRead(account, isAllowed),
+          await getQuestionConsent(account),
+          (isAllowed) => setQuestionConsent(account, isAllowed),
         ),
       ],
     ),

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 
 import type { BriefingFeedItem } from '../../../src/agent/briefing/feed.ts';
-import { whatStarts } from './currentMeeting.ts';
+import { startingSoon } from './currentMeeting.ts';
 
 test.each([
   ['09:40', undefined],
@@ -16,5 +16,5 @@ test.each([
     { title: 'Orders', scheduledAt: at('10:00') },
     { title: 'Refunds', scheduledAt: at('10:15') },
   ] as unknown as BriefingFeedItem[];
-  expect(whatStarts(day, Date.parse(at(time)))).toBe(words);
+  expect(startingSoon(day, Date.parse(at(time)))).toBe(words);
 });

@@ -16,7 +16,10 @@ const OCCURRENCE = /^(.+)::\d{4}-\d\d-\d\dT[\d:.]+Z$/;
 const startOf = ({ scheduledAt }: BriefingFeedItem): number => Date.parse(scheduledAt);
 
 /** For example "Order service starts in 3 minutes". Undefined if no meeting starts around that time. */
-export function whatStarts(meetings: readonly BriefingFeedItem[], now: number): string | undefined {
+export function startingSoon(
+  meetings: readonly BriefingFeedItem[],
+  now: number,
+): string | undefined {
   const [next] = meetings
     .map((meeting) => ({ title: meeting.title, left: startOf(meeting) - now }))
     .filter(({ left }) => left <= EARLY_MS && left >= -LATE_MS)

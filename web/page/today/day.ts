@@ -16,7 +16,7 @@ export interface DayState {
   readonly meetings: readonly DayMeeting[] | undefined;
   readonly isReading: boolean;
   /** Why the calendar couldn't be read the last time. Empty if unknown. */
-  readonly trouble: string | undefined;
+  readonly failure: string | undefined;
 }
 
 /** The meetings that Kelvo prepares, shared by everything that shows or needs them. */
@@ -41,7 +41,7 @@ export function createDay({ bridge, account }: Session): Day {
   /** Reads that are waiting for the calendar. */
   const readings = new Map<string, (meetings: readonly BriefingFeedItem[]) => void>();
   let latest: Reading | undefined;
-  let state: DayState = { meetings: undefined, isReading: false, trouble: undefined };
+  let state: DayState = { meetings: undefined, isReading: false, failure: undefined };
   const set = (change: Partial<DayState>): void => {
     state = { ...state, ...change };
     for (const listener of listeners) listener();
@@ -61,7 +61,7 @@ export function createDay({ bridge, account }: Session): Day {
     // A later read reports everything again.
     if (requestId !== latest?.id) return;
     if (event.type === 'events') {
-      set({ meetings: event.events.map(toMeeting), isReading: false, trouble: undefined });
+      set({ meetings: event.events.map(toMeeting), isReading: false, failure: undefined });
     } else if (event.type === 'briefing') {
       const { eventId, briefing } = event;
       const meetings = state.meetings?.map((each) =>
@@ -69,22 +69,22 @@ export function createDay({ bridge, account }: Session): Day {
       );
       set({ meetings });
     } else if (event.type === 'error') {
-      set({ isReading: false, trouble: '' });
+      set({ isReading: false, failure: '' });
     }
   });
 
   const run = async (reading: Reading): Promise<void> => {
-    let trouble: string | undefined;
+    let failure: string | undefined;
     try {
       await call(bridge.briefing.run(account.id, reading.id, reading.exceptFailed));
     } catch (error) {
-      trouble = error instanceof NotAvailable ? 'Not available yet.' : reasonOf(error);
+      failure = error instanceof NotAvailable ? 'Not available yet.' : reasonOf(error);
     }
     readings.get(reading.id)?.([]);
     readings.delete(reading.id);
     if (reading !== latest) return;
     const meetings = state.meetings?.map((each) => ({ ...each, isPreparing: false }));
-    set({ meetings, isReading: false, ...(trouble !== undefined && { trouble }) });
+    set({ meetings, isReading: false, ...(failure !== undefined && { failure }) });
   };
 
   return {

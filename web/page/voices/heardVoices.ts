@@ -118,14 +118,14 @@ export function heardVoices(
     );
 
   /** The model may have arrived while the engineer was looking at the terminal. */
-  const lookAgain = (): void => void voicesToName.refresh();
+  const checkAgain = (): void => void voicesToName.refresh();
   const voicesToName = group(
     'Who was that?',
     'Name the voices from your last meeting, and Kelvo will recognise them in the next ones.',
     async (): Promise<Child[]> => {
       const meeting = lastMeeting();
       const { lacksModel } = await call(bridge.voiceprints.list(account.id));
-      if (lacksModel) window.addEventListener('focus', lookAgain, { once: true });
+      if (lacksModel) window.addEventListener('focus', checkAgain, { once: true });
       if (!meeting) {
         return [
           lacksModel ? noModel() : quiet('After your first meeting, its voices will appear here.'),

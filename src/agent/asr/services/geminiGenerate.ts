@@ -14,7 +14,7 @@ import type { Env } from '../../../shared/env.ts';
 import { createLongTexts, type LongTexts } from '../../../shared/longTexts.ts';
 import { resolveGoogleCallTimeoutMs } from '../../../shared/networkTimeouts.ts';
 import type { GeminiGenerate, GeneratePart } from '../types.ts';
-import { wholeAnswer } from './wholeAnswer.ts';
+import { requireWholeAnswer } from './requireWholeAnswer.ts';
 
 export type GeminiMultimodalClient = GoogleModelsClient;
 
@@ -55,7 +55,7 @@ export function createGeminiGenerateFromClient(
         },
       });
       onUsage?.(normalizeGoogleUsage(usageMetadata));
-      return wholeAnswer(text, candidates?.[0]?.finishReason);
+      return requireWholeAnswer(text, candidates?.[0]?.finishReason);
     } catch (failure) {
       throw normaliseGoogleError(failure);
     }

@@ -11,7 +11,7 @@ import {
   firstChoice,
   postChat,
 } from './llamaServer.ts';
-import { wholeAnswer } from './wholeAnswer.ts';
+import { requireWholeAnswer } from './requireWholeAnswer.ts';
 
 /** The server always answers with the model that it was started with, whatever the request names. */
 export const DEFAULT_LOCAL_MODEL = 'gemma';
@@ -59,7 +59,10 @@ export function createLocalFusedGenerate(options: LocalFusedGenerateOptions = {}
     const body = buildLocalChatBody(request, model, maxTokens, loraScale);
     const response = await postChat(serverUrl, body, LABEL, fetchImpl, timeoutMs);
     onUsage?.(normalizeLocalUsage(asRecord(response)['usage']));
-    return wholeAnswer(extractChatContent(response, LABEL), firstChoice(response)['finish_reason']);
+    return requireWholeAnswer(
+      extractChatContent(response, LABEL),
+      firstChoice(response)['finish_reason'],
+    );
   };
 }
 

@@ -60,7 +60,7 @@ export async function transcribeOpenAIWindow(
   if (bytes.length === 0) return { utterances: [], durationSec: 0 };
   const wav = readWav(bytes);
   const { response, usage } = await options.transcribe(bytes);
-  if (!isTranscript(response)) throw new Error('the answer holds no transcript');
+  if (!isTranscript(response)) throw new Error('the answer contains no transcript');
   const segments = parseDiarizedSegments(response);
   const { selfChannel, margin } = options;
   return {

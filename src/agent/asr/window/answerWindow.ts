@@ -41,7 +41,7 @@ export function createWindowHandler(
   keys: AsrKeys,
   paths: { readonly fused: WindowPath; readonly plain: WindowPath },
 ): (request: unknown) => Promise<LiveAsrWindowReply> {
-  const modelOutages = createOutageLog('windows stay without a transcript');
+  const modelOutages = createOutageLog('windows are not being transcribed');
   const { keeper } = deps;
   const answerOnce = createAnsweredWindows();
 
@@ -76,7 +76,7 @@ export function createWindowHandler(
     });
     const names = await namesForWindow(request, deps.attendeeSeeder);
     // This comes last, because the engineer can forbid frames while the window waits for its names.
-    const seen = deps.mayLook() ? request : { ...request, frameJpegBase64: undefined };
+    const seen = deps.mayUseScreen() ? request : { ...request, frameJpegBase64: undefined };
     const reply = await paths[plan.fused ? 'fused' : 'plain']({
       request: seen,
       captureMeetingId: meetingId ?? 'unknown',

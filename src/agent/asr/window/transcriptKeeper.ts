@@ -30,7 +30,7 @@ const TRY_AGAIN_MS = 30_000;
 const MAX_LINES = 50_000;
 
 export function createTranscriptKeeper(): TranscriptKeeper {
-  const outages = createOutageLog("transcript lines aren't stored");
+  const outages = createOutageLog("transcript lines can't be saved");
   /** Keyed by user, in the order in which the lines were heard. */
   const waiting = new Map<UserId, Line[]>();
   const storing = new Set<string>();

@@ -84,14 +84,14 @@ export function contextInPage(way: 'press' | 'enter'): ControlFacts {
     if (element.matches('[draggable=true]')) return [{ words: '', says: 'thing' }];
     const pressed = (element as HTMLLabelElement).control;
     if (pressed?.matches(`${BUTTONS}, [type=button], [type=file]`)) {
-      return [{ words: joined(nameOf(pressed), textOf(pressed)), says: 'order' }];
+      return [{ words: joined(nameOf(pressed), textOf(pressed)), says: 'command' }];
     }
     const isThing =
       isTitle(element) ||
       onlyNavigates(element) ||
       element.matches(THINGS) ||
       (!element.matches(`${BUTTONS}, [role=button]`) && closest(element, PARTS));
-    const says = isThing ? 'thing' : 'order';
+    const says = isThing ? 'thing' : 'command';
     const names = [nameOf(element), textOf(element)].filter(Boolean);
     return names.some((words) => /[\p{L}\d]/u.test(words))
       ? names.map((words) => ({ words, says }))

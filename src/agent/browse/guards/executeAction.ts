@@ -244,7 +244,7 @@ async function press(
   key: string,
   options: ActionOptions,
 ): Promise<BrowseActionResult> {
-  if (/\p{Cc}/u.test(key)) return blocked('key', 'a key is given by its name.');
+  if (/\p{Cc}/u.test(key)) return blocked('key', 'pass the name of a key.');
   return await underWatch(driver, watchFocus(driver), async (focused) => {
     const verdict = keyPressVerdict(key, focused);
     if (!verdict.ok) return blocked('key', verdict.reason);

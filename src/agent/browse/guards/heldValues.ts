@@ -26,7 +26,7 @@ export const isFilter = ({ name, place }: HeldValue): boolean =>
   FILTERS.test(name) || FILTER_PLACES.test(place);
 
 /** Returns whether changing the value may change data immediately, without a button. */
-export function isSavedAtOnce(held: HeldValue): boolean {
+export function isSavedImmediately(held: HeldValue): boolean {
   const { kind, name, place, value, isInRow, hasButton } = held;
   if (hasButton || isFilter(held) || ALL.test(value)) return false;
   if (isInRow || SETTINGS.test(name) || RECORD_PLACES.test(place)) return true;

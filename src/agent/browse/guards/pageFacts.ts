@@ -18,7 +18,7 @@ export interface ControlName {
    * A button says what it does (`order`). A link, a tab or a choice says what it is (`thing`). An icon
    * has only its name in the page's code (`code`).
    */
-  readonly says: 'order' | 'thing' | 'code';
+  readonly says: 'command' | 'thing' | 'code';
 }
 
 export interface HeldValue {

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 
 import { hostAllowed } from '../allowedHosts.ts';
-import { isSavedAtOnce } from './heldValues.ts';
+import { isSavedImmediately } from './heldValues.ts';
 import type { FocusedElementInfo, HeldValue } from './pageFacts.ts';
 import {
   hotkeyAllowed,
@@ -12,7 +12,7 @@ import {
 } from './verdicts.ts';
 import { isWriteAddress } from './writeAddresses.ts';
 import { changesData } from './writeControls.ts';
-import { isWriteControl, isWriteOrder } from './writeWords.ts';
+import { isWriteCommand, isWriteControl } from './writeWords.ts';
 
 test.each([
   ['about:blank', true],
@@ -67,14 +67,14 @@ test.each([
     false,
     'New users, Order value, Block 7, Start date, Follow-ups, Edit history, Remove filter, Cancel',
   ],
-])('recognises buttons that are commands to change something: %s for %s', (isOrder, text) => {
-  expect(labels(text).filter((label) => isWriteOrder(label) !== isOrder)).toEqual([]);
+])('recognises buttons that are commands to change something: %s for %s', (isCommand, text) => {
+  expect(labels(text).filter((label) => isWriteCommand(label) !== isCommand)).toEqual([]);
 });
 
 test('a label of any length is judged at once', () => {
   // This would take a minute if its time grew with the square of the length.
-  expect(isWriteOrder(`${'🗑'.repeat(50_000)}a`)).toBe(false);
-  expect(isWriteOrder(`${'·'.repeat(50_000)}🗑`)).toBe(true);
+  expect(isWriteCommand(`${'🗑'.repeat(50_000)}a`)).toBe(false);
+  expect(isWriteCommand(`${'·'.repeat(50_000)}🗑`)).toBe(true);
 });
 
 test.each([
@@ -185,7 +185,7 @@ test.each<[Partial<HeldValue>, boolean]>([
   [{ name: 'Start', kind: 'text', value: '1 Aug 2026' }, false],
 ])('%o is saved as soon as it is changed: %s', (held, isSaved) => {
   const usual = { kind: 'choice', name: '', place: '', value: '', beside: '' } as const;
-  expect(isSavedAtOnce({ ...usual, isInRow: false, hasButton: false, ...held })).toBe(isSaved);
+  expect(isSavedImmediately({ ...usual, isInRow: false, hasButton: false, ...held })).toBe(isSaved);
 });
 
 const input = (type: string, more: Partial<FocusedElementInfo> = {}): FocusedElementInfo => ({

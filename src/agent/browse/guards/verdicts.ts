@@ -1,9 +1,9 @@
 import { cutText } from '../../../shared/text.ts';
 import { isCharacter, keysOf } from '../driver/keys.ts';
-import { isFilter, isSavedAtOnce } from './heldValues.ts';
+import { isFilter, isSavedImmediately } from './heldValues.ts';
 import type { ElementAtPoint, FocusedElementInfo, HeldValue } from './pageFacts.ts';
 import { changesData } from './writeControls.ts';
-import { isWriteOrder } from './writeWords.ts';
+import { isWriteCommand } from './writeWords.ts';
 
 /**
  * The reason is sent to the model word for word, so it says what is in the way and what to do instead.
@@ -51,7 +51,7 @@ export function typingTargetVerdict(focused: FocusedElementInfo | null): GuardVe
   const { tag, type, role = '', contentEditable, readOnly, label, held } = focused;
   const isSearch = SEARCH_ROLES.has(role.toLowerCase());
   const isTypeable = tag === 'INPUT' && TYPEABLE_INPUT_TYPES.has((type ?? '').toLowerCase());
-  const composes = isComposer(focused) || (held ? isSavedAtOnce(held) : false);
+  const composes = isComposer(focused) || (held ? isSavedImmediately(held) : false);
   if ((isSearch || isTypeable) && !composes && !readOnly) return OK;
   const what = [
     tag,
@@ -73,8 +73,8 @@ export function typingTargetVerdict(focused: FocusedElementInfo | null): GuardVe
 /**
  * Returns whether a click or a key chooses a value that the page may save before any button is pressed.
  */
-const setsValueAtOnce = ({ held }: { readonly held?: HeldValue | null }): boolean =>
-  held ? held.kind !== 'text' && isSavedAtOnce(held) : false;
+const setsValueImmediately = ({ held }: { readonly held?: HeldValue | null }): boolean =>
+  held ? held.kind !== 'text' && isSavedImmediately(held) : false;
 
 /** Returns whether the key presses the focused element. */
 export const activates = (key: string): boolean =>
@@ -88,7 +88,7 @@ export function keyPressVerdict(key: string, focused: FocusedElementInfo | null)
   }
   if (NAV_KEYS.has(key)) {
     // The other keys choose another value, if the element has one.
-    const isSafe = ['Escape', 'Tab'].includes(key) || !focused || !setsValueAtOnce(focused);
+    const isSafe = ['Escape', 'Tab'].includes(key) || !focused || !setsValueImmediately(focused);
     return isSafe ? OK : refused(`${key} would change ${focused?.label ?? 'the value'} at once.`);
   }
   const name = key.toLowerCase();
@@ -123,14 +123,14 @@ function activationVerdict(key: string, focused: FocusedElementInfo | null): Gua
   if (focused.isDraggable) return refused(`${key} would pick it up to move it.`);
   const { tag, role, label, formSubmitLabel } = focused;
   const isEnter = key.toLowerCase() === 'enter';
-  if (isEnter && formSubmitLabel !== undefined && isWriteOrder(formSubmitLabel)) {
+  if (isEnter && formSubmitLabel !== undefined && isWriteCommand(formSubmitLabel)) {
     return refused(`Enter would submit the form via "${formSubmitLabel}".`);
   }
-  if (setsValueAtOnce(focused)) {
+  if (setsValueImmediately(focused)) {
     return refused(`${key} would change ${label ?? 'the value'} at once.`);
   }
   const { held } = focused;
-  if (isEnter && held?.beside && !isFilter(held) && isWriteOrder(held.beside)) {
+  if (isEnter && held?.beside && !isFilter(held) && isWriteCommand(held.beside)) {
     return refused(`Enter may press "${held.beside}".`);
   }
   const description = [tag, role, label].filter(Boolean).join(' ');
@@ -179,7 +179,7 @@ export function clickVerdict(action: string, target: ElementAtPoint): ClickVerdi
   if (changesData(desc, target)) {
     return { ok: false, kind: 'write_control', reason: `write control: ${cutText(desc, 160)}` };
   }
-  if (setsValueAtOnce(target)) {
+  if (setsValueImmediately(target)) {
     const reason = `${cutText(desc, 120)} may be saved as soon as it is changed.`;
     return { ok: false, kind: 'write_control', reason };
   }

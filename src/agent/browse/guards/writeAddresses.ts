@@ -57,12 +57,12 @@ export function isWriteAddress(address: string): boolean {
   if (protocol !== 'https:' && protocol !== 'http:') return false;
   const parameters = [...searchParams].map((parameter) => parameter.map(decodedAddress));
   const hasRecord = parameters.some(([name = '']) => RECORD_PARAMETERS.test(name));
-  const isOrdered = parameters.some(([name = '', value = '']) => {
+  const isCommanded = parameters.some(([name = '', value = '']) => {
     if (ORDER_PARAMETERS.test(name)) return isWriteValue(value, hasRecord);
     const order = EVENT_PARAMETERS.test(name) ? value : name;
     return ALWAYS_WRITE.test(order) || CART_PARAMETERS.test(name) || WRITE_STEPS.has(wordOf(order));
   });
-  return isOrdered || pathsIn(address).some((steps) => isWritePath(steps, hasRecord));
+  return isCommanded || pathsIn(address).some((steps) => isWritePath(steps, hasRecord));
 }
 
 /** Returns whether the value is an order, such as "trash", "deleteUser" or "user.delete". */

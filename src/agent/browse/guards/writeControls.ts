@@ -18,7 +18,7 @@ const YES_WORDS = wholeWords([
 const COOKIE_ANSWERS =
   /^(?:\w+ )?(?:acc?ept|accett|aceit|decline|refus|reject|ablehn|rechaz|rifiut|rejeit|weiger|afvis|odrzu|zaakc)/i;
 /** Questions use other forms of these words. */
-const GRAVE_WORDS =
+const SERIOUS_WORDS =
   /\b(?:delet|remov|eras|cancel|discard|overwrit|replac|publish|send|revok|terminat|are you sure|undone|permanent|irrevers|for good|sicher|unwiderruflich|sur de|seguro|sicuro|zeker|na pewno)/iu;
 
 /**
@@ -34,8 +34,8 @@ export function changesData(
   // The question about cookies covers the whole page, and any answer removes it.
   const isAboutCookies = /\bcookies?\b/i.test(`${question} ${words}`);
   if (isAboutCookies && COOKIE_ANSWERS.test(words)) return false;
-  const isGrave = changesExistingData(question) || GRAVE_WORDS.test(plain(question));
-  if (isGrave && YES_WORDS.test(words)) return true;
-  const isNoOrder = names.length > 0 && names.every(({ says }) => says !== 'order');
-  return names.some(isWriteName) || (!isNoOrder && isWriteControl(desc));
+  const isSerious = changesExistingData(question) || SERIOUS_WORDS.test(plain(question));
+  if (isSerious && YES_WORDS.test(words)) return true;
+  const isNoCommand = names.length > 0 && names.every(({ says }) => says !== 'command');
+  return names.some(isWriteName) || (!isNoCommand && isWriteControl(desc));
 }

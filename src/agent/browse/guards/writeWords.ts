@@ -35,14 +35,14 @@ const WRITE_WORDS = wholeWords([
   ...FOREIGN_WRITE_WORDS,
 ]);
 /** Links, tabs and choices are named after things, which may well be "New" or an "Archive". */
-const THING_ORDERS = wholeWords([...PLAIN_WRITE_WORDS, 'send|edit(?! \\w)'], '^');
+const THING_COMMANDS = wholeWords([...PLAIN_WRITE_WORDS, 'send|edit(?! \\w)'], '^');
 /** Longer text is a headline. */
-const MAX_ORDER_WORDS = 5;
+const MAX_COMMAND_WORDS = 5;
 
 /**
  * The first words of buttons that are commands. Anywhere else, these words mean something different.
  */
-const ORDERS = wholeWords(
+const COMMANDS = wholeWords(
   [
     'accept|acknowledge|activate|add(?! (?:column|metric|dimension|segment|condition|breakdown|chart|group))',
     'allocate|announce|apply (?:for|now)|attach|ban|boost|cancel [\\p{L}\\p{N}]+|check (?:in|out)|checkout',
@@ -64,8 +64,8 @@ const ORDERS = wholeWords(
   ],
   '^',
 );
-/** These can also be names: "Order" is an order, but "Order value" and "Block 7" aren't. */
-const MAYBE_ORDERS = wholeWords(
+/** These can also be names: "Order" is a command, but "Order value" and "Block 7" aren't. */
+const MAYBE_COMMANDS = wholeWords(
   [
     'bid|block|book|broadcast|call|capture|charge|claim|comment|complete|drop|extend|fire|flag|follow|hold',
     'launch|leave|like|link|lock|log (?:a|call|hours|time|work)|mark|move|order|pause|pin|post|pull|purchase',
@@ -113,22 +113,22 @@ export const isWriteControl = (desc: string): boolean => WRITE_WORDS.test(judged
 export const changesExistingData = (text: string): boolean => isWriteControl(text.replace(NEW, ''));
 
 /** Returns whether a button with these words is a command to change something. */
-export function isWriteOrder(words: string): boolean {
+export function isWriteCommand(words: string): boolean {
   const text = judged(words);
   return (
     WRITE_WORDS.test(text) ||
-    ORDERS.test(text) ||
-    (MAYBE_ORDERS.test(text) && !NAMES.test(text)) ||
+    COMMANDS.test(text) ||
+    (MAYBE_COMMANDS.test(text) && !NAMES.test(text)) ||
     WRITE_SIGNS.test(text)
   );
 }
 
 /** Returns whether a control with that name changes data. */
 export function isWriteName({ words, says }: ControlName): boolean {
-  if (says === 'order') return isWriteOrder(words);
+  if (says === 'command') return isWriteCommand(words);
   if (says === 'code') {
     return changesExistingData(words) || WRITE_ICONS.test(words) || WRITE_SIGNS.test(words);
   }
   const text = judged(words);
-  return THING_ORDERS.test(text) && text.split(/\s+/).length <= MAX_ORDER_WORDS;
+  return THING_COMMANDS.test(text) && text.split(/\s+/).length <= MAX_COMMAND_WORDS;
 }

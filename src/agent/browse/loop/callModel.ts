@@ -55,7 +55,7 @@ export async function callModel(call: ModelCall): Promise<InteractionReply | Mod
       );
       call.onReply(reply);
       if (reply.calls.length > 0 || reply.text.trim() !== '') return reply;
-      failure = { message: 'The model said nothing', kind: 'transient' };
+      failure = { message: 'The model returned nothing', kind: 'transient' };
     } catch (error) {
       signal.throwIfAborted();
       const message = errorText(error);

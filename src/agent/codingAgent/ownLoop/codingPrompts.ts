@@ -1,12 +1,12 @@
 import { cutText } from '../../../shared/text.ts';
 import type { CodingRunRequest } from '../codingRun.ts';
-import { atSentenceStart, MACHINE, NAMELESS } from '../engineerName.ts';
+import { atSentenceStart, MACHINE, UNNAMED_ENGINEER } from '../engineerName.ts';
 
 /** `extraLine` is for trying out changes to the prompt. */
 export function codingSystemPrompt({
   worktree,
   scratch,
-  engineer = NAMELESS,
+  engineer = UNNAMED_ENGINEER,
   extraLine,
 }: {
   readonly worktree: string;
@@ -35,7 +35,7 @@ export function codingUserPrompt({
   request,
   ticketKey,
   resume,
-  engineer = NAMELESS,
+  engineer = UNNAMED_ENGINEER,
 }: Pick<CodingRunRequest, 'request' | 'ticketKey' | 'resume'> & {
   readonly engineer?: string | undefined;
 }): string {

@@ -42,7 +42,7 @@ export async function makeCommandFolders(
   // Fails if it is already there.
   await symlink(repository, join(folder, REPOSITORY)).catch(() => undefined);
   void removeUnused(all).catch((error: unknown) =>
-    console.error('[coding-agent] unused caches are left:', errorText(error)),
+    console.error('[coding-agent] unused caches could not be deleted:', errorText(error)),
   );
   return { home, cache, tmp, macSuffix: macSuffix(name) };
 }

@@ -176,7 +176,7 @@ export async function fetchCommits(
       folder,
       tags.map((tag) => `${tag}:${tag}`),
     ).catch((error: unknown) =>
-      console.warn('[coding-agent] some tags stay behind:', errorText(error)),
+      console.warn('[coding-agent] some tags could not be fetched:', errorText(error)),
     );
   }
   return { head: head.trim(), name: names.get(branch), seen };

@@ -15,9 +15,9 @@ export interface HeldWorktree {
   /** Has to be called after that. Gives the worktree to the engineer if a question is open. */
   lend(): Promise<void>;
   /** Asks the engineer while other calls may be at work. */
-  askBeside<Answer>(ask: () => Promise<Answer>): Promise<Answer>;
+  askInParallel<Answer>(ask: () => Promise<Answer>): Promise<Answer>;
   /** Asks the engineer for the call that has the worktree. */
-  askWithin<Answer>(ask: () => Promise<Answer>): Promise<Answer>;
+  askInTurn<Answer>(ask: () => Promise<Answer>): Promise<Answer>;
   /** Returns what the agent doesn't know yet about the time in which the engineer had the worktree. */
   takeNotes(): string[];
   /** Leaves the worktree as the engineer knows it, with the run's commits. */
@@ -39,7 +39,7 @@ export async function withRunRepository<Result>(
 }
 
 const logFailure = (error: unknown) =>
-  console.error('[coding-agent] the worktree stays with the session:', errorText(error));
+  console.error('[coding-agent] the worktree could not be given back:', errorText(error));
 
 /** `tell` is called with what the engineer has to know. */
 export function holdWorktree(
@@ -74,7 +74,7 @@ export function holdWorktree(
       isTaken = true;
     },
     lend,
-    async askBeside(ask) {
+    async askInParallel(ask) {
       openQuestions += 1;
       const lent = queue.inTurn(lend);
       try {
@@ -84,7 +84,7 @@ export function holdWorktree(
         await lent;
       }
     },
-    async askWithin(ask) {
+    async askInTurn(ask) {
       await giveBack();
       return await ask();
     },

@@ -2,7 +2,7 @@ import type { GoogleModelsClient } from '../../../core/providers/google/client.t
 import { errorText } from '../../../shared/errors.ts';
 import type { UserId } from '../../../shared/ids.ts';
 import { cutText, shortenText } from '../../../shared/text.ts';
-import { atSentenceStart, NAMELESS } from '../engineerName.ts';
+import { atSentenceStart, UNNAMED_ENGINEER } from '../engineerName.ts';
 
 export interface PlanRequest {
   /** The user who asks. */
@@ -56,7 +56,7 @@ export function createPlanner(options: {
 
 function planPrompt(
   { request, ticket, targetName, scratch }: PlanRequest,
-  engineer = NAMELESS,
+  engineer = UNNAMED_ENGINEER,
 ): string {
   const place = scratch
     ? `a new, empty project called ${targetName}`

@@ -42,7 +42,7 @@ export async function notePlantableFiles(root: string, gitDir: string): Promise<
 export async function removePlantedFiles(root: string, gitDir: string): Promise<void> {
   if (!hasNotes(gitDir)) return;
   const found = await findPlantable(root, gitDir);
-  const failures = await takeBackChanges(root, gitDir, knownFrom(gitDir), found);
+  const failures = await undoChanges(root, gitDir, knownFrom(gitDir), found);
   await rm(notesIn(gitDir), { recursive: true, force: true });
   if (failures.length > 0) throw failures[0];
 }
@@ -58,7 +58,7 @@ export async function removePlantedHooks(
 ): Promise<void> {
   const hooks = await findHooks(root, runGitDir);
   const found = new Map(hooks.map((path) => [path, 'program'] as const));
-  const failures = await takeBackChanges(root, runGitDir, knownFrom(gitDir), found);
+  const failures = await undoChanges(root, runGitDir, knownFrom(gitDir), found);
   if (failures.length > 0) throw failures[0];
 }
 
@@ -72,7 +72,7 @@ function knownFrom(gitDir: string): readonly [notes: string, ...string[]] {
 }
 
 /** Returns the failures. `gitDir` is the git folder that the worktree has now. */
-async function takeBackChanges(
+async function undoChanges(
   root: string,
   gitDir: string,
   known: readonly [notes: string, ...string[]],
@@ -85,7 +85,7 @@ async function takeBackChanges(
   }
 
   const failures: unknown[] = [];
-  async function takeBack(path: string, kind: PlantableKind): Promise<void> {
+  async function undo(path: string, kind: PlantableKind): Promise<void> {
     const file = join(root, path);
     if (kind === 'repositoryPointer' && (await leadsToRepository(root, file))) return;
     if (kind === 'repositorySettings') {
@@ -95,20 +95,20 @@ async function takeBackChanges(
     await rm(file, { force: true });
     await copy(known[0], root, path);
   }
-  const takeAllBack = async (files: typeof changed) => {
+  const undoAll = async (files: typeof changed) => {
     for (const [path, kind] of files) {
-      await takeBack(path, kind).catch((error) => failures.push(error));
+      await undo(path, kind).catch((error) => failures.push(error));
     }
   };
   // Git looks into the repositories when it lists what it shows.
-  await takeAllBack(changed.filter(([, kind]) => kind !== 'program'));
+  await undoAll(changed.filter(([, kind]) => kind !== 'program'));
   const ofPrograms = changed.filter(([, kind]) => kind === 'program');
   if (ofPrograms.length > 0) {
     const shown = await shownByGit(root, gitDir);
     const isHidden = await Promise.all(
       ofPrograms.map(async ([path]) => !(await isShown(root, path, shown))),
     );
-    await takeAllBack(ofPrograms.filter((_file, at) => isHidden[at]));
+    await undoAll(ofPrograms.filter((_file, at) => isHidden[at]));
   }
   return failures;
 }

@@ -135,9 +135,9 @@ test('the worktree is the engineer’s while they are asked, and then the run se
     },
   );
   expect(await done).toMatchObject({ status: 'finished' });
-  expect(lastHeard()).toMatch(/The first\\n\\nA rebase was under way. It has been taken back/);
+  expect(lastHeard()).toMatch(/The first\\n\\nA rebase was in progress. It has been undone/);
   expect(lastHeard()).toContain(String.raw`2\nquestion\nfirst`);
-  expect(lastHeard()).toContain('Not run: A rebase was under way.');
+  expect(lastHeard()).toContain('Not run: A rebase was in progress.');
   expect(lastHeard()).toContain(String.raw`exit 0\na.txt\nquestion`);
   expect(lastHeard()).toContain(String.raw`2\napproval\napproval\nquestion\nfirst`);
 });
@@ -204,7 +204,10 @@ test('work that the model breaks off counts as finished only if the model gets t
     return [status, detail ?? message];
   };
   expect(await ends([broken, says('Done.')])).toEqual(['finished', 'Done.']);
-  expect(await ends([broken, broken])).toEqual(['failed', expect.stringMatching(/broke off/)]);
+  expect(await ends([broken, broken])).toEqual([
+    'failed',
+    expect.stringMatching(/in the middle of its answer/),
+  ]);
   expect(await ends([says('')], 1)).toEqual(['failed', expect.stringMatching(/used up/)]);
 });
 

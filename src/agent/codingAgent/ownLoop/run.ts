@@ -4,7 +4,7 @@ import type { KelvoTool } from '../../../core/tools/toolTypes.ts';
 import { errorText } from '../../../shared/errors.ts';
 import { cutText } from '../../../shared/text.ts';
 import type { CodingRun, CodingRunOutcome, CodingRunRequest } from '../codingRun.ts';
-import { atSentenceStart, NAMELESS } from '../engineerName.ts';
+import { atSentenceStart, UNNAMED_ENGINEER } from '../engineerName.ts';
 import { codingSystemPrompt, codingUserPrompt } from './codingPrompts.ts';
 import { type CodingTools, createCodingTools } from './codingTools.ts';
 import { CostCapExceededError, createCostCappedClient } from './costCap.ts';
@@ -199,7 +199,7 @@ function rejectOnAbort(signal: AbortSignal) {
  */
 function withInput(
   tool: KelvoTool,
-  { takeInput, engineer = NAMELESS }: CodingRunOptions,
+  { takeInput, engineer = UNNAMED_ENGINEER }: CodingRunOptions,
   record: (text: string) => void,
 ): KelvoTool {
   return {

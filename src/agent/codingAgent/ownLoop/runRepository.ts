@@ -42,7 +42,7 @@ import {
   worktreeGitDir,
 } from './fetchCommits.ts';
 import { hasNotes, notePlantableFiles, removePlantedFiles } from './plantedFiles.ts';
-import { moveUnfinishedWork, takeBackRebase } from './unfinishedWork.ts';
+import { moveUnfinishedWork, undoRebase } from './unfinishedWork.ts';
 
 /**
  * Inside git's own folder for the worktree: it is removed with the worktree, and settings for that
@@ -64,7 +64,10 @@ export interface GitFolders {
 export async function createRunRepository(root: string): Promise<GitFolders> {
   // There may be one left from a program that was killed.
   await closeRunRepository(root).catch((error: unknown) =>
-    console.error('[coding-agent] earlier commits stay with the session:', errorText(error)),
+    console.error(
+      '[coding-agent] commits of an earlier run could not be fetched:',
+      errorText(error),
+    ),
   );
   return await takeWorktree(root);
 }
@@ -236,14 +239,14 @@ async function pauseProject(root: string): Promise<string | undefined> {
   const gitDir = join(root, '.git');
   // Without notes, no run has worked there since, and a rebase is the engineer's.
   if (!hasNotes(gitDir)) return undefined;
-  const note = await takeBackRebase(root, gitDir);
+  const note = await undoRebase(root, gitDir);
   await cleanUp(root, gitDir);
   return note;
 }
 
 const cleanUp = (root: string, gitDir: string) =>
   removePlantedFiles(root, gitDir).catch((error: unknown) =>
-    console.error('[coding-agent] planted files may be left:', errorText(error)),
+    console.error('[coding-agent] planted files may remain:', errorText(error)),
   );
 
 /**
@@ -295,7 +298,7 @@ async function giveBack(root: string, folder: string): Promise<string | undefine
     const objects = join(await commonFolder(gitDir), 'objects');
     await mkdir(join(folder, 'objects', 'info'), { recursive: true });
     await writeFile(join(folder, 'objects', 'info', 'alternates'), `${objects}\n`);
-    const note = await takeBackRebase(root, folder);
+    const note = await undoRebase(root, folder);
     await lock(folder);
     // A program that was killed may have left locks here too.
     await unlock(gitDir);
@@ -311,7 +314,7 @@ async function giveBack(root: string, folder: string): Promise<string | undefine
     await rm(pointerFile(folder), { force: true });
     await pointTo(root, pointer);
     await fetchLateRefs(root, folder, seen).catch((error: unknown) =>
-      console.warn('[coding-agent] new branches or tags stay behind:', errorText(error)),
+      console.warn('[coding-agent] new branches or tags could not be fetched:', errorText(error)),
     );
     return note;
   } catch (error) {

@@ -29,7 +29,7 @@ const MERGE_STATE = [
   'sequencer/abort-safety',
 ];
 
-const PARCEL = 'refs/kelvo/unfinished';
+const UNFINISHED_REF = 'refs/kelvo/unfinished';
 
 /**
  * Moves what is unfinished from the run's repository to the engineer's, which must have the same commit
@@ -47,8 +47,8 @@ export async function moveUnfinishedWork(root: string, folder: string): Promise<
     const entries = await stagedEntries(root, folder);
     const files = await readFiles(folder, MERGE_STATE);
     if (entries.length === 0 && files.size === 0) return;
-    await makeParcel(root, folder, entries, files);
-    await fetchFromRun(root, folder, [PARCEL]);
+    await commitUnfinishedWork(root, folder, entries, files);
+    await fetchFromRun(root, folder, [UNFINISHED_REF]);
     await gitOf(root, gitDir, { input: entries.join('') })('update-index', '-z', '--index-info');
     // Otherwise git refuses to take the merge back, because it doesn't know these files yet. Conflicts
     // count as a failure.
@@ -97,7 +97,7 @@ async function stagedEntries(root: string, folder: string): Promise<string[]> {
 }
 
 /** Makes a commit that contains everything that the engineer's repository lacks. */
-async function makeParcel(
+async function commitUnfinishedWork(
   root: string,
   folder: string,
   entries: readonly string[],
@@ -113,8 +113,8 @@ async function makeParcel(
   const tree = (await git('write-tree')).trim();
   const needed = WITH_COMMITS.flatMap((name) => [...(files.get(name) ?? '').matchAll(COMMIT)]);
   const parents = needed.flatMap(([, commit = '']) => ['-p', commit]);
-  const parcel = await git(...AS_KELVO, 'commit-tree', tree, ...parents, '-m', 'Unfinished');
-  await git('update-ref', PARCEL, parcel.trim());
+  const commit = await git(...AS_KELVO, 'commit-tree', tree, ...parents, '-m', 'Unfinished');
+  await git('update-ref', UNFINISHED_REF, commit.trim());
 }
 
 /** Returns where to write an index for a moment, so that the real one stays as it is. */
@@ -127,11 +127,11 @@ async function newIndex(folder: string): Promise<string> {
 const REBASES = ['rebase-merge', 'rebase-apply'];
 
 /**
- * Takes a rebase back if one is under way, since its list of steps can contain commands. What it has
+ * Undoes a rebase if one is in progress, since its list of steps can contain commands. What it has
  * done so far is kept on a separate branch. Returns what the engineer and the agent have to know. A
  * rebase that the engineer began, and that has made no step since, stays as it is.
  */
-export async function takeBackRebase(root: string, folder: string): Promise<string | undefined> {
+export async function undoRebase(root: string, folder: string): Promise<string | undefined> {
   const git = gitOf(root, folder);
   for (const state of REBASES) {
     if (await isEngineersOwn(folder, state)) continue;
@@ -147,9 +147,9 @@ export async function takeBackRebase(root: string, folder: string): Promise<stri
       await git('reset', '-q', '--hard', start, '--');
       const [, stash] = HASH.exec(files.get('autostash') ?? '') ?? [];
       if (stash !== undefined) await git('restore', '--source', stash, '--worktree', '--', '.');
-      return `A rebase was under way. It has been taken back, because its steps could run commands outside the sandbox. What it had done so far is on the branch ${kept}.`;
+      return `A rebase was in progress. It has been undone, because its steps could run commands outside the sandbox. What it had done so far is on the branch ${kept}.`;
     } catch (error) {
-      console.warn('[coding-agent] a rebase could not be taken back:', errorText(error));
+      console.warn('[coding-agent] a rebase could not be undone:', errorText(error));
     } finally {
       await rm(join(folder, state), { recursive: true, force: true });
     }

@@ -6,7 +6,7 @@ import { runProgram } from '../../../shared/runProgram.ts';
 import type { ToolResult } from '../../../shared/toolResult.ts';
 import type { CodingApproval, CodingQuestion } from '../codingRun.ts';
 import type { CodingStep, CodingStepEvent, DiffStep } from '../codingStep.ts';
-import { NAMELESS } from '../engineerName.ts';
+import { UNNAMED_ENGINEER } from '../engineerName.ts';
 import { type CommandFolders, makeCommandFolders, PREPARE_FOLDERS } from './commandFolders.ts';
 import { worktreeGitDir } from './fetchCommits.ts';
 import { removeGitLinks } from './gitLinks.ts';
@@ -137,10 +137,10 @@ async function equip(
     bashTimeoutMs: 120_000,
     ...options,
     answer: async (question) =>
-      answer ? await held.askBeside(() => answer(question)) : AWAY_ANSWER,
+      answer ? await held.askInParallel(() => answer(question)) : AWAY_ANSWER,
     approve: async (approval) =>
-      approve !== undefined && (await held.askWithin(() => approve(approval))),
-    engineer: options.engineer ?? NAMELESS,
+      approve !== undefined && (await held.askInTurn(() => approve(approval))),
+    engineer: options.engineer ?? UNNAMED_ENGINEER,
     sandboxExec,
     hidden,
     shellPath: options.shellPath,

@@ -47,7 +47,7 @@ export function createCodingDrain({ store, relay, phone, sessions }: DrainParts)
       await store
         .putHandledRow(event.id)
         .catch((error: unknown) =>
-          console.error('[coding-agent] a handled row could not be noted:', errorText(error)),
+          console.error('[coding-agent] a row could not be marked as handled:', errorText(error)),
         );
     }
     const ids = events.map(({ id }) => id);

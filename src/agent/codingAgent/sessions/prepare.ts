@@ -13,7 +13,7 @@ import { nodeExec } from '../safeGit.ts';
 import { type CodingAgentStore, projectKeyOf } from '../store.ts';
 import { baseNameOf } from './names.ts';
 import type { CodingConfirmView } from './views.ts';
-import { freeName, missingFolder } from './workFolder.ts';
+import { missingFolder, uniqueName } from './workFolder.ts';
 
 export interface CodingRequest {
   /** The ref that the session will have. */
@@ -74,7 +74,7 @@ export async function prepareSession(
 
   const baseName = baseNameOf(ticketKey, request);
   const place = { target, repoPath, targetName: repoPath ? basename(repoPath) : baseName } as const;
-  const worktreeName = await freeName(workspace, place, baseName);
+  const worktreeName = await uniqueName(workspace, place, baseName);
   const shownName = isScratch ? worktreeName : place.targetName;
   const [planned, baseBranch] = await Promise.all([
     plan({ userId, request, ticket, targetName: shownName, scratch: isScratch }).catch(

@@ -17,7 +17,7 @@ export function createRepairs(
       const note = await closeRunRepository(session.worktreePath);
       if (note !== undefined) await tell(session, note);
     } catch (error) {
-      console.error('[coding-agent] commits stay with their session:', errorText(error));
+      console.error('[coding-agent] commits of a run could not be fetched:', errorText(error));
     }
   }
   return (session) => {

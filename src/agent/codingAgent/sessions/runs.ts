@@ -92,7 +92,7 @@ export function createRuns(
     const outcome = await live.done;
     live.isOver = true;
     await finish(session, live, outcome).catch((error: unknown) =>
-      console.error('[coding-agent] the end of a run failed:', errorText(error)),
+      console.error('[coding-agent] a run could not be finished:', errorText(error)),
     );
     letSleep();
     liveRuns.delete(session.ref);

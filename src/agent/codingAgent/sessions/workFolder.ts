@@ -26,7 +26,7 @@ function folderOf(workspace: string, { target, targetName }: Place, name: string
 }
 
 /** Returns the name, or the first one after it that no folder and no branch has. */
-export async function freeName(workspace: string, place: Place, base: string): Promise<string> {
+export async function uniqueName(workspace: string, place: Place, base: string): Promise<string> {
   const branches = await branchesOf(place.repoPath);
   const isFree = (name: string) =>
     !branches.has(name) && !existsSync(folderOf(workspace, place, name));
@@ -82,7 +82,7 @@ export async function createWorkFolder(
  */
 async function makeFolder(workspace: string, draft: CodingDraft): Promise<string> {
   for (;;) {
-    const name = await freeName(workspace, draft, draft.worktreeName);
+    const name = await uniqueName(workspace, draft, draft.worktreeName);
     const folder = folderOf(workspace, draft, name);
     // The repository may be in a place that nobody else can read.
     await mkdir(dirname(folder), { recursive: true, mode: 0o700 });

@@ -13,7 +13,7 @@ let services: Awaited<ReturnType<typeof startServiceStandins>>;
 beforeAll(async () => {
   services = await startServiceStandins();
   process.env[SERVICES_VARIABLE] = services.url;
-  await import('../../../../standins/services/leadSampleRequests.ts');
+  await import('../../../../standins/services/redirectSampleRequests.ts');
 });
 afterAll(() => services.close());
 

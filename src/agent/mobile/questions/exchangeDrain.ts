@@ -63,7 +63,7 @@ export function createDispatchDrain(deps: DispatchDrainDeps): DispatchDrain {
         else skippedExisting += 1;
         if (id) ids.push(id);
       } catch (error) {
-        console.warn('[KELVO Desktop] A phone answer could not be kept:', errorText(error));
+        console.warn('[KELVO Desktop] A phone answer could not be saved:', errorText(error));
       }
     }
     const kept = {

@@ -45,7 +45,7 @@ export interface QuestionConsumer {
 /** How long to wait before retrying a failure. Doubles each time, up to the interval of the poll. */
 const RETRY_MS = 2000;
 /** How quickly a change of account is noticed during an answer. */
-const LOOK_MS = 500;
+const CHECK_MS = 500;
 /** Finds what no ring has announced. */
 export const QUESTION_CONSUMER_INTERVAL_MS = 300_000;
 
@@ -117,7 +117,7 @@ export function createQuestionConsumer(deps: QuestionConsumerDeps): QuestionCons
     const isGone = new Promise<undefined>((resolve) => {
       look = setInterval(() => {
         if (account.current()?.userId !== userId) resolve(undefined);
-      }, LOOK_MS).unref();
+      }, CHECK_MS).unref();
     });
     try {
       return await Promise.race([work, isGone]);

@@ -208,6 +208,6 @@ function keepAnswer(user: MobileUser, question: MobileQuestionV1, answer: Mobile
       freshnessNote: answer.freshnessNote,
     });
   } catch (error) {
-    console.warn('[KELVO Desktop] A phone answer is missing in the history:', errorText(error));
+    console.warn('[KELVO Desktop] A phone answer is missing from the history:', errorText(error));
   }
 }

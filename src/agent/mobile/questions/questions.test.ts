@@ -213,7 +213,7 @@ test('an answer never reaches another account, however late it is', async () => 
   phone.account.userNamed(mira.id);
   phone.ask(tomas, 'worker');
   expect(await consumer.drainOnce()).toMatchObject({ errorCode: 'NO_USER' });
-  expect(logged.mock.calls).toEqual([[expect.stringContaining('The phone waits')]]);
+  expect(logged.mock.calls).toEqual([[expect.stringContaining('Phone questions are on hold')]]);
 
   await phone.signIn(mira);
   expect(await consumer.drainOnce()).toMatchObject({ claimed: 1, answered: 2 });

@@ -73,7 +73,7 @@ export function createFigmaService(fetchImpl: HttpFetch): FigmaService {
       const shown = await toShownImage(Buffer.from(await download.arrayBuffer()));
       return shown
         ? { kind: 'success', ...shown }
-        : { kind: 'fetch_failed', message: `${failure}, but no picture` };
+        : { kind: 'fetch_failed', message: `${failure}, but no image` };
     },
   };
 }

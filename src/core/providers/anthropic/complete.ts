@@ -3,7 +3,7 @@ import type Anthropic from '@anthropic-ai/sdk';
 import type { ToolLoopUsage } from '../../../models/pricing.ts';
 import { DEFAULT_COMPLETION_MAX_TOKENS, type LlmComplete, type OnUsage } from '../contracts.ts';
 import { lazyComplete } from '../lazyComplete.ts';
-import { type AskOnce, wholeAnswers } from '../wholeAnswers.ts';
+import { type AskOnce, retryCutOffAnswers } from '../retryCutOffAnswers.ts';
 import { createAnthropicClient } from './client.ts';
 import { withAnthropicClass } from './errors.ts';
 
@@ -29,7 +29,7 @@ export function createCompleteFromClient(
   model: string,
   onUsage?: OnUsage,
 ): LlmComplete {
-  return wholeAnswers(createAnthropicAsk(client, model, onUsage));
+  return retryCutOffAnswers(createAnthropicAsk(client, model, onUsage));
 }
 
 /** The API requires a limit, and this is the highest that all current models accept. */

@@ -8,7 +8,7 @@ import {
   type OnUsage,
 } from '../contracts.ts';
 import { lazyComplete } from '../lazyComplete.ts';
-import { type AskOnce, wholeAnswers } from '../wholeAnswers.ts';
+import { type AskOnce, retryCutOffAnswers } from '../retryCutOffAnswers.ts';
 import { createGoogleClient, type GoogleModelsClient } from './client.ts';
 import { normaliseGoogleError } from './errors.ts';
 import { buildThinkingConfig } from './thinking.ts';
@@ -34,7 +34,7 @@ export function createGoogleComplete(
 export function createGoogleCompleteFromClient(
   ...binding: Parameters<typeof createGoogleAsk>
 ): LlmComplete {
-  return wholeAnswers(createGoogleAsk(...binding));
+  return retryCutOffAnswers(createGoogleAsk(...binding));
 }
 
 export function createGoogleAsk(

@@ -134,7 +134,7 @@ function readTurn(response: GoogleResponse): GeminiTurn {
     // Any text next to the model's calls is only notes to itself.
     textParts: text && functionCalls.length === 0 ? [text] : [],
     calls: functionCalls.map(({ name = '', args = {} }) => ({ name, args })),
-    brokeOff: functionCalls.length > 0 || ending === 'STOP' ? undefined : ending,
+    interruption: functionCalls.length > 0 || ending === 'STOP' ? undefined : ending,
     usage: normalizeGoogleUsage(usageMetadata),
   };
 }

@@ -277,8 +277,8 @@ const broken = { text: 'I wi', ending: 'MALFORMED_FUNCTION_CALL', usage: { input
 
 test.each([
   ['once', false, [broken, { text: 'fine' }], 'fine'],
-  ['twice', false, [broken, broken], /broke off \(MALFORMED_FUNCTION_CALL\)/],
-  ['twice, in its last turn', false, [lookUp, broken, broken], /broke off/],
+  ['twice', false, [broken, broken], /answer twice \(MALFORMED_FUNCTION_CALL\)/],
+  ['twice, in its last turn', false, [lookUp, broken, broken], /in the middle of its answer/],
   ['twice, but delivers through a tool', true, [broken, broken, deliver], ''],
 ] as const)('handles a model that breaks off %s', async (_case, hasTerminal, answers, expected) => {
   server.script(...answers.map(geminiAnswer));

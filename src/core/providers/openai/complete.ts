@@ -9,7 +9,7 @@ import {
   type LlmComplete,
 } from '../contracts.ts';
 import { lazyComplete } from '../lazyComplete.ts';
-import { type AskOnce, wholeAnswers } from '../wholeAnswers.ts';
+import { type AskOnce, retryCutOffAnswers } from '../retryCutOffAnswers.ts';
 import { createOpenAIClient } from './client.ts';
 import { isFlexRetriableError, normaliseOpenAIError, requireGoodEnd } from './errors.ts';
 import { promptCacheKeyForSystem } from './promptCache.ts';
@@ -51,7 +51,7 @@ export function createOpenAICompleteFromClient(
   model: string,
   options?: OpenAICompleteOptions,
 ): LlmComplete {
-  return wholeAnswers(createOpenAIAsk(client, model, options));
+  return retryCutOffAnswers(createOpenAIAsk(client, model, options));
 }
 
 export function createOpenAIAsk(

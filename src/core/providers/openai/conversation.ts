@@ -161,7 +161,7 @@ function readTurn(response: Responses.Response): ResponsesTurn {
     text: textParts.join(''),
     textParts,
     // One without any text counts as no answer, not as half of one.
-    brokeOff:
+    interruption:
       textParts.length > 0 && items.length === 0 ? response.incomplete_details?.reason : undefined,
     usage: usageOf(response.usage),
   };

@@ -173,7 +173,7 @@ test('half an answer is no answer', async () => {
   const half = openaiAnswer({ text: 'First, y', ending: 'max_output_tokens' });
   server.script(half, openaiAnswer({ text: 'First, you' }), half, half);
   expect(await start().result).toMatchObject({ text: 'First, you' });
-  await expect(start().result).rejects.toThrow('broke off (max_output_tokens)');
+  await expect(start().result).rejects.toThrow('answer twice (max_output_tokens)');
 });
 
 test.each([

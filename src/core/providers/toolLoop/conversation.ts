@@ -17,7 +17,7 @@ export interface ModelTurn {
   /** Its text in pieces, as observers of the run receive it. */
   readonly textParts: readonly string[];
   /** Why it is incomplete, in the vendor's words. */
-  readonly brokeOff?: string | undefined;
+  readonly interruption?: string | undefined;
   readonly usage: ToolLoopUsage;
 }
 

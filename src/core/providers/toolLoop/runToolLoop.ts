@@ -2,7 +2,7 @@ import type { ToolLoopUsage } from '../../../models/pricing.ts';
 import { withTransientRetry } from '../../../shared/transientRetry.ts';
 import type { ToolLoopRequest, ToolLoopResult } from '../contracts.ts';
 import { callWithModelFallback, newModelFallbackState } from '../modelFallback.ts';
-import { BrokeOff } from '../noAnswer.ts';
+import { AnswerInterrupted } from '../noAnswer.ts';
 import type { Conversation, LastRequest, ModelTurn, RequestedCall } from './conversation.ts';
 import { type LiveRun, reportRun, type RunProvider } from './reportRun.ts';
 import { createToolCaller } from './toolCaller.ts';
@@ -47,16 +47,16 @@ async function converse<Turn extends ModelTurn>(
     accumulateUsage(state.usage, turn.usage);
     return turn;
   };
-  /** The reason why the model broke off is usually gone when the same request is sent again. */
+  /** Whatever interrupted the model is usually gone when the same request is sent again. */
   const ask = async (model: string, last?: LastRequest): Promise<Turn> => {
     const turn = await askOnce(model, last);
-    return turn.brokeOff ? await askOnce(model, last) : turn;
+    return turn.interruption ? await askOnce(model, last) : turn;
   };
 
   /** The text is the run's answer, unless a tool receives that. Half an answer is none. */
-  const endWith = ({ text, brokeOff }: Turn): void => {
-    if (brokeOff && !forcedTerminalTool) throw new BrokeOff(brokeOff);
-    state.text = brokeOff ? '' : text;
+  const endWith = ({ text, interruption }: Turn): void => {
+    if (interruption && !forcedTerminalTool) throw new AnswerInterrupted(interruption);
+    state.text = interruption ? '' : text;
   };
 
   /**

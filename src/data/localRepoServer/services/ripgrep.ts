@@ -1,5 +1,5 @@
-import { outsideArchive } from '../../../shared/outsideArchive.ts';
 import { runProgram } from '../../../shared/runProgram.ts';
+import { unpackedPath } from '../../../shared/unpackedPath.ts';
 
 const TIMEOUT_MS = 30_000;
 
@@ -26,7 +26,7 @@ export async function runRipgrep(
   const { rgPath } = await import('@vscode/ripgrep');
   const lines: string[] = [];
   const { code, stderr, reason } = await runProgram(
-    outsideArchive(rgPath),
+    unpackedPath(rgPath),
     // The engineer's own settings could lead it out of the folder. Without messages about single files,
     // the only thing it reports is why it can't search at all.
     ['--no-config', '--no-messages', ...args],

@@ -4,7 +4,7 @@ import {
   type LlmComplete,
   THINKING_TOKENS,
 } from './contracts.ts';
-import { BrokeOff } from './noAnswer.ts';
+import { AnswerInterrupted } from './noAnswer.ts';
 
 /** Makes a single request. */
 export type AskOnce = (call: CompletionCall) => Promise<{
@@ -19,14 +19,14 @@ export type AskOnce = (call: CompletionCall) => Promise<{
  * for the answer. Short answers keep a generous one: each half minute of a meeting asks for some, and a
  * model that never comes to an end would be expensive.
  */
-export function wholeAnswers(ask: AskOnce): LlmComplete {
+export function retryCutOffAnswers(ask: AskOnce): LlmComplete {
   return async (call) => {
     const reply = await ask(call);
     const { usedChars = Infinity, maxTokens = DEFAULT_COMPLETION_MAX_TOKENS } = call;
     if (!reply.isCutOff || reply.text.trim().length >= usedChars) return reply.text;
     const isShort = maxTokens < DEFAULT_COMPLETION_MAX_TOKENS;
     const whole = await ask({ ...call, maxTokens: isShort ? THINKING_TOKENS : Infinity });
-    if (whole.isCutOff) throw new BrokeOff('max_tokens');
+    if (whole.isCutOff) throw new AnswerInterrupted('max_tokens');
     return whole.text;
   };
 }

@@ -7,7 +7,7 @@ import { expect, test } from 'vitest';
 import { startScriptedServer } from '../models/scriptedServer.ts';
 import { SAMPLE_TOKENS, SERVICES_VARIABLE } from './sampleKeys.ts';
 
-const PRELOADED = join(import.meta.dirname, 'leadSampleRequests.ts');
+const PRELOADED = join(import.meta.dirname, 'redirectSampleRequests.ts');
 
 test('only requests with a sample token go to the stand-ins', async () => {
   const answer = (name: string) =>

@@ -10,7 +10,7 @@ let lock: Database.Database | undefined;
  * Works as under Electron. The lock belongs to a database, so the system releases it when the process
  * dies.
  */
-export function isOnlyCopy(userDataFolder: string): boolean {
+export function acquireInstanceLock(userDataFolder: string): boolean {
   const path = join(userDataFolder, 'running.lock');
   try {
     return takeLock(path);

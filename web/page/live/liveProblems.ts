@@ -6,25 +6,25 @@ import type { Unwritten } from '../scribe.ts';
 import { clockTime, dayAndTime, dayOf } from '../times.ts';
 import type { Meeting } from '../transcripts.ts';
 import { type Child, el, note, taskButton, toast } from '../ui.ts';
-import { listenerTrouble } from './listener.ts';
+import { listenerProblem } from './listener.ts';
 
 type Kind = `writing ${string}` | 'farEnd' | 'microphone' | 'memory' | 'cards';
 
 const MAKE_ROOM =
   'Is the disk full? Free up some space, and keep Kelvo open until this message is gone.';
 /** How often to check whether there is room again. */
-const LOOK_AGAIN_MS = 10_000;
+const CHECK_AGAIN_MS = 10_000;
 
-export interface Troubles {
+export interface LiveProblems {
   readonly element: HTMLElement;
   /** Checks whether the engineer has fixed the key in the meantime. */
-  lookAgain(): void;
+  checkAgain(): void;
 }
 
 /** What prevents Kelvo from listening or transcribing, one line each, until it is fixed. */
-export function createTroubles(context: PlaceContext): Troubles {
+export function createLiveProblems(context: PlaceContext): LiveProblems {
   const { recorder, cards, bridge, account } = context;
-  const element = el('div', { className: 'troubles', role: 'status' });
+  const element = el('div', { className: 'live-problems', role: 'status' });
   const lines = new Map<Kind, HTMLElement>();
   const toasts = new Map<Kind, () => void>();
 
@@ -58,7 +58,7 @@ export function createTroubles(context: PlaceContext): Troubles {
   const isWaiting = (meeting: Meeting): boolean => waiting.some((each) => each.meeting === meeting);
 
   const checkKey = async (meeting: Meeting): Promise<void> => {
-    const problem = await listenerTrouble(context);
+    const problem = await listenerProblem(context);
     // Windows that are waiting have their own reason.
     if (recorder.meeting !== meeting || isWaiting(meeting)) return;
     keyProblem = problem;
@@ -66,7 +66,7 @@ export function createTroubles(context: PlaceContext): Troubles {
       const action = problem.isInSettings && settingsLink();
       say(writingOf(meeting), 'Kelvo can’t write anything down yet.', problem.text, action);
     } else end(writingOf(meeting));
-    showBlindness();
+    showDetectionProblem();
   };
 
   const showWaiting = (): void => {
@@ -96,7 +96,7 @@ export function createTroubles(context: PlaceContext): Troubles {
   };
 
   /** Anything that prevents transcribing also prevents cards, and is shown only once. */
-  const showBlindness = (): void => {
+  const showDetectionProblem = (): void => {
     const { problem } = cards;
     const { meeting } = recorder;
     const unwritten = waiting.find((each) => each.meeting === meeting)?.problem ?? keyProblem;
@@ -110,14 +110,14 @@ export function createTroubles(context: PlaceContext): Troubles {
     say('cards', 'No cards can appear right now.', detail, isInSettings && settingsLink());
   };
 
-  let nextLook: ReturnType<typeof setTimeout> | undefined;
-  const lookAtMemorySoon = (): void => {
-    clearTimeout(nextLook);
-    nextLook = setTimeout(() => {
+  let nextCheck: ReturnType<typeof setTimeout> | undefined;
+  const checkMemorySoon = (): void => {
+    clearTimeout(nextCheck);
+    nextCheck = setTimeout(() => {
       call(bridge.liveAsr.isBehind(account.id))
         .then(({ isBehind }) => showMemory(!isBehind))
-        .catch(lookAtMemorySoon);
-    }, LOOK_AGAIN_MS);
+        .catch(checkMemorySoon);
+    }, CHECK_AGAIN_MS);
   };
   const showMemory = (isKept: boolean): void => {
     if (isKept) {
@@ -125,7 +125,7 @@ export function createTroubles(context: PlaceContext): Troubles {
       return;
     }
     say('memory', 'Kelvo can’t save what was said.', MAKE_ROOM);
-    lookAtMemorySoon();
+    checkMemorySoon();
   };
 
   recorder.listen({
@@ -145,7 +145,7 @@ export function createTroubles(context: PlaceContext): Troubles {
       keyProblem = undefined;
       if (!isWaiting(meeting)) end(writingOf(meeting));
       // No later window says whether the last words could be stored.
-      if (!recorder.meeting) lookAtMemorySoon();
+      if (!recorder.meeting) checkMemorySoon();
     },
     onFarEndLost(shareAgain) {
       const again = taskButton('Share again', async () => {
@@ -164,18 +164,18 @@ export function createTroubles(context: PlaceContext): Troubles {
       waiting = unwritten;
       for (const { meeting } of before) if (!isWaiting(meeting)) end(writingOf(meeting));
       showWaiting();
-      showBlindness();
+      showDetectionProblem();
     },
   });
-  let blindness = cards.problem;
+  let detectionProblem = cards.problem;
   cards.listen(() => {
-    if (cards.problem === blindness) return;
-    blindness = cards.problem;
-    showBlindness();
+    if (cards.problem === detectionProblem) return;
+    detectionProblem = cards.problem;
+    showDetectionProblem();
   });
   return {
     element,
-    lookAgain() {
+    checkAgain() {
       if (recorder.meeting && keyProblem) checkKey(recorder.meeting).catch(note);
     },
   };

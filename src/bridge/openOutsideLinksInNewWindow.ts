@@ -5,7 +5,7 @@ import type { BridgeHost } from '../shell/bridgeHost.ts';
  * would abort everything that it is still loading, even if the program then prevents the navigation,
  * and during a meeting nothing may leave it.
  */
-export function stayWhole(host: BridgeHost): void {
+export function openOutsideLinksInNewWindow(host: BridgeHost): void {
   navigation.addEventListener('navigate', (event) => {
     const { url } = event.destination;
     if (!event.cancelable) return;

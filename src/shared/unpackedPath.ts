@@ -1,6 +1,6 @@
 import { sep } from 'node:path';
 
 /** Nothing inside a packaged app's archive can be executed, so programs are unpacked next to it. */
-export function outsideArchive(path: string): string {
+export function unpackedPath(path: string): string {
   return path.replace(`app.asar${sep}`, `app.asar.unpacked${sep}`);
 }
