@@ -3,11 +3,11 @@ import { openSync, writeSync } from 'node:fs';
 import { COST_MODES } from '../../src/data/secureStore/costModes.ts';
 import { createDefaultGlossarySettings } from '../../src/data/secureStore/glossarySettings.ts';
 import { createDefaultKeyStore } from '../../src/data/secureStore/keyStore.ts';
-import { createDefaultProviderSettings } from '../../src/data/secureStore/providerSettings.ts';
 import {
   createDefaultCostModeSettings,
   createDefaultProjectIdentitySettings,
-} from '../../src/data/secureStore/settings.ts';
+} from '../../src/data/secureStore/plainSettings.ts';
+import { createDefaultProviderSettings } from '../../src/data/secureStore/providerSettings.ts';
 import { PROVIDER_IDS } from '../../src/models/providerIds.ts';
 
 /** A settings file whose content depends on the number of the write. */

@@ -3,7 +3,8 @@ import { join } from 'node:path';
 import type { MessageRouter } from '../../bridge/router.ts';
 import type { Env } from '../../shared/env.ts';
 import { INFERENCE_MODES, type InferenceMode, localInferenceEnabled } from './inferenceModes.ts';
-import { createSetting, oneOf, persistInFile, registerSet, type Setting } from './setting.ts';
+import { createSetting, persistInFile, registerSet, type Setting } from './setting.ts';
+import { oneOf } from './settingEntry.ts';
 
 /** The mode that the engineer chose, whether or not it applies now. */
 export type InferenceModeSettings = Setting<InferenceMode>;

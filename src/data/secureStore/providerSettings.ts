@@ -3,7 +3,8 @@ import { join } from 'node:path';
 import type { MessageRouter } from '../../bridge/router.ts';
 import { PROVIDER_IDS, type ProviderId, providerForKeyService } from '../../models/providerIds.ts';
 import type { ServiceKey } from './serviceKeys.ts';
-import { createSetting, oneOf, persistInFile, registerSet, type Setting } from './setting.ts';
+import { createSetting, persistInFile, registerSet, type Setting } from './setting.ts';
+import { oneOf } from './settingEntry.ts';
 
 /** The provider that the engineer chose, regardless of the environment and the inference mode. */
 export type ProviderSettings = Setting<ProviderId>;

@@ -2,6 +2,7 @@ import type { RequestChannel } from '../../bridge/contract.ts';
 import type { MessageRouter } from '../../bridge/router.ts';
 import { asRecord } from '../../shared/input.ts';
 import { createSettingsFile } from '../../shared/settingsFile.ts';
+import type { SettingForm } from './settingEntry.ts';
 
 /** One of the engineer's choices, kept in memory. Readers ask for it each time they need it. */
 export interface Setting<Value, Unset = null> {
@@ -35,41 +36,6 @@ export async function createSetting<Value, Unset = null>(
       current = stored;
       await persistence.save(stored);
     },
-  };
-}
-
-/** The form of a setting in its file and in the page's requests: a record with this one field. */
-export interface SettingForm<Value, Member extends string = string> {
-  readonly member: Member;
-  readonly isValid: (value: unknown) => value is Value;
-  /** The answer to a request without a valid value. */
-  readonly error: string;
-}
-
-export function oneOf<const Member extends string, Value extends string>(
-  member: Member,
-  values: readonly Value[],
-): SettingForm<Value, Member> {
-  return {
-    member,
-    isValid: (value): value is Value => values.some((each) => each === value),
-    error: `Invalid ${member}: must be one of ${values.join(', ')}`,
-  };
-}
-
-interface Kinds {
-  boolean: boolean;
-  string: string;
-}
-
-export function anyOf<const Member extends string, Kind extends keyof Kinds>(
-  member: Member,
-  kind: Kind,
-): SettingForm<Kinds[Kind], Member> {
-  return {
-    member,
-    isValid: (value): value is Kinds[Kind] => typeof value === kind,
-    error: `Invalid payload: { ${member}: ${kind} } required`,
   };
 }
 

@@ -21,7 +21,6 @@ import {
   createDefaultInferenceModeSettings,
   registerInferenceModeIpc,
 } from './inferenceModeSettings.ts';
-import { createDefaultProviderSettings, registerProviderIpc } from './providerSettings.ts';
 import {
   createDefaultCostModeSettings,
   createDefaultProjectIdentitySettings,
@@ -29,8 +28,9 @@ import {
   registerCostModeIpc,
   registerProjectIdentityIpc,
   registerScreenCaptureIpc,
-  SETTINGS,
-} from './settings.ts';
+} from './plainSettings.ts';
+import { createDefaultProviderSettings, registerProviderIpc } from './providerSettings.ts';
+import { SETTINGS } from './settings.ts';
 
 interface Case {
   readonly name: string;

@@ -1,8 +1,7 @@
 import type { Answer } from '../../bridge/answers.ts';
 import { cutText } from '../../shared/text.ts';
 import { COST_MODES, DEFAULT_COST_MODE } from './costModes.ts';
-import { plainSetting } from './plainSetting.ts';
-import { anyOf, oneOf } from './setting.ts';
+import { anyOf, oneOf, settingEntry } from './settingEntry.ts';
 
 /** Every model request with the project's context includes this line. */
 export const MAX_IDENTITY_CHARS = 200;
@@ -13,7 +12,7 @@ export const MAX_IDENTITY_CHARS = 200;
  */
 export const SETTINGS = {
   /** Whether live surfacing may look at the shared screen. */
-  screenCapture: plainSetting({
+  screenCapture: settingEntry({
     name: 'screen-capture',
     file: 'kelvo-screencapture.json',
     form: anyOf('enabled', 'boolean'),
@@ -25,7 +24,7 @@ export const SETTINGS = {
    * The engineer's own line about the current ticket board, which replaces the identity derived from
    * meetings. If it is empty, the identity is derived.
    */
-  projectIdentity: plainSetting({
+  projectIdentity: settingEntry({
     name: 'project-identity',
     file: 'kelvo-identity.json',
     form: anyOf('identity', 'string'),
@@ -35,7 +34,7 @@ export const SETTINGS = {
       `Project-identity setting ready (override: ${line ? 'set' : 'none — derived'})`,
   }),
   /** How thoroughly live surfacing researches a card. */
-  costMode: plainSetting({
+  costMode: settingEntry({
     name: 'cost-mode',
     file: 'kelvo-cost-mode.json',
     form: oneOf('mode', COST_MODES),
@@ -44,23 +43,6 @@ export const SETTINGS = {
     ready: (mode) => `Cost mode ready (active: ${mode ?? `${DEFAULT_COST_MODE} (default)`})`,
   }),
 };
-
-// Some of these by name, for tests and benches. A new setting doesn't need to be added.
-export const {
-  create: createScreenCaptureSettings,
-  createDefault: createDefaultScreenCaptureSettings,
-  register: registerScreenCaptureIpc,
-} = SETTINGS.screenCapture;
-export const {
-  create: createProjectIdentitySettings,
-  createDefault: createDefaultProjectIdentitySettings,
-  register: registerProjectIdentityIpc,
-} = SETTINGS.projectIdentity;
-export const {
-  create: createCostModeSettings,
-  createDefault: createDefaultCostModeSettings,
-  register: registerCostModeIpc,
-} = SETTINGS.costMode;
 
 type AnySetting = (typeof SETTINGS)[keyof typeof SETTINGS];
 type RecordOf<Each extends AnySetting> = {

@@ -13,11 +13,13 @@ import {
   type InferenceModeSettings,
   registerInferenceModeIpc,
 } from '../../data/secureStore/inferenceModeSettings.ts';
+import { plainSetting, type SettingOf } from '../../data/secureStore/plainSettings.ts';
 import {
   createDefaultProviderSettings,
   type ProviderSettings,
   registerProviderIpc,
 } from '../../data/secureStore/providerSettings.ts';
+import type { SettingEntry } from '../../data/secureStore/settingEntry.ts';
 import { SETTINGS } from '../../data/secureStore/settings.ts';
 import type { AppParts } from '../appParts.ts';
 import { guarded } from '../guardedStep.ts';
@@ -26,9 +28,7 @@ type Settings = Pick<AppParts, 'router' | 'userDataFolder'>;
 
 /** The settings that consist of a single value. If a setting couldn't be started, it is undefined. */
 export type PlainSettings = {
-  [Name in keyof typeof SETTINGS]:
-    | Awaited<ReturnType<(typeof SETTINGS)[Name]['createDefault']>>
-    | undefined;
+  [Name in keyof typeof SETTINGS]: SettingOf<(typeof SETTINGS)[Name]> | undefined;
 };
 
 /** Reads each setting's file, registers its channels and logs its value. */
@@ -37,9 +37,9 @@ export async function startPlainSettings({
   userDataFolder,
 }: Settings): Promise<PlainSettings> {
   const started: Record<string, unknown> = {};
-  for (const [name, setting] of Object.entries(SETTINGS)) {
-    started[name] = await guarded<unknown>(`Failed to initialize ${setting.name} settings`, () =>
-      setting.start(router, userDataFolder),
+  for (const [name, entry] of Object.entries<SettingEntry>(SETTINGS)) {
+    started[name] = await guarded<unknown>(`Failed to initialize ${entry.name} settings`, () =>
+      plainSetting(entry).start(router, userDataFolder),
     );
   }
   return started as PlainSettings;

@@ -8,37 +8,19 @@ import {
   registerSet,
   type SetChannel,
   type Setting,
-  type SettingForm,
   type SettingPersistence,
 } from './setting.ts';
+import type { SettingEntry } from './settingEntry.ts';
+import { SETTINGS } from './settings.ts';
 
-/** A setting that consists of a single value. */
-interface Entry<Name, Member extends string, Value, Unset> {
-  /** Its channels are `NAME:get` and `NAME:set`. */
-  readonly name: Name;
-  readonly file: string;
-  readonly form: SettingForm<Value, Member>;
-  /** Applies until something is chosen. */
-  readonly default: Value;
-  /** What the program's readers get until then, if that isn't the default. */
-  readonly unset?: Unset;
-  /**
-   * Applies while the file is damaged, if the default might allow something that the engineer had
-   * forbidden.
-   */
-  readonly ifUnreadable?: Value;
-  readonly normalise?: (value: Value) => Value;
-  /** Returns the line that is logged at the start, without any of the engineer's words. */
-  readonly ready: (value: Value | Unset) => string;
-}
+/** The setting that an entry describes. */
+export type SettingOf<Entry> =
+  Entry extends SettingEntry<string, string, infer Value, infer Unset>
+    ? Setting<Value, Unset>
+    : never;
 
-/** Returns the entry with everything that follows from it. */
-export function plainSetting<
-  const Name extends string,
-  const Member extends string,
-  Value,
-  Unset = Value,
->(entry: Entry<Name, Member, Value, Unset>) {
+/** Returns the functions that follow from an entry. */
+export function plainSetting<Value, Unset>(entry: SettingEntry<string, string, Value, Unset>) {
   const {
     name,
     file,
@@ -63,5 +45,22 @@ export function plainSetting<
     console.log(`[KELVO Desktop] ${entry.ready(settings.get())}`);
     return settings;
   };
-  return { ...entry, create, createDefault, register, start };
+  return { create, createDefault, register, start };
 }
+
+// Some of these by name, for tests and benches. A new setting doesn't need to be added.
+export const {
+  create: createScreenCaptureSettings,
+  createDefault: createDefaultScreenCaptureSettings,
+  register: registerScreenCaptureIpc,
+} = plainSetting(SETTINGS.screenCapture);
+export const {
+  create: createProjectIdentitySettings,
+  createDefault: createDefaultProjectIdentitySettings,
+  register: registerProjectIdentityIpc,
+} = plainSetting(SETTINGS.projectIdentity);
+export const {
+  create: createCostModeSettings,
+  createDefault: createDefaultCostModeSettings,
+  register: registerCostModeIpc,
+} = plainSetting(SETTINGS.costMode);
