@@ -7,7 +7,7 @@ import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 
-import { buildProgram } from '../scripts/build/program.ts';
+import { buildProgram } from '../scripts/bundles/program.ts';
 import { percentile } from '../src/shared/figures.ts';
 import { createChromiumShell } from '../src/shell/chromium/chromiumShell.ts';
 import { findChromium } from '../src/shell/chromium/findChromium.ts';

@@ -4,7 +4,7 @@ import { join } from 'node:path';
 
 import { buildExtension } from '../standins/browser/buildExtension.ts';
 import { loadPages } from '../web/pages.ts';
-import { buildCodingPage, buildPageScript } from './build/program.ts';
+import { buildCodingPage, buildPageScript } from './bundles/program.ts';
 
 // Bundles everything that runs in a browser, which fails if it uses what only Node has.
 const folder = mkdtempSync(join(tmpdir(), 'kelvo-pages-'));

@@ -2,7 +2,7 @@ import { fileURLToPath } from 'node:url';
 
 import { expect, test } from 'vitest';
 
-import { bundle } from '../scripts/build/bundle.ts';
+import { bundle } from '../scripts/bundles/bundle.ts';
 import { startWebServer } from './server.ts';
 import { openTestWindow } from './testWindow.ts';
 

@@ -2,7 +2,7 @@ import { readFile } from 'node:fs/promises';
 import { basename, extname } from 'node:path';
 import { fileURLToPath } from 'node:url';
 
-import { bundle } from '../scripts/build/bundle.ts';
+import { bundle } from '../scripts/bundles/bundle.ts';
 
 export interface StaticFile {
   readonly type: string;

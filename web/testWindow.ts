@@ -1,6 +1,6 @@
 import { join } from 'node:path';
 
-import { buildPageScript } from '../scripts/build/program.ts';
+import { buildPageScript } from '../scripts/bundles/program.ts';
 import { newTestFolder } from '../src/shared/testFolder.ts';
 import { createChromiumShell } from '../src/shell/chromium/chromiumShell.ts';
 import type { ShellRouter } from '../src/shell/types.ts';

@@ -3,7 +3,7 @@ import { mkdtemp, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 
-import { buildProgram } from '../../scripts/build/program.ts';
+import { buildProgram } from '../../scripts/bundles/program.ts';
 import { startExtensionBridge } from '../../src/agent/browse/extension/extensionBridge.ts';
 import {
   encodeNative,

@@ -4,7 +4,7 @@ import { join } from 'node:path';
 
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 
-import { buildCodingPage, buildPageScript } from '../../scripts/build/program.ts';
+import { buildCodingPage, buildPageScript } from '../../scripts/bundles/program.ts';
 import { type ModelStandins, startModelStandins } from '../../standins/models/modelStandins.ts';
 import { connectSampleRepository } from '../../standins/repository/sampleRepository.ts';
 import { codingAnswers } from '../../standins/sampleMeeting/codingAnswers.ts';

@@ -2,7 +2,7 @@ import { join } from 'node:path';
 
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 
-import { buildPageScript } from '../../scripts/build/program.ts';
+import { buildPageScript } from '../../scripts/bundles/program.ts';
 import type { Page } from '../shell/chromium/page.ts';
 import { openTestShell, scriptsIn, type TestShell } from '../shell/chromium/testShell.ts';
 import type { ShellWindow } from '../shell/types.ts';

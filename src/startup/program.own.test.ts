@@ -5,7 +5,7 @@ import { join } from 'node:path';
 import Database from 'better-sqlite3';
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 
-import { buildPageScript } from '../../scripts/build/program.ts';
+import { buildPageScript } from '../../scripts/bundles/program.ts';
 import { startWebServer, type WebServer } from '../../web/server.ts';
 import type { RequestChannel } from '../bridge/contract.ts';
 import type { BridgeTable } from '../bridge/members.ts';

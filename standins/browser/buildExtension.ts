@@ -1,7 +1,7 @@
 import { copyFile, mkdir, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 
-import { bundle } from '../../scripts/build/bundle.ts';
+import { bundle } from '../../scripts/bundles/bundle.ts';
 
 const SOURCE = join(import.meta.dirname, 'extension');
 

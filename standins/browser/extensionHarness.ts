@@ -2,7 +2,7 @@ import { mkdtemp, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 
-import { buildProgram } from '../../scripts/build/program.ts';
+import { buildProgram } from '../../scripts/bundles/program.ts';
 import {
   type ExtensionBridge,
   startExtensionBridge,

@@ -2,7 +2,7 @@ import { delimiter } from 'node:path';
 
 import { afterEach, expect, test, vi } from 'vitest';
 
-import { buildCalendar } from '../../scripts/build/standins.ts';
+import { buildCalendar } from '../../scripts/bundles/standins.ts';
 import { resolveCurrentAttendeeNames } from '../../src/agent/asr/roster/currentAttendees.ts';
 import { calendarService } from '../../src/data/outlookBridge/calendarService.ts';
 import { newTestFolder } from '../../src/shared/testFolder.ts';

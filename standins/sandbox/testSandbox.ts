@@ -1,7 +1,7 @@
 import { spawnSync } from 'node:child_process';
 import { realpathSync } from 'node:fs';
 
-import { buildSandbox } from '../../scripts/build/standins.ts';
+import { buildSandbox } from '../../scripts/bundles/standins.ts';
 import { newTestFolder } from '../../src/shared/testFolder.ts';
 import { hasBubblewrap } from './hasBubblewrap.ts';
 

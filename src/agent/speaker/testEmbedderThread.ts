@@ -1,7 +1,7 @@
 import { mkdtemp } from 'node:fs/promises';
 import { join } from 'node:path';
 
-import { buildScripts } from '../../../scripts/build/program.ts';
+import { buildScripts } from '../../../scripts/bundles/program.ts';
 import { createBackgroundEmbedder } from './backgroundEmbedder.ts';
 import { resolveTitanetModelPath } from './titanetModel.ts';
 

@@ -4,7 +4,7 @@ import { join, parse } from 'node:path';
 
 import { inject, onTestFinished } from 'vitest';
 
-import { buildScripts } from '../../../scripts/build/program.ts';
+import { buildScripts } from '../../../scripts/bundles/program.ts';
 import { LISTENER_VARIABLE } from '../../../standins/sampleMeeting/playInStep.ts';
 import { SERVICES_VARIABLE } from '../../../standins/services/sampleKeys.ts';
 import { childEnvironment } from '../../shared/childEnvironment.ts';

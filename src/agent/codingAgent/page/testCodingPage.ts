@@ -1,7 +1,7 @@
 import { join } from 'node:path';
 import { pathToFileURL } from 'node:url';
 
-import { buildCodingPage, buildPageScript } from '../../../../scripts/build/program.ts';
+import { buildCodingPage, buildPageScript } from '../../../../scripts/bundles/program.ts';
 import { CODING_PAGE_PATH } from '../../../bridge/names.ts';
 import { CODING_PAGE_BRIDGE } from '../../../bridge/table.ts';
 import { createChromiumShell } from '../../../shell/chromium/chromiumShell.ts';
