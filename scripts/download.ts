@@ -5,7 +5,7 @@ import { dirname } from 'node:path';
 
 import { EnvHttpProxyAgent, fetch, type Response } from 'undici';
 
-export interface PublishedFile {
+interface PublishedFile {
   readonly url: string;
   readonly bytes: number;
   readonly sha256: string;

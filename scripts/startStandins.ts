@@ -52,7 +52,7 @@ const VENDORS = [
   },
 ] as const;
 
-export interface Standins {
+interface Standins {
   readonly web: WebServer;
   readonly models: ModelStandins;
   /** Returns the vendors for which prepared answers are used now. */

@@ -2,7 +2,7 @@ import type { Server } from 'node:http';
 import type { Server as HttpsServer } from 'node:https';
 import { type AddressInfo, createServer, type Server as NetServer } from 'node:net';
 
-export interface StartedServer {
+interface StartedServer {
   readonly port: number;
   /** Also ends its connections. */
   close(): Promise<void>;

@@ -9,7 +9,7 @@ import { KEEPS_CONNECTIONS } from '../standins/models/scriptedServer.ts';
 import { startLocalhostServer } from '../standins/startServer.ts';
 import { loadPages, type StaticFile } from './pages.ts';
 
-export interface WebServerOptions {
+interface WebServerOptions {
   /** 0 uses any free port. */
   port: number;
   /** Keeps what the back end received across restarts. */
@@ -41,7 +41,7 @@ export interface StandinsInfo {
 }
 
 /** How the back end responds to the program. */
-export type Availability =
+type Availability =
   | 'up'
   /** Every back-end route answers 503, but the pages are still served. */
   | 'unavailable'

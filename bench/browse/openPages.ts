@@ -10,7 +10,7 @@ import type { QuestionSet } from './questionSets.ts';
 import { connectRunningBrowser } from './runningBrowser.ts';
 
 /** A page for questions, and a function to close it. */
-export interface OpenPage {
+interface OpenPage {
   readonly driver: BrowserDriver;
   readonly takeBlockedUrl?: () => string | undefined;
   close(): Promise<unknown>;

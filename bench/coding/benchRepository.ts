@@ -5,7 +5,7 @@ import { join } from 'node:path';
 import { gitOutput } from '../../src/shared/git.ts';
 import { makeUnguardedSandbox } from '../../standins/sandbox/unguardedSandbox.ts';
 
-export interface BenchRepository {
+interface BenchRepository {
   readonly folder: string;
   /** Runs commands without a sandbox, because the sandbox's own time would count as theirs. */
   readonly sandboxExec: string;

@@ -11,7 +11,7 @@ import { createDefaultProviderSettings } from '../../src/data/secureStore/provid
 import { PROVIDER_IDS } from '../../src/models/providerIds.ts';
 
 /** A settings file whose content depends on the number of the write. */
-export interface NumberedSetting {
+interface NumberedSetting {
   /** Returns what a new start would find in the folder. */
   read(): string;
   write(number: number): Promise<unknown>;

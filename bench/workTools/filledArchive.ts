@@ -6,7 +6,7 @@ import { createTranscriptStore } from '../../src/data/memory/transcriptStore.ts'
 import { asMeetingId } from '../../src/shared/ids.ts';
 import { seededRandom, WORDS } from '../memory/partition.ts';
 
-export const MEETINGS = 1_000;
+const MEETINGS = 1_000;
 const UTTERANCES_EACH = 500;
 const CARDS_EACH = 10;
 export const USER = 'u';

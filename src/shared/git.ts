@@ -1,7 +1,7 @@
 import { childEnvironment } from './childEnvironment.ts';
 import { type ProgramOptions, type ProgramResult, runProgram } from './runProgram.ts';
 
-export interface GitOptions extends Omit<ProgramOptions, 'cwd' | 'env' | 'timeoutMs'> {
+interface GitOptions extends Omit<ProgramOptions, 'cwd' | 'env' | 'timeoutMs'> {
   /** Variables in addition to the usual ones. */
   readonly env?: Readonly<Record<string, string>>;
   /** Defaults to 30 seconds. */

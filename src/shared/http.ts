@@ -10,7 +10,7 @@ export type { FetchFn };
 /** Far more than any reply that the program expects. Limits how much memory an answer may take. */
 export const MAX_REPLY_BYTES = 64 * 1024 * 1024;
 
-export interface HttpRequest {
+interface HttpRequest {
   url: string;
   /** Defaults to GET. */
   method?: string | undefined;
@@ -40,14 +40,14 @@ export interface HttpReply {
 }
 
 /** Why there is no reply. */
-export interface HttpFailure {
+interface HttpFailure {
   readonly ok: false;
   readonly status: 0;
   readonly reason: 'timeout' | 'aborted' | 'size' | 'network';
   readonly error: string;
 }
 
-export type HttpResult = HttpReply | HttpFailure;
+type HttpResult = HttpReply | HttpFailure;
 
 /** Makes one request, with a timeout for the whole exchange including the body. Never rejects. */
 export async function httpRequest(fetchFn: FetchFn, request: HttpRequest): Promise<HttpResult> {

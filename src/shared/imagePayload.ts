@@ -1,6 +1,6 @@
 import { isAnyArrayBuffer } from 'node:util/types';
 
-export interface ImagePayload {
+interface ImagePayload {
   /** Starts at the root "$", for example `$.items[2].frame`. */
   readonly path: string;
   readonly reason:

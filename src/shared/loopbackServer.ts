@@ -26,7 +26,7 @@ export interface LoopbackRoute {
   readonly answer: (request: LoopbackRequest) => LoopbackReply | Promise<LoopbackReply>;
 }
 
-export interface LoopbackServerOptions {
+interface LoopbackServerOptions {
   /** The prefix of its log lines. */
   readonly name: string;
   readonly defaultPort: number;

@@ -13,7 +13,7 @@ export interface SettingsFile {
   save(value: unknown): Promise<void>;
 }
 
-export interface SettingsFileOptions {
+interface SettingsFileOptions {
   /** Indents the JSON in files that people read. */
   readonly indent?: number | undefined;
   /** For files without secrets. */

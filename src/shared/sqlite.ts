@@ -1,7 +1,7 @@
 import type Database from 'better-sqlite3';
 
 /** A statement that is shared, without the modes that would change it for the others. */
-export type SharedStatement<Parameters extends unknown[], Row> = Pick<
+type SharedStatement<Parameters extends unknown[], Row> = Pick<
   Database.Statement<Parameters, Row>,
   'run' | 'get' | 'all'
 >;

@@ -17,7 +17,7 @@ export function isTransientNetworkError(failure: unknown): boolean {
 /** How long a vendor's client waits for an answer, minus a margin. */
 const RETRY_WITHIN_MS = 540_000;
 
-export interface TransientRetryOptions {
+interface TransientRetryOptions {
   /** Attempts after the first one. Defaults to 2. */
   retries?: number;
   /**

@@ -34,7 +34,7 @@ export interface BridgeHost {
 /**
  * The only variables that a page's process can read, because the rest of the environment contains keys.
  */
-export const BRIDGE_ENV_NAMES = [
+const BRIDGE_ENV_NAMES = [
   'KELVO_RUN_MODE',
   'KELVO_CAPTURE_DUMP',
   'KELVO_PERSIST_FRAMES',
@@ -43,9 +43,7 @@ export const BRIDGE_ENV_NAMES = [
   'npm_package_version',
 ] as const;
 
-export type BridgeEnv = Readonly<
-  Partial<Record<(typeof BRIDGE_ENV_NAMES)[number], string | undefined>>
->;
+type BridgeEnv = Readonly<Partial<Record<(typeof BRIDGE_ENV_NAMES)[number], string | undefined>>>;
 
 /** Returns only the named variables of an environment. */
 export function bridgeEnv(env: Readonly<Record<string, string | undefined>>): BridgeEnv {

@@ -16,7 +16,7 @@ const STOP_ORDER = [
   'speakerModel',
 ] as const;
 
-export type Stoppable = (typeof STOP_ORDER)[number];
+type Stoppable = (typeof STOP_ORDER)[number];
 
 /** Somebody who quits, or shuts the machine down, won't wait forever. */
 const MAX_WAIT_MS = 10_000;

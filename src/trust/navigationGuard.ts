@@ -6,7 +6,7 @@ export interface PendingNavigation {
 }
 
 /** The page contents on which the guard is installed. */
-export interface NavigatingPage {
+interface NavigatingPage {
   on(
     event: 'will-navigate' | 'will-redirect',
     listener: (navigation: PendingNavigation) => void,
@@ -19,7 +19,7 @@ export interface NavigationGuardOptions {
   openExternal(url: string): Promise<void>;
 }
 
-export type NavigationDecision = 'allow' | 'external' | 'deny';
+type NavigationDecision = 'allow' | 'external' | 'deny';
 
 const EXTERNAL_SCHEMES = ['http:', 'https:', 'mailto:'];
 

@@ -3,7 +3,7 @@ import type { IpcMain, IpcMainEvent, IpcMainInvokeEvent } from 'electron';
 import { documentUrl, isTrustedAppUrl } from './appOrigin.ts';
 
 /** A page of the program's own that may call only the channels with its prefix. */
-export interface LocalPage {
+interface LocalPage {
   /** The page's exact URL, without query or fragment. */
   readonly url: string;
   readonly channelPrefix: string;

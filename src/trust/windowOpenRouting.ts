@@ -1,6 +1,6 @@
 import { originOf } from './appOrigin.ts';
 
-export type WindowOpenRoute = 'in-app' | 'external' | 'deny';
+type WindowOpenRoute = 'in-app' | 'external' | 'deny';
 
 /** Decides where a new window requested by the page opens: in the app, in the browser or nowhere. */
 export function routeWindowOpen(url: string, appOrigin: string): WindowOpenRoute {

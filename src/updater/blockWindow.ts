@@ -5,7 +5,7 @@ import { BLOCK_ACTION_PREFIX, renderBlockHtml } from './blockPage.ts';
 import { safeDownloadUrl } from './downloadHosts.ts';
 import type { BlockState } from './updateController.ts';
 
-export interface BlockWindowOptions {
+interface BlockWindowOptions {
   readonly shell: Pick<DesktopShell, 'createWindow' | 'openExternal'> & {
     readonly app: Pick<DesktopShell['app'], 'quit' | 'on'>;
   };

@@ -4,7 +4,7 @@ import { fetchAppPolicy } from './appPolicy.ts';
 import { createBlockWindowPresenter } from './blockWindow.ts';
 import { createUpdateController, type UpdateController } from './updateController.ts';
 
-export interface DefaultUpdateControllerOptions {
+interface DefaultUpdateControllerOptions {
   readonly shell: DesktopShell;
   getWindow(): ShellWindow | undefined;
   isCaptureActive(): boolean;

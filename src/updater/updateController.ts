@@ -12,7 +12,7 @@ export interface BlockState {
   readonly readyVersion: string | undefined;
 }
 
-export interface UpdateControllerOptions {
+interface UpdateControllerOptions {
   readonly updater: UpdaterPort;
   isCaptureActive(): boolean;
   /** Asks whether to restart with the new version now. */

@@ -4,7 +4,7 @@ import { documentUrl } from '../trust/appOrigin.ts';
 import { installNavigationGuard } from '../trust/navigationGuard.ts';
 import { load, type MainWindow } from './mainWindow.ts';
 
-export interface CodingWindowsOptions {
+interface CodingWindowsOptions {
   readonly shell: Pick<DesktopShell, 'createWindow' | 'openExternal'>;
   readonly mainWindow: MainWindow;
   readonly pageUrl: string;
@@ -19,7 +19,7 @@ export interface CodingWindowsOptions {
 /**
  * The windows that show the local coding page: the main window, and separate ones for single sessions.
  */
-export interface CodingWindows {
+interface CodingWindows {
   openPage(): void;
   backToApp(): void;
   popOut(ref: string): void;

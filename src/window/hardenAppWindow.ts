@@ -3,7 +3,7 @@ import { documentUrl, isTrustedAppUrl } from '../trust/appOrigin.ts';
 import { installNavigationGuard } from '../trust/navigationGuard.ts';
 import { routeWindowOpen } from '../trust/windowOpenRouting.ts';
 
-export interface AppWindowLimits {
+interface AppWindowLimits {
   /** The origin whose pages the window may show. */
   readonly appOrigin: string;
   /** The program's own coding page, which the window may show too. */

@@ -9,7 +9,7 @@ import { forwardConsole } from './consoleForwarding.ts';
 import { hardenAppWindow } from './hardenAppWindow.ts';
 import { offlinePageUrl, WINDOW_BACKGROUND } from './offlinePage.ts';
 
-export interface MainWindowOptions {
+interface MainWindowOptions {
   readonly shell: DesktopShell;
   readonly runtime: AppRuntime;
   /** The built script that exposes the bridge to the page. */

@@ -7,7 +7,7 @@ import { getMobilePairingInfo, toPublicPairingInfo } from './pairingInfo.ts';
 import { buildPairingQrPayload, parseShowQrInput } from './pairingPayload.ts';
 import type { PairingQrWindowController } from './pairingQrWindow.ts';
 
-export interface PairingDisplay {
+interface PairingDisplay {
   /** Where the phone reaches the program. */
   readonly relayUrl: string;
   readonly renderQrSvg: (text: string) => Promise<string>;

@@ -7,7 +7,7 @@ import { keyServiceForProvider, type ProviderId } from '../models/providerIds.ts
 import type { Env } from '../shared/env.ts';
 
 /** What a phone would receive now, or why there is nothing to send. */
-export type PairingInfo =
+type PairingInfo =
   | { readonly ok: true; readonly provider: ProviderId; readonly key: string }
   | { readonly ok: false; readonly error: string };
 

@@ -13,7 +13,7 @@ const DEFAULT_DISPLAY_NAME = 'KELVO user';
 // eslint-disable-next-line no-control-regex
 const CONTROL_CHARACTER = /[\u0000-\u001f\u007f]/;
 
-export type ShowQrInput =
+type ShowQrInput =
   | { readonly ok: true; readonly pairingCode: string; readonly displayName: string }
   | { readonly ok: false; readonly error: string };
 

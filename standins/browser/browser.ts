@@ -21,7 +21,7 @@ export interface StandinBrowser {
   close(): Promise<void>;
 }
 
-export interface StandinBrowserOptions {
+interface StandinBrowserOptions {
   readonly isHeadless?: boolean;
   /** Called with the profile's folder before the browser starts. */
   readonly prepare?: (profile: string) => Promise<void>;

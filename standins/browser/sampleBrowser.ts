@@ -6,7 +6,7 @@ import { startDashboard } from './dashboard.ts';
 import { openExtensionBrowser } from './extensionBrowser.ts';
 
 /** Takes the place of the engineer's own browser, signed in to a business tool. */
-export interface SampleBrowser {
+interface SampleBrowser {
   /** Does nothing while it is open. */
   open(): Promise<void>;
   close(): Promise<void>;

@@ -6,7 +6,7 @@ import { startServer } from '../startServer.ts';
 /** Used in place of a vendor's key that nobody has set. */
 export const SAMPLE_MODEL_KEY = 'no-key-is-set';
 
-export interface KeySwitch {
+interface KeySwitch {
   readonly url: string;
   close(): Promise<void>;
 }

@@ -21,7 +21,7 @@ import {
   startScriptedServer,
 } from './scriptedServer.ts';
 
-export interface ModelStandinsOptions {
+interface ModelStandinsOptions {
   /** Tried in order before the built-in answers. */
   readonly prepared?: readonly PreparedAnswer[];
   /** Off for a long run, because requests contain minutes of audio. */

@@ -77,7 +77,7 @@ function openaiResponse(
   };
 }
 
-export interface SpokenSegment {
+interface SpokenSegment {
   readonly start: number;
   readonly end: number;
   readonly speaker: string;

@@ -6,7 +6,7 @@ import { decodeWav } from '../../src/devTools/recordings/corpusWav.ts';
 import { QUESTION_LINE, SCRIPT, TOPIC_LINE } from './script.ts';
 import { ASKED, NOTHING_DETECTED, TOPIC } from './verdicts.ts';
 
-export interface SampleDumpOptions {
+interface SampleDumpOptions {
   readonly startedAt?: number;
   readonly windowMs?: number;
   readonly frameJpegBase64?: string;

@@ -1,6 +1,6 @@
 import { createHash, generateKeyPairSync, randomBytes, sign } from 'node:crypto';
 
-export interface Certificate {
+interface Certificate {
   readonly key: string;
   readonly cert: string;
   /** The switch that makes a browser trust this certificate, and no other unverified one. */

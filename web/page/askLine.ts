@@ -1,7 +1,7 @@
 import { icon } from './icons.ts';
 import { el } from './ui.ts';
 
-export interface AskLine {
+interface AskLine {
   readonly element: HTMLElement;
   focus(): void;
 }

@@ -20,7 +20,7 @@ export interface PlaceContext extends Session {
 }
 
 /** The parts of a place that the window provides. */
-export interface PlaceParts {
+interface PlaceParts {
   /** The title, then the state of the place, then at most two buttons. */
   readonly bar: HTMLElement;
   /** Events over time, or a list to choose from. When hidden, the stage uses its space. */

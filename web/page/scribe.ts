@@ -16,7 +16,7 @@ type WindowReply = Fulfilled<LiveAsrWindowReply>;
 export type Verdict = NonNullable<WindowReply['detect']>;
 
 /** Has the program transcribe what was said. A window without an answer waits for another attempt. */
-export interface Scribe {
+interface Scribe {
   /** Never fails. Once the model answers again, the meeting's waiting windows follow automatically. */
   write(meeting: Meeting, window: AudioWindow, frame: Promise<string | undefined>): Promise<void>;
   /**

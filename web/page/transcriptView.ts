@@ -4,7 +4,7 @@ import type { Meeting, Part } from './transcripts.ts';
 import { type Gap, type ShownPart, type Turn, turnsOf } from './transcriptTurns.ts';
 import { el } from './ui.ts';
 
-export interface TranscriptView {
+interface TranscriptView {
   readonly element: HTMLElement;
   /** Starts again with this meeting. If it is still going on, more will follow. */
   open(meeting: Pick<Meeting, 'startedAt' | 'parts'>, goesOn?: boolean): void;

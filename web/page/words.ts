@@ -157,7 +157,7 @@ const SHORT = /^[^aeiou]*[aeiouy][^aeiouwxy]$/;
 /**
  * Returns an English word without its ending, which is the same for "retry", "retries" and "retried".
  */
-export function stemOf(word: string): string {
+function stemOf(word: string): string {
   if (word.length < 3) return word;
   const single = word.replace(/'s$/, '').replace(/(?<=ss|i)es$|(?<=[^su])s$/, '');
   const base = single.replace(/(?<=[aeiouy].*)(?:(?<!e)ed|ing)$/, '');

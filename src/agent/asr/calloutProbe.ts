@@ -32,7 +32,7 @@ export const CALLOUT_PROBE_JSON_SCHEMA: GeminiGenerateRequest['jsonSchema'] = {
   }),
 };
 
-export interface CalloutProbeResult {
+interface CalloutProbeResult {
   readonly calledOut: boolean;
   readonly question?: string;
 }
@@ -81,7 +81,7 @@ export async function probeCallout(
   return { calledOut: true, ...(question ? { question } : {}) };
 }
 
-export interface CalloutProbeOptions {
+interface CalloutProbeOptions {
   /** Whether Google may hear the meeting at all. */
   readonly mayListen: () => boolean;
   /** Returns an empty string if there is no key. */

@@ -11,7 +11,7 @@ const OWNER_ONLY = { mode: 0o600 };
 /**
  * A local record of what one run saw and did. If it can't be written, the run continues all the same.
  */
-export interface BrowseAudit {
+interface BrowseAudit {
   addStep(step: BrowseStep): Promise<void>;
   finish(summary: object): Promise<void>;
 }

@@ -75,7 +75,7 @@ export function hostOf(url: string | undefined): string | undefined {
 }
 
 /** How telemetry identifies a site. The host itself may be named after somebody's employer. */
-export type BrowseToolKey = 'ga4' | 'salesforce' | 'dy' | 'other';
+type BrowseToolKey = 'ga4' | 'salesforce' | 'dy' | 'other';
 
 export function toolKeyForHost(host: string | undefined): BrowseToolKey {
   if (!host) return 'other';

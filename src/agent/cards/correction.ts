@@ -5,7 +5,7 @@ import type { MeetingId, UserId } from '../../shared/ids.ts';
 import { textField } from '../../shared/input.ts';
 import { inTransaction } from '../../shared/sqlite.ts';
 
-export interface Correction {
+interface Correction {
   readonly userId: UserId;
   readonly meetingId: MeetingId;
   readonly cardId: string;

@@ -3,7 +3,7 @@ import { asRecord, textField } from '../../shared/input.ts';
 import type { PermissionDecision, PermissionRequest } from './permissionRequest.ts';
 
 /** Questions for the engineer that runs are waiting for. */
-export interface Approvals {
+interface Approvals {
   /** Waits as long as necessary, or until the document that shows the question is gone. */
   ask(
     page: CallingPage,

@@ -30,7 +30,7 @@ const KEY_LABELS: Readonly<Record<Exclude<ProviderId, 'local'>, string>> = {
 };
 
 /** One question from the engineer, with the conversation before it. */
-export interface ChatTurn {
+interface ChatTurn {
   readonly prompt: string;
   /** Whose meetings the answer may use. */
   readonly userId: UserId | undefined;

@@ -24,7 +24,7 @@ export interface CodingAgentActions {
   openIn(folder: string, app: OpenInApp): Promise<void>;
 }
 
-export interface CodingAgentChannelParts {
+interface CodingAgentChannelParts {
   readonly sessions: CodingSessions;
   readonly store: CodingAgentStore;
   readonly actions: CodingAgentActions;

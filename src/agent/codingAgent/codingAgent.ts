@@ -29,7 +29,7 @@ import { createCodingSessions } from './sessions/sessions.ts';
 import type { CodingPageEvent } from './sessions/views.ts';
 import { codingAgentStorePath, createCodingAgentStore, fileStorePersistence } from './store.ts';
 
-export interface CodingAgentParts extends Pick<RunStarterParts, 'contextTools' | 'engineerName'> {
+interface CodingAgentParts extends Pick<RunStarterParts, 'contextTools' | 'engineerName'> {
   readonly router: MessageRouter;
   readonly userData: string;
   /**

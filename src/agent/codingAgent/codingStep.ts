@@ -35,7 +35,7 @@ export interface LookupStep {
   readonly resultChars: number;
 }
 
-export interface CommandStep {
+interface CommandStep {
   readonly type: 'command';
   readonly cmd: string;
   readonly exitCode: number;

@@ -14,7 +14,7 @@ export interface CodingTicket {
   readonly comments: readonly UnknownRecord[];
 }
 
-export type TicketResult =
+type TicketResult =
   | { readonly ok: true; readonly ticket: CodingTicket }
   /** A message for the engineer. */
   | { readonly ok: false; readonly error: string };

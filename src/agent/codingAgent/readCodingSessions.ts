@@ -22,7 +22,7 @@ const stateLabels = (engineer: string): Readonly<Record<CodingSessionState, stri
   closed: 'did not start',
 });
 
-export interface CodingSessionSources {
+interface CodingSessionSources {
   readonly sessions: () => readonly CodingSessionRecord[];
   readonly events: (ref: string) => Promise<readonly CodingStepEvent[]>;
   readonly exec: ExecFn;

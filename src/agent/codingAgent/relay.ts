@@ -30,14 +30,14 @@ export interface CodingRelay {
   consume(userId: UserId, ids: readonly string[]): Promise<boolean>;
 }
 
-export interface PendingRows {
+interface PendingRows {
   /** The account whose phone wrote them. */
   readonly userId: UserId;
   /** Oldest first. */
   readonly events: readonly CodingAgentEvent[];
 }
 
-export interface CodingRelayOptions {
+interface CodingRelayOptions {
   readonly relayUrl: string;
   readonly account: Pick<SignedInAccount, 'current' | 'tokenFor'>;
   readonly fetchFn?: FetchFn;

@@ -140,7 +140,7 @@ export async function runSafeGit(
   return outputOf('git', result);
 }
 
-export interface ExecOptions {
+interface ExecOptions {
   readonly cwd?: string | undefined;
   readonly env?: Env | undefined;
   readonly timeoutMs?: number | undefined;

@@ -64,7 +64,7 @@ interface StoredState {
   unsentRows: UnsentRow[];
 }
 
-export interface StorePersistence {
+interface StorePersistence {
   load(): Promise<unknown>;
   save(state: unknown): Promise<void>;
 }

@@ -27,7 +27,7 @@ import { dumpEnrichment } from './debugDump.ts';
 import { nameTranscript } from './namedTranscript.ts';
 import { runMeetingEnrichment } from './runEnrichment.ts';
 
-export interface EnrichmentServices {
+interface EnrichmentServices {
   readonly keyStore?: Pick<SecureKeyStore, 'get'> | undefined;
   readonly providerSettings: Readable<ProviderId>;
   readonly manager: Pick<MemoryManager, 'forUser'>;

@@ -6,7 +6,7 @@ import { detectDirectAddress, detectSelfIntroduction, isFirstName } from './hear
 /** Below this, a name is a guess: it stays in the map, but isn't used for anybody. */
 export const CONFIDENCE_THRESHOLD = 0.7;
 
-export interface SpeakerName {
+interface SpeakerName {
   readonly name: string;
   /** From 0 to 1. */
   readonly confidence: number;

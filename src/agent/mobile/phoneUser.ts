@@ -1,7 +1,7 @@
 import type { SignedInAccount } from '../../data/account/signedInAccount.ts';
 import type { UserId } from '../../shared/ids.ts';
 
-export type PhoneUser =
+type PhoneUser =
   | { readonly userId: UserId }
   /** Nobody is served right now. */
   | { readonly userId?: never; readonly errorCode: 'NO_TOKEN' | 'NO_USER' };

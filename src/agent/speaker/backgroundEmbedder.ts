@@ -7,7 +7,7 @@ import { EXTRACTOR_MODULE } from './speakerEmbedder.ts';
 import { resolveTitanetModelPath } from './titanetModel.ts';
 
 /** A voice, with the samples that it was computed from. */
-export interface EmbeddedSpan {
+interface EmbeddedSpan {
   /** Of length 1. */
   readonly vec: Float32Array;
   readonly samples: Float32Array;

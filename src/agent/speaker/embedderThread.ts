@@ -3,7 +3,7 @@ import { parentPort, workerData } from 'node:worker_threads';
 import { createSpeakerEmbedder } from './speakerEmbedder.ts';
 
 /** What the thread is sent: a span, or the request to end. */
-export type ThreadRequest = SpanAudio | 'stop';
+type ThreadRequest = SpanAudio | 'stop';
 
 interface SpanAudio {
   readonly samples: Float32Array<ArrayBuffer>;

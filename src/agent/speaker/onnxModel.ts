@@ -1,7 +1,7 @@
 import { closeSync, fstatSync, openSync, readSync } from 'node:fs';
 
 /** What an ONNX model says about itself. */
-export interface OnnxModel {
+interface OnnxModel {
   /** The metadata that its author added. */
   readonly metadata: ReadonlyMap<string, string>;
   readonly inputs: readonly Shape[];

@@ -50,7 +50,7 @@ interface SpeechRow {
   seconds: number;
 }
 
-export function toBlob(vector: Float32Array): Buffer {
+function toBlob(vector: Float32Array): Buffer {
   return Buffer.from(vector.buffer, vector.byteOffset, vector.byteLength);
 }
 

@@ -34,7 +34,7 @@ export interface EnrolledPerson {
 }
 
 /** A person on whom two meetings agree, but whom the engineer has yet to confirm. */
-export interface PendingPerson {
+interface PendingPerson {
   readonly name: string;
   readonly seconds: number;
   readonly meetings: number;

@@ -15,7 +15,7 @@ import type { SurfaceRun } from './surfaceRun.ts';
 type Report = Partial<TelemetryEvent<'live_surface'>>;
 
 /** A run whose gather finished, with a card or without. */
-export interface FinishedGather {
+interface FinishedGather {
   readonly input: LiveSurfaceInput;
   readonly deps: LiveSurfaceDeps;
   readonly run: Pick<SurfaceRun, 'runId' | 'startedAt'>;

@@ -3,7 +3,7 @@ import type { FailureClass } from '../../shared/llmErrors.ts';
 import type { SurfacingTopic } from './surfacingTopic.ts';
 
 /** Why a run failed. Reveals nothing about the meeting. */
-export type SurfacingErrorCode =
+type SurfacingErrorCode =
   /** The chosen provider has no key. */
   | 'NO_KEY'
   /** No credit left, or a rejected key. Automatic runs stop until that has changed. */

@@ -38,7 +38,7 @@ const SAID = SCRIPT.map(
  * What the people in the sample meeting work with, for the tests in one file: vendors, tools and a
  * repository.
  */
-export interface SampleWorld {
+interface SampleWorld {
   models: ModelStandins;
   services: ScriptedServer;
   repoServices: RepoServices;

@@ -27,7 +27,7 @@ export interface Collector {
   collectOnce(): Promise<number>;
 }
 
-export interface CollectorOptions {
+interface CollectorOptions {
   readonly spool: Spool;
   readonly eventFile: string;
   readonly interactionsFolder: string;

@@ -7,7 +7,7 @@ export const MAX_BODY_BYTES = 900_000;
 
 const EMPTY_BODY_BYTES = '{"events":[]}'.length;
 
-export interface Batch {
+interface Batch {
   readonly batch: readonly PendingEvent[];
   /** Too large for any request. */
   readonly oversized: readonly PendingEvent[];

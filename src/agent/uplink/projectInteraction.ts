@@ -2,7 +2,7 @@ import { isRecord, recordsOf, textField, type UnknownRecord } from '../../shared
 import type { WireEvent } from './wireEvent.ts';
 
 /** What is added to the record of a question to make its event. */
-export interface InteractionEnvelope {
+interface InteractionEnvelope {
   readonly eventId: string;
   readonly deviceId: string;
   readonly appVersion: string | undefined;

@@ -8,7 +8,7 @@ import type { Spool } from './spool.ts';
  * Whose questions are in the source files and the spool, and since when. The records themselves don't
  * say, and somebody else may have been signed in when they were asked.
  */
-export interface QuestionOwner {
+interface QuestionOwner {
   /** Returns whether the current user has asked all questions since then. */
   hasAsked(atMs: number): boolean;
   /**

@@ -22,7 +22,7 @@ export interface TelemetryUplink {
   stop(): void;
 }
 
-export interface TelemetryUplinkOptions {
+interface TelemetryUplinkOptions {
   readonly userDataDir: string;
   readonly webAppUrl: string;
   readonly account: SignedInAccount;

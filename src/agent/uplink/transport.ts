@@ -3,7 +3,7 @@ import { type FetchFn, httpRequest } from '../../shared/http.ts';
 import { isRecord, textsOf } from '../../shared/input.ts';
 import type { WireEvent } from './wireEvent.ts';
 
-export interface UplinkVerdict {
+interface UplinkVerdict {
   /** The ids of the events that the back end now has. */
   readonly acceptedIds: readonly string[];
   /** How many it rejected. */

@@ -22,14 +22,14 @@ export interface UploadTrace {
   failed: boolean;
 }
 
-export interface Uploader {
+interface Uploader {
   /** Sends everything that is waiting. Overlapping calls share one drain. Never fails. */
   drain(): Promise<UploadTrace>;
   /** Drains regularly, first after one interval. Returns a function that stops it. */
   start(intervalMs?: number): () => void;
 }
 
-export interface UploaderOptions {
+interface UploaderOptions {
   readonly spool: Spool;
   readonly collector: Collector;
   readonly transport: UplinkTransport;

@@ -8,7 +8,7 @@ export interface WholeLine {
   readonly end: number;
 }
 
-export interface NewLines {
+interface NewLines {
   /** Split and decoded lazily. */
   readonly lines: Iterable<WholeLine>;
   /** Where the next read continues. */

@@ -9,7 +9,7 @@ const SLOW_SECTIONS = ['user', 'summary', 'architecture', 'decisions'] as const;
 
 const NOTES_HEADER = 'Project notes (durable, from recent meetings):';
 
-export interface HeadInput {
+interface HeadInput {
   readonly repoDigest: RepoDigest | undefined;
   readonly projectMemory: ProjectMemory;
   readonly maxChars?: number;

@@ -31,7 +31,7 @@ export function extractTicketKeys(text: string): TicketKey[] {
     .filter(({ prefix }) => isTicketPrefix(prefix));
 }
 
-export interface IdentityInput {
+interface IdentityInput {
   /** Newest first. */
   readonly docs: readonly IdentityEvidenceDoc[];
   /** Epoch milliseconds. */

@@ -18,7 +18,7 @@ import { getMyJiraProjectsImpl } from '../connectors/jiraTools.ts';
 import type { RepoServices } from '../tools/localRepoServices.ts';
 import { listRepositoriesImpl } from '../tools/repoTools.ts';
 
-export interface DiscoveryDeps {
+interface DiscoveryDeps {
   readonly repoServices?: RepoServices | undefined;
   readonly connectors?: ConnectorDeps | undefined;
 }
@@ -39,7 +39,7 @@ export interface StaticDiscoveryCache {
   egressPolicy(deps: DiscoveryDeps): Promise<EgressPolicy>;
 }
 
-export interface StaticDiscoveryOptions {
+interface StaticDiscoveryOptions {
   /** How long an answer is valid. */
   readonly ttlMs?: number;
   /** How long one source may delay a card. */

@@ -14,7 +14,7 @@ import type { WarmedArchitectures } from './warmedArchitecture.ts';
 import { warmArchitectureHead } from './warmUp.ts';
 
 /** All of this is read again for each warm-up. */
-export interface WarmUpServices extends EngineSources {
+interface WarmUpServices extends EngineSources {
   readonly warmed: WarmedArchitectures;
   readonly repoServices: RepoServices;
   readonly digestStore: RepoDigestStore;

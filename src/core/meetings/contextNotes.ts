@@ -28,7 +28,7 @@ export type ContextNoteSection = (typeof CONTEXT_NOTE_SECTIONS)[number];
 
 export const VALID_KINDS = ['correction', 'user_fact', 'project_fact'] as const;
 
-export type ContextNoteKind = (typeof VALID_KINDS)[number];
+type ContextNoteKind = (typeof VALID_KINDS)[number];
 
 export interface ContextNote {
   readonly section: ContextNoteSection;
@@ -36,7 +36,7 @@ export interface ContextNote {
   readonly kind: ContextNoteKind;
 }
 
-export interface ContextNoteResult {
+interface ContextNoteResult {
   readonly ok: boolean;
   /** Written for the model. After a failure, it says what to do instead. */
   readonly text: string;

@@ -7,7 +7,7 @@ import type { ToolResult } from '../../shared/toolResult.ts';
 import { textArg } from './archive.ts';
 import type { HandoffWriter } from './handoffWriter.ts';
 
-export interface HandoffDeps {
+interface HandoffDeps {
   readonly handoffsDir?: string | undefined;
   readonly handoffWriter?: HandoffWriter | undefined;
 }

@@ -8,7 +8,7 @@ import { type ArchivedAnalysis, readAnalysis } from './archivedAnalysis.ts';
 import { firstHeardAt } from './utterances.ts';
 
 /** The newest analysis of a meeting. */
-export interface AnalysedMeeting {
+interface AnalysedMeeting {
   readonly analysis: ArchivedAnalysis;
   readonly createdAt: string;
   /** When its first words were heard. It may have been written up days later. */
@@ -17,13 +17,13 @@ export interface AnalysedMeeting {
 }
 
 /** What the calendar knew about a meeting that belongs to a series. */
-export interface SeriesMeeting {
+interface SeriesMeeting {
   readonly title: string;
   readonly startedAt: string;
 }
 
 /** Each map is sorted by the last record of its meetings. */
-export interface MeetingRecords {
+interface MeetingRecords {
   readonly analysed: ReadonlyMap<MeetingId, AnalysedMeeting>;
   readonly ofSeries: ReadonlyMap<MeetingId, SeriesMeeting>;
 }

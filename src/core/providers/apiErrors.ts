@@ -5,7 +5,7 @@ import { type ClassedError, type KnownClass, withClass } from '../../shared/llmE
  * An error that a vendor's client made from a response. It has an HTTP status, a code, or both. Some
  * vendors also give it a type.
  */
-export type ApiError = ClassedError & {
+type ApiError = ClassedError & {
   readonly status?: unknown;
   readonly code?: unknown;
   readonly type?: unknown;

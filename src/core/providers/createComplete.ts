@@ -5,7 +5,7 @@ import { createGoogleComplete } from './google/complete.ts';
 import { createLocalComplete } from './local/complete.ts';
 import { createOpenAIComplete } from './openai/complete.ts';
 
-export interface CompleteOptions {
+interface CompleteOptions {
   readonly apiKey: string;
   readonly model: string;
   /** Called with the tokens of each request, on Google and Anthropic. */

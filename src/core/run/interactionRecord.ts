@@ -5,7 +5,7 @@ import type { FinishedCall } from './bindTools.ts';
 import type { QuestionCategory } from './questionCategory.ts';
 import { isUnproductiveResult } from './unproductiveResult.ts';
 
-export type GroundingStatus = 'grounded' | 'not_found' | 'timeout' | 'budget_capped';
+type GroundingStatus = 'grounded' | 'not_found' | 'timeout' | 'budget_capped';
 
 /**
  * One answered question, with everything that the model received and returned. A development build

@@ -27,7 +27,7 @@ import { takeChildSlot } from './childSlots.ts';
 import { AgentSdkMissing, failureCode, REPORTED_CLASSES } from './failureCode.ts';
 
 /** The agent SDK's program. Without a path, the SDK uses the one that it was installed with. */
-export interface AgentSdkHost {
+interface AgentSdkHost {
   readonly apiKey: string;
   readonly cliPath?: string | undefined;
 }

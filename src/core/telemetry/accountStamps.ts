@@ -16,7 +16,7 @@ export const USER_ROLES = [
   'other',
 ] as const;
 
-export type UserRole = (typeof USER_ROLES)[number];
+type UserRole = (typeof USER_ROLES)[number];
 
 export const UNSET_USER_ROLE = 'unset';
 

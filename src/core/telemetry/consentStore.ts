@@ -73,7 +73,7 @@ export function createStreamCConsentStore({
   };
 }
 
-export interface AccountStamps {
+interface AccountStamps {
   /** Updates the stamps of later telemetry lines. Returns true if the back end answered. */
   refresh(): Promise<boolean>;
 }

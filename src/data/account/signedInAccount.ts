@@ -62,7 +62,7 @@ export interface SignedInAccount {
   validate(): Promise<TokenCheck>;
 }
 
-export interface SignedInAccountOptions {
+interface SignedInAccountOptions {
   readonly webAppUrl: string;
   readonly initialToken?: string | undefined;
   readonly fetchFn?: FetchFn;

@@ -120,10 +120,7 @@ export function createConfigStore(options: ConfigStoreOptions): ConfigStore {
   };
 }
 
-export interface DefaultConfigStoreOptions extends Pick<
-  ConfigStoreOptions,
-  'onEffectiveChange' | 'log'
-> {
+interface DefaultConfigStoreOptions extends Pick<ConfigStoreOptions, 'onEffectiveChange' | 'log'> {
   readonly userDataDir: string;
   readonly webAppUrl: string;
   getToken(): string | undefined;

@@ -5,7 +5,7 @@ import {
 } from '../memory/meetingAnalysis.ts';
 import type { ConfigBundle, PromptTemplate } from './configBundle.ts';
 
-export interface PromptPair {
+interface PromptPair {
   readonly system: string;
   readonly prompt: string;
 }

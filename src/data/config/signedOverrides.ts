@@ -33,7 +33,7 @@ export interface MergedOverrides {
   readonly rejected: readonly { readonly index: number; readonly reason: string }[];
 }
 
-export interface OverrideOptions {
+interface OverrideOptions {
   readonly appVersion: string;
   readonly keys: SigningKeys;
   /** Returns whether the program itself knows what the model costs. */

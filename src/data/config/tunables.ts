@@ -7,7 +7,7 @@ export const TUNABLE_ROLES = [
   'asr',
 ] as const;
 
-export type TunableRole = (typeof TUNABLE_ROLES)[number];
+type TunableRole = (typeof TUNABLE_ROLES)[number];
 
 export interface RoleTunables {
   /** The timeout of each model call. */

@@ -9,7 +9,7 @@ import { describeRepos, LANGUAGE_NAMES } from './repoList.ts';
 import type { RepoConfigService } from './services/repoConfig.ts';
 import { isInWorkTree } from './services/repoGit.ts';
 
-export interface RepoChannelsOptions {
+interface RepoChannelsOptions {
   readonly repoConfigService: RepoConfigService;
   readonly pickFolder: FolderPicker;
   /** The version of the program. */

@@ -13,7 +13,7 @@ import { repoRoutes } from './routes/repoRoutes.ts';
 import { searchRoutes } from './routes/searchRoutes.ts';
 import { DEFAULT_SETTINGS } from './services/repoConfig.ts';
 
-export interface LocalRepoServerOptions {
+interface LocalRepoServerOptions {
   readonly repositories: Repositories;
   readonly pickFolder: FolderPicker;
   /** The version of the program. */

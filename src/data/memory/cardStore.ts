@@ -15,7 +15,7 @@ export interface StoredCard {
   readonly createdAt: string;
 }
 
-export interface NewThreadTurn {
+interface NewThreadTurn {
   readonly role: string;
   /** Any JSON value. */
   readonly content: unknown;

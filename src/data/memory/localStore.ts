@@ -22,7 +22,7 @@ export interface MemoryRecord {
   readonly payload: unknown;
 }
 
-export interface NewRecord {
+interface NewRecord {
   readonly recordType: string;
   readonly userId: UserId;
   /** Stored as null if missing. */
@@ -50,7 +50,7 @@ export interface LocalStore {
   count(): { total: number; unsynced: number };
 }
 
-export interface LocalStoreOptions {
+interface LocalStoreOptions {
   /** Epoch milliseconds. */
   readonly now?: () => number;
   readonly genId?: () => string;

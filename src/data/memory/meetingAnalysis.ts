@@ -13,7 +13,7 @@ export interface MeetingAnalysis {
   nextSteps: TextItem[];
 }
 
-export interface MeetingDecision {
+interface MeetingDecision {
   decision?: string;
   context?: string;
   participants?: string[];
@@ -30,7 +30,7 @@ export interface MeetingAction {
   affectsUser?: boolean;
 }
 
-export interface MeetingTopic {
+interface MeetingTopic {
   name?: string;
   summary?: string;
 }

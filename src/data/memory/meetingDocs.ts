@@ -5,7 +5,7 @@ import { inTransaction, prepared } from '../../shared/sqlite.ts';
 import type { MemoryDb } from './database.ts';
 
 /** What can be searched of a meeting, apart from its transcript. */
-export interface MeetingDoc {
+interface MeetingDoc {
   readonly meetingId: MeetingId;
   /**
    * Identifies the state of everything from which the document is made. When it changes, the document

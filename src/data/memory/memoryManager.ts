@@ -46,7 +46,7 @@ export interface MemoryManager {
   closeAll(): void;
 }
 
-export interface MemoryManagerOptions {
+interface MemoryManagerOptions {
   readonly userDataDir: string;
   readonly webAppUrl: string;
   readonly account: Pick<SignedInAccount, 'tokenFor'>;

@@ -22,7 +22,7 @@ export const PROJECT_MEMORY_SECTIONS = [
 export type ProjectMemorySection = (typeof PROJECT_MEMORY_SECTIONS)[number];
 
 /** What callers pass to store an entry. Empty optional fields aren't stored. */
-export interface NewProjectMemoryEntry {
+interface NewProjectMemoryEntry {
   readonly content: string;
   /** Why it is believed. May be empty. */
   readonly reason: string;

@@ -14,7 +14,7 @@ import {
   projectMemoryPayload,
 } from './projectMemory.ts';
 
-export interface ProjectMemoryImportPorts {
+interface ProjectMemoryImportPorts {
   readonly userId: UserId;
   readonly store: LocalStore;
   /**
@@ -25,7 +25,7 @@ export interface ProjectMemoryImportPorts {
   readonly markMigrated: () => Promise<void>;
 }
 
-export interface ProjectMemoryImportResult {
+interface ProjectMemoryImportResult {
   /** How many entries were written. */
   readonly imported: number;
   /** Whether an earlier import was already complete. */
@@ -87,7 +87,7 @@ function appendMissing(
   });
 }
 
-export interface ProjectMemoryImporterOptions {
+interface ProjectMemoryImporterOptions {
   /** Opens the user's partition. */
   readonly forUser: (userId: UserId) => Promise<{
     readonly dir: string;
@@ -99,7 +99,7 @@ export interface ProjectMemoryImporterOptions {
   readonly fetchFn?: FetchFn;
 }
 
-export type ProjectMemoryImportReply =
+type ProjectMemoryImportReply =
   | { readonly ok: true; readonly imported: number; readonly skipped: boolean }
   | { readonly ok: false; readonly error: string };
 

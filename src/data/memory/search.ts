@@ -20,7 +20,7 @@ export interface MeetingDocHit {
   readonly snippet: string;
 }
 
-export interface SearchOptions {
+interface SearchOptions {
   /** Defaults to 200. */
   readonly limit?: number | undefined;
 }

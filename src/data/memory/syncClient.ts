@@ -2,7 +2,7 @@ import { repeatLater } from '../../shared/startRepeating.ts';
 import type { LocalStore, MemoryRecord } from './localStore.ts';
 import type { SyncTransport, SyncVerdict } from './syncTransport.ts';
 
-export interface SyncResult {
+interface SyncResult {
   /** Records that the back end accepted. */
   readonly pushed: number;
   /** Whether something went wrong on the way. What is left is sent later. */
@@ -28,7 +28,7 @@ export interface SyncClient {
   start(intervalMs?: number): () => void;
 }
 
-export interface SyncClientOptions {
+interface SyncClientOptions {
   readonly store: Pick<LocalStore, 'getUnsynced' | 'markSynced'>;
   readonly transport: SyncTransport;
   readonly batchSize?: number;

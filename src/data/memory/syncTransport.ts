@@ -13,7 +13,7 @@ export interface SyncTransport {
   push(records: readonly MemoryRecord[]): Promise<SyncVerdict>;
 }
 
-export interface FetchTransportOptions {
+interface FetchTransportOptions {
   readonly syncUrl: string;
   /** Without a token, nothing is sent. */
   readonly getToken: () => Promise<string | undefined>;

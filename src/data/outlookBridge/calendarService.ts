@@ -15,7 +15,7 @@ import {
   buildOrganizerScript,
 } from './scripts.ts';
 
-export type BusyInterval = Pick<BridgeCalendarEvent, 'startAt' | 'endAt'>;
+type BusyInterval = Pick<BridgeCalendarEvent, 'startAt' | 'endAt'>;
 
 /**
  * The engineer's calendar, read from the Outlook client on this machine. Nothing is cached: every read
@@ -39,7 +39,7 @@ export interface CalendarService {
   freeBusy(days: number): Promise<BusyInterval[]>;
 }
 
-export interface CalendarOptions {
+interface CalendarOptions {
   /** Runs an AppleScript and returns what it prints. */
   readonly runScript: (script: string) => Promise<string>;
   readonly now?: () => Date;

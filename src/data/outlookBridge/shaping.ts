@@ -28,7 +28,7 @@ export interface UpcomingMeetingsPayload {
   readonly events: readonly UpcomingMeeting[];
 }
 
-export interface UpcomingMeeting {
+interface UpcomingMeeting {
   readonly title: string;
   readonly dayOfWeek: Weekday;
   readonly startAt: string;

@@ -6,7 +6,7 @@ import { createQueue } from '../../shared/queue.ts';
 export type Line = string | Buffer;
 
 /** Files of lines in one folder, which only their owner can read. */
-export interface LineFiles {
+interface LineFiles {
   /**
    * Creates and writes one line at a time, in the order of the calls. A failed line doesn't hold up the
    * others. `name` becomes the name of the file, whatever it contains.

@@ -8,7 +8,7 @@ import { persistFramesEnabled } from '../../trust/recordingSwitches.ts';
 import { capturedFramesDir } from './corpusRoot.ts';
 
 /** "detect": came with a window of audio. "gather": read from the screen for a card. */
-export type SavedFrameSource = 'detect' | 'gather';
+type SavedFrameSource = 'detect' | 'gather';
 
 /** Stores the frames that models saw as image files to browse, in one folder per meeting. */
 export interface FrameStore {

@@ -5,7 +5,7 @@ import type { ScreenCapture } from './screenCapture.ts';
 import type { ScreenReader } from './screenReader.ts';
 import { SCREEN_RECORDING_PANE } from './screenRecordingPane.ts';
 
-export interface CaptureChannelsOptions {
+interface CaptureChannelsOptions {
   readonly capture: ScreenCapture;
   readonly reader: ScreenReader;
   readonly mediaAccess: Pick<ShellMediaAccess, 'getStatus'>;

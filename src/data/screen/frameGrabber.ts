@@ -23,7 +23,7 @@ export interface FrameGrabberDeps {
 }
 
 /** The only way for a gather to see the screen. */
-export interface FrameGrabber {
+interface FrameGrabber {
   /** Never fails. A pinned frame replaces the read, and passes the same checks. */
   grab(options?: { pinned?: ScreenFrame | undefined }): Promise<FrameGrabResult>;
   /** Starts a new meeting. */

@@ -11,7 +11,7 @@ import type { ScreenReader } from './screenReader.ts';
  * What else depends on the start and end of a capture. Read again each time, because some parts are
  * created late.
  */
-export interface CaptureListeners {
+interface CaptureListeners {
   /** Keeps the configuration unchanged for the duration of the capture. */
   pinConfig(): void;
   unpinConfig(): void;
@@ -23,7 +23,7 @@ export interface CaptureListeners {
   onCaptureEnded(): void;
 }
 
-export interface ScreenCaptureOptions {
+interface ScreenCaptureOptions {
   readonly reader: ScreenReader;
   readonly frameStore: Pick<FrameStore, 'persist'>;
   readonly detectFrameCache: Pick<DetectFrameCache, 'get' | 'reset'>;
@@ -33,7 +33,7 @@ export interface ScreenCaptureOptions {
   readonly env?: Env;
 }
 
-export interface CaptureRequest {
+interface CaptureRequest {
   readonly active: boolean;
   readonly userId?: UserId | undefined;
   /** The only source that may be seen, or `NO_SCREEN`. By default, this is the whole screen. */

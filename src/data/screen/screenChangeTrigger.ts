@@ -6,13 +6,13 @@ export type ScreenChangeReason =
   | 'ceiling'
   | 'fired';
 
-export interface ScreenChangeDecision {
+interface ScreenChangeDecision {
   readonly fire: boolean;
   readonly reason: ScreenChangeReason;
 }
 
 /** Detects when the shared screen has settled on a view that wasn't there before. */
-export interface ScreenChangeTrigger {
+interface ScreenChangeTrigger {
   /** Processes one look at the screen: the frame's hash, or null if there was none. */
   observe(frameHash: string | null): ScreenChangeDecision;
   /** Starts a new meeting. */

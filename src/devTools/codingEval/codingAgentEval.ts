@@ -58,7 +58,7 @@ export interface TicketResult {
   readonly events: readonly CodingStepEvent[];
 }
 
-export interface TicketOptions {
+interface TicketOptions {
   readonly check: TicketCheck;
   readonly repoPath: string;
   /** The folder for the worktrees, which are kept for inspection. */
@@ -165,7 +165,7 @@ export async function runTicket(options: TicketOptions): Promise<TicketResult> {
   };
 }
 
-export interface EvalOptions extends Omit<TicketOptions, 'check'> {
+interface EvalOptions extends Omit<TicketOptions, 'check'> {
   readonly checks: readonly TicketCheck[];
   /** Called with each result as soon as it is available. */
   readonly onResult: (result: TicketResult) => Promise<void>;

@@ -5,7 +5,7 @@ export interface PumpUtterance {
   readonly isFinal: boolean;
 }
 
-export interface PumpOptions {
+interface PumpOptions {
   readonly windowMs?: number;
   readonly maxChars?: number;
   readonly minNewChars?: number;

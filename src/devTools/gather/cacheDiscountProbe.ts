@@ -17,7 +17,7 @@ export function buildNoToolsHead(): string {
   return `Project notes (durable, no tools in this cache):\n${PARAGRAPH.repeat(PARAGRAPHS)}`;
 }
 
-export interface ExpectedCost {
+interface ExpectedCost {
   readonly cacheReadTokens: number;
   readonly fullRateUsd: number;
   readonly discountedUsd: number;

@@ -7,7 +7,7 @@ export const DEFAULT_BASELINE_GATHER_MODEL = 'gemini-3.5-flash';
 export const DEFAULT_CANDIDATE_GATHER_MODEL = 'gemini-3-flash-preview';
 
 /** One side of the comparison. Fields that it leaves out are the same on both sides. */
-export interface GatherAbLeg {
+interface GatherAbLeg {
   readonly model: string;
   readonly gatherSystemPrompt?: string | undefined;
   /** Null runs without one. If undefined, the case's own is used. */

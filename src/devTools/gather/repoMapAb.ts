@@ -12,7 +12,7 @@ export const REPO_TOOL_NAMES = [
   'get_compact_repo_map',
 ] as const;
 
-export interface RepoMapAbOptions extends Pick<GatherPorts, 'maxTurns' | 'runGather'> {
+interface RepoMapAbOptions extends Pick<GatherPorts, 'maxTurns' | 'runGather'> {
   readonly googleApiKey: string;
   readonly model: string;
   readonly repoServices: RepoServices;
@@ -25,7 +25,7 @@ export interface RepoMapAbOptions extends Pick<GatherPorts, 'maxTurns' | 'runGat
 }
 
 /** One case in one condition. Failed runs are counted, but nothing else about them is used. */
-export interface ConditionSummary {
+interface ConditionSummary {
   readonly condition: 'map-off' | 'map-on';
   readonly runs: number;
   readonly failed: number;
@@ -48,7 +48,7 @@ export interface RepoMapCaseResult {
 }
 
 /** Totals of the cases that have finished runs in both conditions. */
-export interface RepoMapAbTotals {
+interface RepoMapAbTotals {
   readonly cases: number;
   readonly compared: number;
   readonly failedRuns: number;

@@ -11,7 +11,7 @@ import { scoreRunDir } from './scoreRun.ts';
 import type { BakeoffSink } from './sink/bakeoffSink.ts';
 import { createSink } from './sink/sinkRegistry.ts';
 
-export interface ReplayOptions {
+interface ReplayOptions {
   readonly approach: string;
   readonly corpus: LoadedCorpus;
   readonly googleApiKey: string;
@@ -27,7 +27,7 @@ export interface ReplayOptions {
   readonly onProgress?: (playedMs: number) => void;
 }
 
-export interface ReplayResult {
+interface ReplayResult {
   /** The summary from before the run was scored. */
   readonly summary: RunSummary;
   readonly score: RunScore;

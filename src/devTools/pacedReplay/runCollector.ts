@@ -21,7 +21,7 @@ export interface RunSummary {
   readonly score?: RunScore;
 }
 
-export interface CollectorOptions {
+interface CollectorOptions {
   readonly approach: string;
   readonly meetingId: MeetingId;
   readonly runId: string;

@@ -16,7 +16,7 @@ import type { PhoneSetup } from './askPhone.ts';
 import { cannedWorkTools } from './benchFixtures.ts';
 
 /** The engineer's own repositories and memory, and a tracker that never changes. */
-export interface AnswerWorld extends Pick<PhoneSetup, 'sources' | 'warmed'> {
+interface AnswerWorld extends Pick<PhoneSetup, 'sources' | 'warmed'> {
   /** Gives each answer its own copy, so that its notes can't help the next one. */
   readonly withMemory: MemorySnapshot['withCopy'];
 }

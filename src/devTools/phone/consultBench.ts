@@ -6,7 +6,7 @@ import { openPaidBench, type PaidBench } from '../toolkit/paidBench.ts';
 /** Where the questions were asked, so that "today" and "tomorrow" don't depend on the machine. */
 export const TIME_ZONE = 'Australia/Brisbane';
 
-export interface ConsultBench extends PaidBench {
+interface ConsultBench extends PaidBench {
   readonly model: string;
   /** "off" leaves out earlier questions. Any other arm behaves like the program. */
   readonly arms: readonly string[];

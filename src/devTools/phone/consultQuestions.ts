@@ -5,7 +5,7 @@ import { saysProdHit } from './productionHit.ts';
 
 type Check = (text: string) => boolean;
 
-export interface ScenarioQuestion {
+interface ScenarioQuestion {
   readonly id: string;
   readonly question: string;
   readonly checks: Readonly<Record<string, Check>>;

@@ -5,7 +5,7 @@ import type { Account, SignedInAccount } from '../../data/account/signedInAccoun
 import type { UserId } from '../../shared/ids.ts';
 
 /** A relay as a probe uses it, for one fixed account. */
-export interface ProbeRelay {
+interface ProbeRelay {
   readonly relay: RelayClient;
   readonly account: Pick<SignedInAccount, 'current' | 'getToken' | 'tokenFor'>;
   /** Returns the live connection on which rings arrive, over the real database. */

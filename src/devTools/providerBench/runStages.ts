@@ -8,7 +8,7 @@ import { runDetectLeg } from './detectLeg.ts';
 import { runGatherLeg } from './gatherLeg.ts';
 import { runAsrLeg } from './speechLeg.ts';
 
-export interface BenchStages {
+interface BenchStages {
   readonly detect?:
     | {
         readonly engines: readonly BenchEngine[];

@@ -85,7 +85,7 @@ function legOf(
   };
 }
 
-export function wordOverlap(one: string, other: string): number {
+function wordOverlap(one: string, other: string): number {
   const words = (text: string) => new Set(text.toLowerCase().match(/[a-z0-9']{2,}/g));
   const [a, b] = [words(one), words(other)];
   return a.size + b.size === 0 ? 1 : jaccard(a, b);

@@ -2,7 +2,7 @@ import type { CorpusFrame } from '../../data/recording/corpusBundle.ts';
 import { encodeWav, type PcmAudio, WAV_HEADER_BYTES } from '../../shared/encodeWav.ts';
 
 /** Part of a recording, in the form in which the live path would receive it. */
-export interface StereoWindow {
+interface StereoWindow {
   readonly wav: PcmAudio;
   /** The same audio as a file. */
   readonly wavBuffer: Buffer;

@@ -12,7 +12,7 @@ import {
 } from '../../shared/input.ts';
 
 /** The position of a window's row in its file. */
-export interface DumpedWindow {
+interface DumpedWindow {
   /** -1 if the row doesn't say. */
   readonly startMs: number;
   readonly hasUtterances: boolean;
@@ -33,7 +33,7 @@ export interface OpenedDump {
 }
 
 /** Decides whether a later row of the same window replaces the earlier one. By default it does. */
-export type RowChoice = (later: DumpedWindow, kept: DumpedWindow) => boolean;
+type RowChoice = (later: DumpedWindow, kept: DumpedWindow) => boolean;
 
 /**
  * A window takes a few megabytes. Anything longer was left by a crash, and wouldn't fit into a string.

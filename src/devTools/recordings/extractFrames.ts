@@ -6,7 +6,7 @@ import { join } from 'node:path';
 import type { CorpusFrame } from '../../data/recording/corpusBundle.ts';
 import { runVideoProgram } from './videoProgram.ts';
 
-export interface FrameSampling {
+interface FrameSampling {
   /** Frames per second. */
   readonly fps: number;
   readonly width: number;

@@ -32,7 +32,7 @@ const contradicts = has(
   new RegExp(`${CONTRAST}|whereas|while WEB-42|but WEB-4[12]|however`, 'i'),
 );
 
-export interface CardFindings {
+interface CardFindings {
   readonly contradiction: boolean;
   readonly resolved: boolean;
   readonly g3: boolean;

@@ -34,7 +34,7 @@ export interface RefinementStep extends ReplayedStep {
   readonly errorCode?: string | undefined;
 }
 
-export interface ReplayOptions {
+interface ReplayOptions {
   readonly engine: Engine;
   readonly detectModel: string;
   readonly budget: Budget;

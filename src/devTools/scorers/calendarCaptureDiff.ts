@@ -1,10 +1,10 @@
-export interface CalendarMeeting {
+interface CalendarMeeting {
   readonly id: string;
   readonly title: string;
   readonly meetingType?: string | undefined;
 }
 
-export interface CalendarCaptureOptions {
+interface CalendarCaptureOptions {
   readonly wasCaptured: (meeting: CalendarMeeting) => boolean;
   readonly classify?: (meeting: CalendarMeeting) => string;
 }
@@ -17,7 +17,7 @@ interface CapturedType {
   readonly captureRate: number;
 }
 
-export interface CalendarCaptureDiff {
+interface CalendarCaptureDiff {
   /** The most frequent type comes first. */
   readonly perType: readonly CapturedType[];
   readonly perMeeting: readonly {

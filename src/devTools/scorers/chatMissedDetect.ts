@@ -10,7 +10,7 @@ export interface AskedQuestion {
 }
 
 /** Returns whether the subject of a question had come up in its meeting. */
-export type Answerable = (
+type Answerable = (
   questionText: string,
   transcript: string,
 ) => {
@@ -19,14 +19,14 @@ export type Answerable = (
   readonly matchedTerms: readonly string[];
 };
 
-export interface ChatMissedDetectOptions {
+interface ChatMissedDetectOptions {
   readonly minQuestionTerms?: number;
   readonly threshold?: number;
   readonly tokenize?: typeof tokenize;
   readonly answerable?: Answerable;
 }
 
-export interface MissedMoment {
+interface MissedMoment {
   readonly runId: string;
   readonly meetingId: MeetingId;
   readonly questionText: string;

@@ -28,7 +28,7 @@ export interface ScorersReport {
   readonly chatMissedDetect: ChatMissedDetect;
 }
 
-export interface ScorersInput {
+interface ScorersInput {
   readonly corpusRoot: string;
   readonly capturesDir: string;
   readonly interactionsDir: string;

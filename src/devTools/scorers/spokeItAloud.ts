@@ -16,7 +16,7 @@ export interface ScorerUtterance {
   readonly tsMs: number;
 }
 
-export interface EchoRules {
+interface EchoRules {
   /** How long after a card an utterance still counts as repeating it. */
   readonly windowMs: number;
   readonly minSharedTerms: number;
@@ -26,10 +26,10 @@ export interface EchoRules {
   readonly strictMinUtteranceTerms: number;
 }
 
-export type SpokeItAloudOptions = Partial<EchoRules> & { readonly tokenize?: typeof tokenize };
+type SpokeItAloudOptions = Partial<EchoRules> & { readonly tokenize?: typeof tokenize };
 
 /** A card that the engineer repeated aloud, which shows that it was useful. */
-export interface SpokenCard {
+interface SpokenCard {
   readonly cardId: string;
   readonly meetingId: MeetingId;
   readonly cardSurfacedTsMs: number;

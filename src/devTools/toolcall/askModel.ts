@@ -13,7 +13,7 @@ const SYSTEM_PROMPT =
 const CALL_LIMIT_MS = 10 * 60_000;
 const RESULT_CHARS = 6000;
 
-export interface ModelServer {
+interface ModelServer {
   readonly base: string;
   readonly model: string;
 }

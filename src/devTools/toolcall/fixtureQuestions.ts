@@ -41,7 +41,7 @@ export function readQuestions(only: string | undefined): ToolCallQuestion[] {
   return selected;
 }
 
-export interface ModelProfile {
+interface ModelProfile {
   readonly overrides: object;
   readonly sampler: object;
   readonly known: boolean;

@@ -46,7 +46,7 @@ const CONTRADICTION = [
   'inconsisten',
 ] as const;
 
-export interface ScoredRun {
+interface ScoredRun {
   readonly question: ToolCallQuestion;
   readonly asked: ModelResult;
   readonly calls: FixtureCallLog['calls'];

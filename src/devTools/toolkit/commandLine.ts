@@ -8,7 +8,7 @@ export type Flags = Readonly<
   Record<string, { readonly value?: string; readonly isNumber?: true; readonly help: string }>
 >;
 
-export type FlagValues<Table extends Flags> = {
+type FlagValues<Table extends Flags> = {
   readonly [Name in keyof Table]: Table[Name] extends { readonly value: string }
     ? string | undefined
     : boolean;
@@ -101,7 +101,7 @@ export async function runCommand<const Table extends Flags>(
   setTimeout(() => process.exit(), EXIT_AFTER_MS).unref();
 }
 
-export function readFlags<Table extends Flags>(
+function readFlags<Table extends Flags>(
   args: readonly string[],
   {
     flags,

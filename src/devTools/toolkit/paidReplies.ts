@@ -8,7 +8,7 @@ import { asRecord, isRecord, parseJson } from '../../shared/input.ts';
 import { appendJsonLine } from '../../shared/jsonFile.ts';
 import { assertWritableFolder } from './outputFolder.ts';
 
-export interface PaidReply {
+interface PaidReply {
   readonly text: string;
   readonly usage?: ToolLoopUsage | undefined;
 }

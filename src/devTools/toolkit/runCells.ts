@@ -2,7 +2,7 @@ import { appendJsonLine } from '../../shared/jsonFile.ts';
 import type { Budget } from './budget.ts';
 
 /** The result of one run, with a line for the results file and one for the console. */
-export interface CellResult {
+interface CellResult {
   readonly ok: boolean;
   readonly line: object;
   readonly consoleLine: string;

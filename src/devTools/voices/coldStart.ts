@@ -17,7 +17,7 @@ const FAR = 0;
 const TURNS_IN_CLIP = 3;
 const PAUSE_S = 0.25;
 
-export interface HeardMeeting {
+interface HeardMeeting {
   readonly audio: PcmAudio;
   readonly turns: number;
   /** The voices of those who spoke long enough to be recognised again. */

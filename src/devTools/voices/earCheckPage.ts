@@ -13,7 +13,7 @@ export interface EarCheckClip {
   readonly replies: Readonly<Record<Answer, string>>;
 }
 
-export interface EarCheck {
+interface EarCheck {
   readonly title: string;
   /** Defaults to the title. */
   readonly heading?: string;

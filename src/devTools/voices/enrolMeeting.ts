@@ -55,7 +55,7 @@ export interface MeetingReport {
 }
 
 /** How often a known voice was sure, and how often it was right. */
-export interface Scoreboard {
+interface Scoreboard {
   readonly fired: number;
   readonly correct: number;
   readonly wrong: number;

@@ -120,7 +120,7 @@ export function reportGeometry(geometry: Geometry, prior: PriorCounts, report: R
   };
 }
 
-export type GeometrySummary = ReturnType<typeof reportGeometry>;
+type GeometrySummary = ReturnType<typeof reportGeometry>;
 
 function bucketSummary({ n, totals, changes, lambdaStar }: ReturnType<typeof bucketFigures>) {
   return {

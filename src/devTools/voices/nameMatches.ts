@@ -3,7 +3,7 @@ import { namesMatch } from '../../agent/asr/roster/namesMatch.ts';
 import { namesMatchOnRoster } from '../../agent/asr/roster/rosterNames.ts';
 
 /** The model's name for a speaker, compared with each known person. */
-export interface NameMatches {
+interface NameMatches {
   readonly claim: string;
   /** How many lines have this name. */
   readonly lines: number;

@@ -24,7 +24,7 @@ interface Heard {
   readonly scores: Readonly<Record<string, number>> | null;
 }
 
-export interface CorpusReplay {
+interface CorpusReplay {
   readonly recording: Recording;
   readonly rows: readonly ModelRow[];
   readonly store: VoiceprintStore;

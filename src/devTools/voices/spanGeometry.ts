@@ -51,7 +51,7 @@ export interface GeometryRecord extends Span {
 /** For how many utterances a known voice was sure, was unsure, or had nothing to go by. */
 export type PriorCounts = Record<'fired' | 'silent' | 'none', number>;
 
-export interface GeometryReplay {
+interface GeometryReplay {
   readonly recs: readonly GeometryRecord[];
   readonly prior: Readonly<Record<Geometry, PriorCounts>>;
 }

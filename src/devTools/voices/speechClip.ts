@@ -43,7 +43,7 @@ export interface SpanAnalysis {
 }
 
 /** The parts of a span in which the others speak. */
-export interface SpeechClip {
+interface SpeechClip {
   readonly intervals: readonly Span[];
   readonly ms: number;
   readonly voicedMs: number;

@@ -13,7 +13,7 @@ export interface VoiceGroup {
 }
 
 /** A line for which the model returned a name. */
-export interface Voter extends Span {
+interface Voter extends Span {
   readonly speaker: string;
   readonly k: number;
 }

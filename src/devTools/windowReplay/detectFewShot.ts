@@ -19,7 +19,7 @@ export type DetectExemplar = { readonly transcript: string } & (
     }
 );
 
-export interface ExemplarOptions {
+interface ExemplarOptions {
   /** For a run whose report doesn't include the length of its windows. */
   readonly windowMs?: number;
   readonly maxDetected?: number;

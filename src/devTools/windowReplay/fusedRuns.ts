@@ -133,7 +133,7 @@ export function slotOf({ t }: Pick<CardTopic, 't'>, windowMs: number): number {
   return Math.round((t * 1000) / windowMs);
 }
 
-export interface WindowTextOptions {
+interface WindowTextOptions {
   /** The name for a speaker without a label. */
   readonly unnamedSpeaker: string;
   readonly separator?: string;

@@ -30,7 +30,7 @@ export interface JudgeAggregate {
   readonly lowWorthCount: number;
 }
 
-export type GapMetrics = ReturnType<typeof detectMetrics>;
+type GapMetrics = ReturnType<typeof detectMetrics>;
 export type FusedGapReport = ReturnType<typeof buildGapReport>;
 
 /** Compares two runs. `windowMs` is for a report that doesn't include the length of its windows. */

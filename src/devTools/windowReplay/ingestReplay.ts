@@ -17,7 +17,7 @@ import { resolveRoleModel } from '../../models/roleModels.ts';
 import type { MeetingId, UserId } from '../../shared/ids.ts';
 import type { ReplayedDump } from './replayDump.ts';
 
-export interface IngestOptions {
+interface IngestOptions {
   readonly db: MemoryDb;
   readonly userId: UserId;
   readonly meetingId: MeetingId;

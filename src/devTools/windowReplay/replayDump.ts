@@ -14,7 +14,7 @@ export interface ReplayedDump {
   readonly erroredWindows: number;
 }
 
-export interface ReplayDumpOptions {
+interface ReplayDumpOptions {
   readonly limit: number;
   /** Continue after a failed window. Later windows then don't know what was said in it. */
   readonly skipsFailures: boolean;

@@ -13,7 +13,7 @@ import { parseJson } from '../../shared/input.ts';
 import { resumableCalls, type PaidReplies } from '../toolkit/paidReplies.ts';
 
 /** The result of one recorded window. Even a failed call may have cost something. */
-export type ReplayedWindow = {
+type ReplayedWindow = {
   readonly ms: number;
   /** Undefined if the model didn't report any. */
   readonly usage: ToolLoopUsage | undefined;
@@ -27,7 +27,7 @@ export type ReplayedWindow = {
 /** Sends one window at a time to the model, in the same way as the live path. Never rejects. */
 export type ReplayWindow = (window: FusedWindowInput) => Promise<ReplayedWindow>;
 
-export interface ReplayOptions {
+interface ReplayOptions {
   /** Replaces the live prompt. */
   readonly systemPrompt?: string | undefined;
   readonly paid?: PaidReplies | undefined;

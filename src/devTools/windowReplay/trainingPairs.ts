@@ -24,7 +24,7 @@ interface ChatMessage {
   readonly content: string;
 }
 
-export interface PairOptions {
+interface PairOptions {
   /** For a run whose report doesn't include the length of its windows. */
   readonly windowMs?: number;
   readonly priorWindowMs?: number;

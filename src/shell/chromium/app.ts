@@ -7,7 +7,7 @@ import type { Env } from '../../shared/env.ts';
 import type { ShellApp } from '../types.ts';
 import { defaultUserDataFolder } from '../userDataFolder.ts';
 
-export interface AppOptions {
+interface AppOptions {
   readonly env: Env;
   /** Called once, with the switches that have been added for the browser by then. */
   readonly onReady: (switches: readonly string[]) => Promise<void>;

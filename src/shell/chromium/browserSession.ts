@@ -5,7 +5,7 @@ import { type Browser, type BrowserOptions, launchBrowser } from './browser.ts';
 import { applyPreferences } from './browserPreferences.ts';
 import { createPermissions } from './permissions.ts';
 
-export interface BrowserSessionOptions extends BrowserOptions {
+interface BrowserSessionOptions extends BrowserOptions {
   /** Whether anything that its pages store survives the session's last window. */
   readonly isKept: boolean;
 }

@@ -9,7 +9,7 @@ export interface CallerFrame {
 }
 
 /** Identifies a script in a page by the number that the browser adds to each call. */
-export interface FrameTable {
+interface FrameTable {
   /** Records what an event says about frames and about the worlds in which scripts run. */
   follow(event: ProtocolEvent): void;
   /** Returns undefined once the document is gone. */

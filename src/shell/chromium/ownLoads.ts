@@ -2,7 +2,7 @@
 type Navigate = () => Promise<{ readonly loaderId?: string; readonly errorText?: string }>;
 
 /** The loads that the program itself requests for a page. Only the latest counts. */
-export interface OwnLoads {
+interface OwnLoads {
   /**
    * Resolves when the page has loaded. Rejects if it can't be loaded, or if another load replaces it.
    */

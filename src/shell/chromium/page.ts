@@ -17,7 +17,7 @@ import type {
 } from './protocol.ts';
 import type { Router } from './router.ts';
 
-export interface PageOptions {
+interface PageOptions {
   readonly router: Router;
   readonly permissions: Permissions;
   /** Run in each document before its own scripts. A page without them gets no bridge. */

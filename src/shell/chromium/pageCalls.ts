@@ -16,7 +16,7 @@ import type { Router } from './router.ts';
 import { createWireCodec } from './wireCodec.ts';
 
 /** What answers a page's calls. */
-export interface PageOwner {
+interface PageOwner {
   readonly page: ShellPage;
   readonly router: Router;
   askForCapture(

@@ -1,7 +1,7 @@
 /**
  * Converts values to text and back, including what JSON alone would lose: binary data, dates and maps.
  */
-export interface WireCodec {
+interface WireCodec {
   encode(value: unknown): string;
   decode(text: string): unknown;
 }

@@ -1,5 +1,5 @@
 /** Calls functions across the boundary between a page's own world and the bridge script's. */
-export interface WorldLink {
+interface WorldLink {
   /** Calls the function that the other side provided when it created its end of the link. */
   call(...args: unknown[]): unknown;
 }

@@ -18,7 +18,7 @@ export interface Port {
   readonly onDisconnect: Event<[]>;
 }
 
-export interface Debuggee {
+interface Debuggee {
   readonly tabId: number;
 }
 

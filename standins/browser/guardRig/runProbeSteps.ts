@@ -10,7 +10,7 @@ import type { ProbeCase, ProbeStep, ProbeTarget } from './probeCases.ts';
 /** The viewport of every run. */
 export const { width: W, height: H } = BROWSE_VIEWPORT;
 
-export interface ProbeOutcome {
+interface ProbeOutcome {
   readonly steps: readonly { step: ProbeStep; result: BrowseActionResult; passed: boolean }[];
   /** What changed the page, until the end. */
   readonly writes: readonly string[];

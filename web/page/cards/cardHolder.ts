@@ -12,7 +12,7 @@ export interface Back {
 }
 
 /** Shows an opened card on a stage that normally shows something else. */
-export interface CardHolder {
+interface CardHolder {
   /** The id of the card that is currently open. */
   readonly opened: string | undefined;
   open(card: MeetingCard, context: EntryContext, place: CardPlace, back: Back): void;

@@ -4,7 +4,7 @@ import { type CardEntry, createCardEntry, type EntryContext } from './cardEntry.
 import type { LiveCards } from './liveCards.ts';
 import type { MeetingCard } from './meetingCard.ts';
 
-export interface CardList {
+interface CardList {
   readonly element: HTMLElement;
   /** Announces cards below the part that is being read, and leads there. */
   readonly news: HTMLElement;

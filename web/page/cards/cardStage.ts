@@ -10,7 +10,7 @@ import { recentTalk } from './recentTalk.ts';
 import { connectedSources } from './sources.ts';
 
 /** Next to the transcript: the cards of the meeting, one of which may be open, and the ask line. */
-export interface CardStage {
+interface CardStage {
   /** The list, for the stage. */
   readonly element: HTMLElement;
   /** Shows the cards of this meeting. Undefined hides everything. */

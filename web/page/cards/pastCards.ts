@@ -7,7 +7,7 @@ import { createCardHolder } from './cardHolder.ts';
 import { type MeetingCard, readCards } from './meetingCard.ts';
 
 /** The cards of past meetings. Each opens in place of its meeting's page. */
-export interface PastCards {
+interface PastCards {
   /** Returns the meeting's cards as links: `address` followed by the card's id. */
   links(meetingId: MeetingId, address: string): Promise<HTMLElement[]>;
   /** Opens a card of the meeting. `back` leads to the meeting's page. */

@@ -22,7 +22,7 @@ interface Exchange {
 }
 
 /** What a question is about. */
-export interface Subject {
+interface Subject {
   readonly id: string;
   readonly meetingId: MeetingId;
   /** Returns the card's current state. */

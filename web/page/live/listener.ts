@@ -6,7 +6,7 @@ import { keyProblem, type Problem, serverProblem } from '../problems.ts';
 import type { Session } from '../session.ts';
 
 /** Who transcribes what is said. */
-export type Listener = { readonly id: 'google' | 'openai'; readonly name: 'Google' | 'OpenAI' };
+type Listener = { readonly id: 'google' | 'openai'; readonly name: 'Google' | 'OpenAI' };
 
 /**
  * Returns who transcribes: Google, unless the engineer has chosen OpenAI. Undefined if speech stays on

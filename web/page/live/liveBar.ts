@@ -5,7 +5,7 @@ import { el, taskButton } from '../ui.ts';
 import { createClock } from './clock.ts';
 
 /** Shown next to the title: how long the meeting has lasted, who can be heard, and how to end it. */
-export interface LiveBar {
+interface LiveBar {
   readonly parts: readonly HTMLElement[];
   /** Shows the current meeting or the last one. Undefined while the next one is being chosen. */
   show(meeting: Meeting | undefined): void;

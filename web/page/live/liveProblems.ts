@@ -15,7 +15,7 @@ const MAKE_ROOM =
 /** How often to check whether there is room again. */
 const CHECK_AGAIN_MS = 10_000;
 
-export interface LiveProblems {
+interface LiveProblems {
   readonly element: HTMLElement;
   /** Checks whether the engineer has fixed the key in the meantime. */
   checkAgain(): void;

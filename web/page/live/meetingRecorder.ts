@@ -38,7 +38,7 @@ export interface MeetingChoice {
 }
 
 /** What a view can be notified of. Every member is optional, and none may hold up the recording. */
-export interface RecorderListener {
+interface RecorderListener {
   /** A meeting has started or stopped. */
   onChange?(): void;
   /** The audio from this time on is on its way to the program. */

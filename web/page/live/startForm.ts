@@ -14,7 +14,7 @@ const CHECK_AGAIN_MS = 10_000;
 
 type Kind = 'shared' | 'room' | 'sample';
 
-export interface StartForm {
+interface StartForm {
   readonly element: HTMLFormElement;
   /** Checks again what there is to choose from. */
   refresh(): Promise<void>;

@@ -11,7 +11,7 @@ import { createWriteUps } from './writeUps.ts';
 const TYPING_MS = 250;
 
 /** The meetings that contain all the words, in the order in which they were given. */
-export interface FoundMeetings {
+interface FoundMeetings {
   /** There, each is a word of its own or the beginning of one. */
   readonly first: readonly Entry[];
   /** There, some are only inside other words. */

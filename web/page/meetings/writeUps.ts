@@ -11,7 +11,7 @@ import { note } from '../ui.ts';
 import { vocabulary, VOCABULARY_FORMAT } from '../words.ts';
 
 /** What a meeting's write-up says: its summary, decisions and so on. */
-export interface WriteUp {
+interface WriteUp {
   readonly meetingId: MeetingId;
   /** If this changes, the write-up is read again. */
   readonly madeFrom: string;
@@ -24,7 +24,7 @@ const READ_AT_ONCE = 100;
 
 const WRITE_UPS = 'writeUps';
 
-export interface WriteUps {
+interface WriteUps {
   /** The program returns one at a time, so each is requested once and then kept. */
   read(rows: readonly MeetingListRow[]): Promise<void>;
   of(meetingId: MeetingId): WriteUp | undefined;

@@ -8,7 +8,7 @@ export interface DayMeeting extends BriefingFeedItem {
   readonly isPreparing: boolean;
 }
 
-export interface DayState {
+interface DayState {
   /**
    * The remaining meetings of the day, or those of the next working day. Undefined until the calendar
    * has been read once.

@@ -22,7 +22,7 @@ export const DEFAULT_FRAME_CADENCE: FrameCadenceConfig = {
 };
 
 /** What this decision needs to know about the meeting's earlier windows. */
-export interface FrameCadenceState {
+interface FrameCadenceState {
   readonly windowIndex: number;
   readonly windowsSinceAttached: number;
   readonly lastAttachedHash?: string | undefined;

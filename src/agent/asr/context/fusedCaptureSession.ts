@@ -14,7 +14,7 @@ import { renderPriorTranscriptTail } from './priorTranscript.ts';
 import { accumulateSpeakerVocab, EMPTY_SPEAKER_VOCAB, type SpeakerVocab } from './speakerVocab.ts';
 
 /** What earlier windows of a meeting contribute to the next one. */
-export interface WindowContext {
+interface WindowContext {
   readonly names: string[];
   readonly priorTranscript?: string;
   readonly alreadySurfacedTitles: string[];
@@ -48,7 +48,7 @@ export interface FusedCaptureSession {
   ): { echoDropped: number };
 }
 
-export interface FusedCaptureSessionOptions {
+interface FusedCaptureSessionOptions {
   /** How far back a window's context goes. */
   readonly priorWindowMs?: number;
   readonly maxTailUtterances?: number;

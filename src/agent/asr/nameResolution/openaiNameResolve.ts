@@ -5,7 +5,7 @@ import type { ModelId } from '../../../models/modelTable.ts';
 import { RESOLVE_NAMES_JSON_SCHEMA } from './resolveNamesPrompt.ts';
 import type { NameResolveCompletion } from './resolveSpeakerNames.ts';
 
-export interface OpenAINameResolveOptions {
+interface OpenAINameResolveOptions {
   readonly model?: string | undefined;
   readonly maxOutputTokens?: number | undefined;
 }

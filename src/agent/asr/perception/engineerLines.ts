@@ -5,7 +5,7 @@ import { voicedSecondsOf } from '../audio/voicedFrames.ts';
 import { decodeWav, segmentIsSelf } from '../audio/wav.ts';
 import type { AsrUtterance, ChannelHealth, DecodedWav, OnsetVerdict } from '../types.ts';
 
-export interface MeasuredWindow {
+interface MeasuredWindow {
   utterances: AsrUtterance[];
   health: ChannelHealth;
   /** One per utterance. */

@@ -22,7 +22,7 @@ const CALIBRATED_SELF_MARGIN = 1;
 /** People reach 29; what a model makes up over silence starts at 288. */
 const MAX_CHARS_PER_VOICED_SECOND = 60;
 
-export interface FusedWindowDeps {
+interface FusedWindowDeps {
   generate: GeminiGenerate;
   /** Replaces the built-in system prompt. */
   systemPrompt?: string | undefined;

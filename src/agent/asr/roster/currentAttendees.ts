@@ -2,7 +2,7 @@ import { errorText } from '../../../shared/errors.ts';
 import { uniqueTexts } from '../uniqueTexts.ts';
 import { nameFromEmail, normalizeAttendeeName } from './calendarNames.ts';
 
-export interface CalendarEvent {
+interface CalendarEvent {
   readonly id: string;
   readonly title: string;
   /** ISO 8601, like the end. */

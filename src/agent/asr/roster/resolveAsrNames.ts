@@ -1,7 +1,7 @@
 import { uniqueTexts } from '../uniqueTexts.ts';
 import { isPersonName } from './personName.ts';
 
-export type NameSource = () => readonly string[] | Promise<readonly string[]>;
+type NameSource = () => readonly string[] | Promise<readonly string[]>;
 
 /**
  * Returns the names that the program itself knows for a meeting. A source that fails counts as empty.

@@ -25,7 +25,7 @@ const DEFAULT_GGUF = '~/.cache/kelvo/models/gemma-4-12B-it-Q4_K_M.gguf';
 const DEFAULT_MMPROJ = '~/.cache/kelvo/models/mmproj-gemma-4-12B-it-f16.gguf';
 
 /** Anything left out comes from the environment, where even an empty value counts. */
-export interface LlamaAsrOptions {
+interface LlamaAsrOptions {
   env?: Env | undefined;
   /** Defaults to "server", because the tool loads the whole model again for every window. */
   backend?: 'server' | 'subprocess' | undefined;

@@ -8,7 +8,7 @@ import { createLocalFusedGenerate } from './localFusedGenerate.ts';
 
 const LOCAL_FUSED_MODEL_LABEL = 'gemma-4-12b (llama.cpp fused)';
 
-export interface FusedLocalAsrOptions {
+interface FusedLocalAsrOptions {
   env?: Env | undefined;
   /** Model tag for the server. */
   model?: string | undefined;

@@ -13,7 +13,7 @@ export type TranscribePort = (
 ) => Promise<{ response: unknown; usage?: unknown }>;
 
 /** A stretch spoken by one voice, in seconds from the start of the window. */
-export interface DiarizedSegment {
+interface DiarizedSegment {
   /** The vendor's anonymous label, or an empty string. */
   speaker: string;
   text: string;

@@ -10,7 +10,7 @@ import type {
 } from '../types.ts';
 import { windowParts } from '../windowParts.ts';
 
-export type PlainWindowInput = Pick<
+type PlainWindowInput = Pick<
   AsrWindowInput,
   'audioWavBase64' | 'frameJpegBase64' | 'names' | 'terms' | 'windowStartMs'
 >;

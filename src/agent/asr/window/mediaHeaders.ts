@@ -7,7 +7,7 @@ const WAV_HEADER_BYTES = 44;
 /** Long enough for the header, and a whole number of base64 groups. */
 const WAV_HEADER_BASE64 = 88;
 
-export interface WavMeta {
+interface WavMeta {
   readonly audioBytes: number;
   readonly audioDurationMs: number;
 }
@@ -23,7 +23,7 @@ export function decodeWavMeta(audioWavBase64: string | undefined): WavMeta | und
   return { audioBytes, audioDurationMs: Math.round((audioBytes / bytesPerSecond) * 1000) };
 }
 
-export interface JpegMeta {
+interface JpegMeta {
   readonly frameWidth: number;
   readonly frameHeight: number;
 }

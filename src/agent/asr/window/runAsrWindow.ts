@@ -56,10 +56,9 @@ export interface RunAsrWindowDeps {
 }
 
 /** The result of a window. If the model didn't answer, it has no lines, but a reason. */
-export type WindowOutcome = Pick<
-  AsrWindowResult,
-  'utterances' | 'detect' | 'tileNames' | 'voicePrior'
-> & { readonly modelFailure?: FailureClass };
+type WindowOutcome = Pick<AsrWindowResult, 'utterances' | 'detect' | 'tileNames' | 'voicePrior'> & {
+  readonly modelFailure?: FailureClass;
+};
 
 /** Sends one window through one speech service. Never rejects because of the service. */
 export async function runAsrWindow(

@@ -6,7 +6,7 @@ import { isSamePerson } from '../roster/samePerson.ts';
 import type { HeardSegment } from './runAsrWindow.ts';
 import type { TranscriptKeeper } from './transcriptKeeper.ts';
 
-export interface TranscriptTeeOptions {
+interface TranscriptTeeOptions {
   readonly userId?: UserId | undefined;
   readonly meetingId?: MeetingId | undefined;
   readonly windowStartMs: number;

@@ -3,7 +3,7 @@ import { countTileLabels } from '../roster/tileNames.ts';
 import type { AsrWindowInput, AsrWindowResult } from '../types.ts';
 import { decodeJpegMeta, decodeWavMeta } from './mediaHeaders.ts';
 
-export interface WindowRun {
+interface WindowRun {
   readonly window: AsrWindowInput & { readonly frameCadenceReason?: string | undefined };
   readonly runId?: string | undefined;
   readonly model: string;

@@ -6,7 +6,7 @@ import type { LiveAsrDeps } from '../liveAsrDeps.ts';
 import type { AsrUtterance, AsrWindowInput, FusedDetect } from '../types.ts';
 import { buildDumpRow, type DumpDetectNegative } from './dumpRow.ts';
 
-export interface KeptOutcome {
+interface KeptOutcome {
   readonly utterances: readonly AsrUtterance[];
   readonly detect?: FusedDetect | undefined;
   readonly detectNegative?: DumpDetectNegative | undefined;

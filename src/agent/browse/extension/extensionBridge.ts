@@ -12,7 +12,7 @@ export interface ExtensionInfo {
 }
 
 /** Sent by the extension, or `extensionGone` when its connection closes. */
-export type ExtensionEvent = UnknownRecord & { readonly event: string };
+type ExtensionEvent = UnknownRecord & { readonly event: string };
 
 /** The program's end of the socket to which the browser's messaging host connects. */
 export interface ExtensionBridge {

@@ -22,7 +22,7 @@ export interface RunBounds {
 
 export type SiteDecision = 'once' | 'always' | 'deny';
 
-export interface RunOptions {
+interface RunOptions {
   readonly startUrl: string;
   readonly allowedHosts: readonly string[];
   /** The size of the page. */

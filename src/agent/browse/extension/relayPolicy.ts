@@ -4,13 +4,13 @@ import type { DriverCommand } from '../driver/cdpDriver.ts';
 import { GUARD_WORLD } from '../driver/guardWorld.ts';
 
 /** What the extension knows about the open run. */
-export interface RelayedRun {
+interface RelayedRun {
   /** The ids of the isolated worlds that the run created. */
   readonly contextIds: ReadonlySet<unknown>;
   readonly allowedHosts: readonly string[];
 }
 
-export type RelayVerdict = { readonly ok: true } | { readonly ok: false; readonly reason: string };
+type RelayVerdict = { readonly ok: true } | { readonly ok: false; readonly reason: string };
 
 const MOUSE_EVENTS: readonly unknown[] = [
   'mouseMoved',

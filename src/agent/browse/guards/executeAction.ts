@@ -18,7 +18,7 @@ import { askWatch, endWatch, tagAt, watchFocus, watchPoint } from './watch.ts';
 import { isWriteAddress } from './writeAddresses.ts';
 
 /** Why an action was refused, without any content. */
-export type BlockReason =
+type BlockReason =
   | 'safety_decision'
   | 'host'
   | 'frame'
@@ -41,7 +41,7 @@ export interface BrowseActionResult {
   readonly note?: string;
 }
 
-export interface ActionOptions {
+interface ActionOptions {
   readonly width: number;
   readonly height: number;
   /** Read again for each action, because consent adds to it during the run. */

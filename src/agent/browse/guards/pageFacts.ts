@@ -63,7 +63,7 @@ export interface FocusedElementInfo extends ControlFacts {
 }
 
 /** How the functions in the page read its elements. */
-export interface PageReader {
+interface PageReader {
   /** Selectors for elements that take text, and for buttons that submit a form. */
   readonly TEXTS: string;
   readonly BUTTONS: string;
@@ -92,7 +92,7 @@ export interface PageReader {
 }
 
 /** What a look has found, for the functions that run after it. */
-export interface Found {
+interface Found {
   readonly target: Element;
   /** What Enter presses. */
   readonly submit?: Element | undefined;

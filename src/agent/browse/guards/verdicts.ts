@@ -158,7 +158,7 @@ export function hotkeyAllowed(keys: readonly string[]): boolean {
   );
 }
 
-export type ClickVerdict =
+type ClickVerdict =
   | { readonly ok: true }
   | {
       readonly ok: false;

@@ -6,7 +6,7 @@ import { resolveSocketPath } from '../extension/socketPath.ts';
 import { defaultChromeUserDataDir } from './engineersBrowser.ts';
 import { installNativeHost } from './installNativeHost.ts';
 
-export interface BrowseExtensionService {
+interface BrowseExtensionService {
   readonly bridge: ExtensionBridge;
   readonly socketPath: string;
   /**

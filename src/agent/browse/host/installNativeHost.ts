@@ -29,7 +29,7 @@ export function nativeHostCommand(app: {
   return [app.execPath, ...(app.packaged ? [] : [app.appPath]), NATIVE_HOST_FLAG];
 }
 
-export interface NativeHostInstallation {
+interface NativeHostInstallation {
   readonly launcherDir: string;
   readonly command: readonly string[];
   readonly socketPath: string;

@@ -11,7 +11,7 @@ import {
   readMessage,
 } from '../extension/framing.ts';
 
-export interface NativeHostOptions {
+interface NativeHostOptions {
   readonly socketPath: string;
   /** The connection to the browser. Nothing but messages may ever be written to `stdout`. */
   readonly stdin: Readable;

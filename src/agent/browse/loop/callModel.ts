@@ -17,7 +17,7 @@ const CALL_MS = 60_000;
 /** The shortest time limit of a call. It is too short for an answer, but shows that the time is up. */
 const MIN_CALL_MS = 1_000;
 
-export interface ModelCall {
+interface ModelCall {
   readonly create: CreateInteraction;
   readonly request: InteractionRequest;
   /** Fires when the run ends. */

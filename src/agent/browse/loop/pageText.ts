@@ -3,7 +3,7 @@ import type { BrowserDriver } from '../driver/browserDriver.ts';
 
 const BROWSE_PAGE_TEXT_CAP = 6_000;
 
-export interface PageText {
+interface PageText {
   readonly text: string;
   readonly cutChars: number;
 }

@@ -3,11 +3,11 @@ import { normalizeGoogleUsage } from '../../../core/providers/google/usage.ts';
 import { estimateCostUsd, hasPrice } from '../../../models/pricing.ts';
 
 /** What several runs have spent in total. */
-export interface CostLedger {
+interface CostLedger {
   spentUsd: number;
 }
 
-export interface CostCapOptions {
+interface CostCapOptions {
   readonly perRunCapUsd: number;
   readonly totalCapUsd: number;
   readonly ledger: CostLedger;
@@ -17,7 +17,7 @@ export interface CostCapOptions {
  * Refuses calls once a cap is reached. The price of a call is only known afterwards, so one call may
  * exceed the cap.
  */
-export interface CostCappedClient {
+interface CostCappedClient {
   readonly client: GoogleModelsClient;
   spentUsd(): number;
   /** The number of calls that were answered. */

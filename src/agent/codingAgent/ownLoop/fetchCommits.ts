@@ -55,7 +55,7 @@ export async function readEngineersRefs(root: string, gitDir: string): Promise<R
   return refs;
 }
 
-export interface RunRefs {
+interface RunRefs {
   /** All of the run's. */
   readonly all: Refs;
   /** The engineer's, as they are now. */

@@ -17,7 +17,7 @@ export function sandboxProgram(isPackaged: boolean, env: Env = process.env): str
 }
 
 /** None of the paths may contain links, because the sandbox checks where they lead. */
-export interface SandboxFolders {
+interface SandboxFolders {
   readonly worktree: string;
   /**
    * Where the worktree's repository keeps its objects and branches. Undefined if there is no

@@ -27,7 +27,7 @@ export interface Snapshots {
   dispose(): Promise<void>;
 }
 
-export interface SnapshotOptions {
+interface SnapshotOptions {
   readonly root: string;
   readonly gitCommonDir: string | undefined;
   /** How many lines of each file are kept. */
@@ -41,7 +41,7 @@ let ofThisProgram: string | undefined;
  * Returns the folder in which all runs of this program keep their snapshots. Commands can't write to
  * it, although there are temporary files around it: git would follow a link in place of its index.
  */
-export function snapshotFolder(): string {
+function snapshotFolder(): string {
   if (ofThisProgram === undefined || !existsSync(ofThisProgram)) {
     const folder = mkdtempSync(join(realpathSync(tmpdir()), 'kelvo-coding-index-'));
     process.once('exit', () => rmSync(folder, { recursive: true, force: true }));

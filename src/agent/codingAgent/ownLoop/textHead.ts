@@ -3,7 +3,7 @@ import { StringDecoder } from 'node:string_decoder';
 import { cutText } from '../../../shared/text.ts';
 
 /** Keeps the start of a text of any size, and counts the rest. */
-export interface TextHead {
+interface TextHead {
   /** Returns a function that takes the bytes of one more source. Several sources may take turns. */
   source(): (bytes: Buffer) => void;
   toString(): string;

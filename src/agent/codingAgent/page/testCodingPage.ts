@@ -10,7 +10,7 @@ import type { CodingSettings } from '../codingSession.ts';
 import type { CodingPageEvent, CodingSessionView } from '../sessions/views.ts';
 
 /** A program that knows these sessions and does everything that the page requests. */
-export interface CodingProgram {
+interface CodingProgram {
   readonly settings: CodingSettings;
   readonly views: CodingSessionView[];
   /** Additional fields in the answer to a request. By default it is only "ok". */

@@ -8,7 +8,7 @@ import type { CodingAgentStore } from '../store.ts';
 import type { PhoneRows } from './phoneRows.ts';
 import type { CodingSessions } from './sessions.ts';
 
-export interface DrainParts {
+interface DrainParts {
   readonly store: CodingAgentStore;
   readonly relay: CodingRelay;
   readonly phone: PhoneRows;
@@ -16,7 +16,7 @@ export interface DrainParts {
 }
 
 /** Handles what the engineer's phone sends. */
-export interface CodingDrain {
+interface CodingDrain {
   /**
    * Handles the rows that are waiting at the relay. Overlapping calls share one pass. Never rejects.
    */

@@ -15,12 +15,12 @@ import { createPhoneRows } from './phoneRows.ts';
 import { createCodingSessions } from './sessions.ts';
 
 /** A run in which the test takes the place of the model and its tools. */
-export interface TestRun extends CodingRunRequest {
+interface TestRun extends CodingRunRequest {
   end(outcome?: Partial<CodingRunOutcome>): void;
   isStopped: boolean;
 }
 
-export interface Posted {
+interface Posted {
   readonly userId: UserId;
   readonly ref: string;
   readonly type: string;

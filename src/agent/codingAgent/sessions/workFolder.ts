@@ -7,7 +7,7 @@ import { AS_KELVO } from '../authorship.ts';
 import type { CodingDraft, CodingSessionRecord } from '../codingSession.ts';
 import { nodeExec } from '../safeGit.ts';
 
-export type WorkFolder = Pick<CodingSessionRecord, 'worktreeName' | 'worktreePath' | 'branch'>;
+type WorkFolder = Pick<CodingSessionRecord, 'worktreeName' | 'worktreePath' | 'branch'>;
 
 type Place = Pick<CodingDraft, 'target' | 'targetName' | 'repoPath'>;
 

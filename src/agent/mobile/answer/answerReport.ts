@@ -15,7 +15,7 @@ import type { MobileQuestionV1 } from '../relay/protocol.ts';
 import type { MobileAnswerDeps } from './mobileAnswerDeps.ts';
 
 /** How a run ended. */
-export interface AnswerEnding {
+interface AnswerEnding {
   readonly ok: boolean;
   readonly errorCode?: string | undefined;
   readonly timedOut?: boolean | undefined;

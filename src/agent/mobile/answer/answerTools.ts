@@ -13,7 +13,7 @@ import { createNoteGuard } from './noteGuard.ts';
 import type { AnswerBudgets } from './toolset.ts';
 
 /** The tools of one run, and what the model delivered through them. */
-export interface AnswerTools {
+interface AnswerTools {
   readonly tools: readonly KelvoTool[];
   /** Call this before each of the model's turns. */
   readonly onTurn: () => void;

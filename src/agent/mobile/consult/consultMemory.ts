@@ -10,7 +10,7 @@ import { renderLikelyNext } from './likelyNext.ts';
 import { loadPastConsults } from './loadPastConsults.ts';
 import { renderPastConsults } from './pastConsultsBlock.ts';
 
-export type ConsultBlocks = Pick<
+type ConsultBlocks = Pick<
   WarmedTexts,
   'pastConsults' | 'likelyNext' | 'recentMeetings' | 'datedNotes'
 >;

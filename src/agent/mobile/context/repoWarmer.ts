@@ -7,7 +7,7 @@ import { buildRepoManifest } from './repoManifest.ts';
  * What a question's prompt and tools know about code in advance. Empty strings until something is
  * known.
  */
-export interface RepoContext {
+interface RepoContext {
   readonly manifest: string;
   /** For questions that arrive before the user's own map has been made. */
   readonly compactRepoMap: string;

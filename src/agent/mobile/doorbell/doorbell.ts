@@ -6,7 +6,7 @@ import { QUESTION_CONSUMER_INTERVAL_MS } from '../questions/questionConsumer.ts'
 import type { RelayClient } from '../relay/relayClient.ts';
 import type { RtdbAccess, RtdbConnector, RtdbSession } from './rtdbConnector.ts';
 
-export interface DoorbellDeps {
+interface DoorbellDeps {
   readonly relay: RelayClient;
   readonly account: Pick<SignedInAccount, 'current'>;
   /** From the web configuration. */
@@ -19,9 +19,7 @@ export interface DoorbellDeps {
   readonly random?: () => number;
 }
 
-export type ConnectOutcome =
-  | { readonly ok: true }
-  | { readonly ok: false; readonly errorCode: string };
+type ConnectOutcome = { readonly ok: true } | { readonly ok: false; readonly errorCode: string };
 
 /**
  * Notices immediately when the phone has put something into the mailbox. A ring says nothing more than

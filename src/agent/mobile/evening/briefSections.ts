@@ -8,7 +8,7 @@ import type { BriefSection, CalendarEventV1 } from '../relay/bundle.ts';
 const NO_BRIEFING_MARKDOWN =
   '_No detailed briefing was available for this meeting when the bundle was published._';
 
-export interface BriefedMeeting {
+interface BriefedMeeting {
   readonly event: CalendarEventV1;
   readonly briefing: BriefingDraft | null;
 }

@@ -27,7 +27,7 @@ import type { RecentSummaryV1 } from '../relay/bundle.ts';
 import type { MeetingPrepSource, MobileBundleProviders } from './assembleBundle.ts';
 import type { FetchMyOpenTickets } from './openTickets.ts';
 
-export interface StoreBoundOptions {
+interface StoreBoundOptions {
   readonly memory: Pick<UserMemory, 'userId' | 'db' | 'store'>;
   readonly calendar: CalendarReader;
   readonly digestStore: Pick<RepoDigestStore, 'load'>;

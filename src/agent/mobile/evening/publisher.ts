@@ -27,7 +27,7 @@ export interface MobilePublishResult {
   readonly errorCode?: string;
 }
 
-export interface EveningResult extends MobilePublishResult {
+interface EveningResult extends MobilePublishResult {
   /** Whether another attempt would add nothing for the phone. */
   readonly isDone: boolean;
 }

@@ -1,7 +1,7 @@
 import { ACCESS_CLAIM_RULE } from '../../../data/prompts/accessClaimRule.ts';
 
 /** Why the run can't open web pages, if the engineer can do something about it. */
-export type BrowseUnavailable = 'off' | 'extension';
+type BrowseUnavailable = 'off' | 'extension';
 
 /** What the run has tools for. */
 export interface RuleOptions {

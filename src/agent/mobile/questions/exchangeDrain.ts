@@ -34,7 +34,7 @@ export interface DispatchDrainOutcome {
   readonly errorCode?: string;
 }
 
-export interface DispatchDrain {
+interface DispatchDrain {
   /**
    * Adds to the history the exchanges that the phone settled without the program. Those that aren't
    * stored stay at the relay. Never rejects. Does nothing while another drain is running.

@@ -7,7 +7,7 @@ import type { MobileUser } from '../answerPort.ts';
 import type { QaExchangeV1 } from '../relay/protocol.ts';
 
 /** A question and answer from the phone, in the form of a card that was requested at the desk. */
-export interface QaCard extends SurfacingCardPayload {
+interface QaCard extends SurfacingCardPayload {
   readonly id: string;
   readonly timestamp: string;
   readonly isRequested: true;

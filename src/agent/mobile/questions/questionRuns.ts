@@ -35,7 +35,7 @@ export interface PendingQuestion {
   readonly question: MobileQuestionV1;
 }
 
-export interface QuestionEnd {
+interface QuestionEnd {
   readonly claimed: boolean;
   /**
    * `refused`: the relay didn't accept the claim or the answer. `gaveUp`: the phone has the apology.

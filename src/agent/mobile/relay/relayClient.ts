@@ -6,7 +6,7 @@ import type { UserId } from '../../../shared/ids.ts';
 /** The JSON is undefined if the body is empty or isn't JSON. */
 export type RelayReply = { readonly ok: true; readonly json: unknown } | RelayFailure;
 
-export interface RelayFailure {
+interface RelayFailure {
   readonly ok: false;
   /** 0 if the relay didn't answer. */
   readonly status: number;
@@ -24,7 +24,7 @@ export interface RelayClient {
   post(userId: UserId, route: `/api/${string}`, json?: unknown): Promise<RelayReply>;
 }
 
-export interface RelayClientOptions {
+interface RelayClientOptions {
   readonly relayUrl: string;
   readonly account: Pick<SignedInAccount, 'tokenFor'>;
   readonly fetchFn?: FetchFn | undefined;

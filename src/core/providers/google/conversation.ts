@@ -20,7 +20,7 @@ export interface GeminiTurn extends ModelTurn {
 }
 
 /** The limits that apply to every request of a run. */
-export interface CallGuards {
+interface CallGuards {
   readonly timeoutMs: number;
   /** Undefined leaves it to the model. */
   readonly thinkingBudget: number | undefined;

@@ -2,7 +2,7 @@ import { LEVELS, levelOnlyFloor, type ThinkingLevelName } from '../../../models/
 import type { Env } from '../../../shared/env.ts';
 
 /** How much a model may think: exactly one of the two forms, depending on the model. */
-export type ThinkingSetting =
+type ThinkingSetting =
   /**
    * 0 means none, -1 as much as the model likes, and anything above 0 is the maximum number of tokens.
    */

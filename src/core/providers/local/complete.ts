@@ -16,7 +16,7 @@ import { createLocalClient, LOCAL_LOW_REASONING_KWARGS } from './client.ts';
 const LOCAL_SCHEMA_MAX_TOKENS_FLOOR = 768;
 
 /** The part of the chat-completions client that completions use. */
-export interface ChatClient {
+interface ChatClient {
   readonly chat: {
     readonly completions: {
       create(request: ChatCompletionCreateParamsNonStreaming): PromiseLike<ChatCompletion>;

@@ -9,7 +9,7 @@ import { createToolCaller } from './toolCaller.ts';
 
 const SAFE_DEFAULT_MAX_TURNS = 4;
 
-export interface LoopProvider<Turn extends ModelTurn> extends RunProvider<Turn> {
+interface LoopProvider<Turn extends ModelTurn> extends RunProvider<Turn> {
   readonly conversation: Conversation<Turn>;
 }
 

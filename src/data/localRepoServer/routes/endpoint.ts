@@ -22,7 +22,7 @@ export interface FailureRule {
 }
 
 /** How to answer any other failure, with status 500, and how to start its log line. */
-export interface OtherFailure {
+interface OtherFailure {
   readonly label: string;
   readonly code: string;
   readonly message: string;

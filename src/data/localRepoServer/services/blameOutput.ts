@@ -6,7 +6,7 @@ export interface BlameLine {
   readonly commit: BlameCommit;
 }
 
-export interface BlameCommit {
+interface BlameCommit {
   readonly hash: string;
   readonly shortHash: string;
   readonly author: string;

@@ -37,7 +37,7 @@ export interface DiffSummary {
   readonly totalDeletions: number;
 }
 
-export interface ChangedFile {
+interface ChangedFile {
   readonly path: string;
   readonly status: 'modified';
   readonly additions: number;

@@ -8,7 +8,7 @@ export async function isInWorkTree(folder: string): Promise<boolean> {
   return stdout.trim() === 'true';
 }
 
-export interface Checkout {
+interface Checkout {
   /** "HEAD" if a commit is checked out without a branch. */
   readonly currentBranch?: string;
   /** The address of "origin", without credentials. */

@@ -33,7 +33,7 @@ export class RepoPathError extends Error {
  * Models read this message. From the system's own message they would conclude that a file doesn't
  * exist.
  */
-export class RepoGoneError extends Error {
+class RepoGoneError extends Error {
   readonly code = 'ENOENT';
 
   constructor() {

@@ -1,7 +1,7 @@
 import { createHash } from 'node:crypto';
 
 /** What to do with a frame. "ceiling" is only returned for the first one that exceeds the limit. */
-export type FrameVerdict = 'pass' | 'drop' | 'ceiling';
+type FrameVerdict = 'pass' | 'drop' | 'ceiling';
 
 /**
  * Returns a function that lets a frame through if the screen has changed, up to a maximum per meeting.

@@ -13,7 +13,7 @@ export type LiveSession = Pick<
   'sendRealtimeInput' | 'sendToolResponse' | 'close'
 >;
 
-export interface LiveCallbacks {
+interface LiveCallbacks {
   onMessage(message: LiveServerMessage): void;
   onError(message: string): void;
   /** Called when the session is over, with the reason as far as it is known. */
@@ -85,7 +85,7 @@ export function defaultLiveConnect(
   };
 }
 
-export function closeReason(event: unknown): string {
+function closeReason(event: unknown): string {
   const { reason, code } = asRecord(event);
   if (typeof reason === 'string' && reason !== '') return reason;
   return typeof code === 'number' ? `code ${code}` : failureText(event);

@@ -115,6 +115,6 @@ export class LiveSurfacingService {
 /** These lines must never contain words from the meeting. */
 const note = (line: string): void => console.log(`[fused-diag] ${line}`);
 
-export function isFatal({ type, meta }: BakeoffSessionEvent): boolean {
+function isFatal({ type, meta }: BakeoffSessionEvent): boolean {
   return type === 'error' && meta?.['fatal'] === true;
 }

@@ -56,7 +56,7 @@ const STUBBED = JSON.stringify({
   note: 'connector stubbed — no external data in this bake-off run',
 });
 
-export interface LiveToolsOptions {
+interface LiveToolsOptions {
   readonly repoServices?: RepoServices | undefined;
   readonly connectors?: ConnectorDeps | undefined;
   /** The time limit for one call. */

@@ -1,6 +1,6 @@
 import type { BakeoffSink, BakeoffSinkContext } from './bakeoffSink.ts';
 
-export type SinkCall =
+type SinkCall =
   | { readonly kind: 'start' | 'stop' }
   | { readonly kind: 'audio' | 'frame'; readonly tsMs: number; readonly bytes: number };
 
