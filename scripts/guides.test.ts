@@ -1,5 +1,6 @@
+import { execFileSync } from 'node:child_process';
 import { existsSync, readdirSync, readFileSync } from 'node:fs';
-import { join } from 'node:path';
+import { basename, join } from 'node:path';
 
 import { expect, test } from 'vitest';
 
@@ -18,6 +19,23 @@ test.each([
     .map(([, path = '']) => path)
     .filter((path) => ![path, `src/${path}`].some((place) => existsSync(join(root, place))));
   expect(missing).toEqual([]);
+});
+
+test.each(['README.md', 'CONTRIBUTING.md'])('every name in %s is in the code', (guide) => {
+  const files = execFileSync('git', ['ls-files', '-co', '--exclude-standard', '*.ts', '*.css'], {
+    cwd: root,
+    encoding: 'utf8',
+  });
+  const paths = files.trim().split('\n');
+  const words = paths.flatMap(
+    (path) => (existsSync(join(root, path)) ? read(path) : '').match(/\w+/g) ?? [],
+  );
+  const known = new Set([...words, ...paths.map((path) => basename(path))]);
+  const names = [...read(guide).matchAll(/`([A-Za-z][\w.]*)`/g)].map(([, name = '']) => name);
+  const isKnown = (name: string) =>
+    known.has(name) ||
+    (!/\.(?:ts|css)$/.test(name) && name.split('.').every((part) => known.has(part)));
+  expect(names.filter((name) => !isKnown(name))).toEqual([]);
 });
 
 test("docs/tools.md lists every developers' tool", () => {

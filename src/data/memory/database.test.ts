@@ -29,8 +29,8 @@ const objects = (db: MemoryDb) =>
   db.prepare(`SELECT type, name, sql FROM sqlite_master ORDER BY type, name`).all();
 
 /**
- * Each table with the columns that it originally had. Add new tables here, but never change existing
- * ones.
+ * Each table with the columns that it originally had, in the order in which they were added. Add new
+ * tables at the end, and never change existing ones.
  */
 const FIRST_TABLES = {
   memory_records:
@@ -47,8 +47,9 @@ const FIRST_TABLES = {
 const columns = (db: MemoryDb) =>
   db
     .prepare<[], { of: string; name: string }>(
-      `SELECT t.name AS of, c.name FROM pragma_table_list t JOIN pragma_table_info(t.name) c
-       WHERE t.type = 'table' AND t.name NOT LIKE 'sqlite_%' ORDER BY 1, 2`,
+      `SELECT s.name AS of, c.name FROM sqlite_schema s JOIN pragma_table_list t ON t.name = s.name
+       JOIN pragma_table_info(s.name) c
+       WHERE t.type = 'table' AND s.name NOT LIKE 'sqlite_%' ORDER BY s.rowid, c.cid`,
     )
     .all();
 

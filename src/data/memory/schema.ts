@@ -10,6 +10,9 @@ export const payloadMember = (name: string): string =>
  * Applied every time a file is opened. Each statement creates its object only if it is missing, so a
  * file from an earlier version gets every table, index and trigger that has been added since. Changes
  * to existing objects need a migration (migrations.ts).
+ *
+ * Add tables only at the end, and columns only at the end of their table. The first page of a damaged
+ * file may be replaced with that of a new one, which must describe the older file's tables too.
  */
 export const SCHEMA = `
 CREATE TABLE IF NOT EXISTS memory_records (
