@@ -1,9 +1,11 @@
 import { setImmediate as messagesRead } from 'node:timers/promises';
 
 import type {
+  SDKAssistantMessage,
   SDKMessage,
   SDKPartialAssistantMessage,
   SDKUserMessage,
+  SDKUserMessageReplay,
 } from '@anthropic-ai/claude-agent-sdk';
 
 import type { ToolLoopUsage } from '../../models/pricing.ts';
@@ -123,6 +125,8 @@ async function converse(
     },
   });
 
+  /** What the model has said since it last had to read something. */
+  let said = '';
   const answered = new Set<string>();
   let answerBytes = 0;
   let failure: Error | undefined;
@@ -139,11 +143,15 @@ async function converse(
           answered.add(message.message.id);
           request.onTurn?.();
         }
+        if (!message.error) said += textOf(message);
       }
+      if (message.type === 'user' && !isToGoOn(message)) said = '';
       // The SDK's own count treats the result of each call as a turn.
       state.numTurns = answered.size;
       failure = readMessage(message, run) ?? failure;
     }
+    // The SDK returns only the last part of an answer that broke off.
+    if (state.text && said.endsWith(state.text)) state.text = said;
   } catch (thrown) {
     // After an unsuccessful result, the SDK throws as well.
     if (state.cappedOut) return;
@@ -152,6 +160,16 @@ async function converse(
   }
   if (failure) throw failure;
 }
+
+const textOf = ({ message }: SDKAssistantMessage): string =>
+  message.content.map((block) => (block.type === 'text' ? block.text : '')).join('');
+
+/**
+ * Returns whether the SDK asks the model to go on where its answer broke off: at the limit, or because
+ * the connection did. After a refusal, it asks for another answer.
+ */
+const isToGoOn = (message: SDKUserMessage | SDKUserMessageReplay): boolean =>
+  message.isSynthetic === true && !('refusal_retry' in message);
 
 /** Keeps count for a run that is ended before the SDK reports the sum. */
 function countTokens(event: SDKPartialAssistantMessage['event'], sum: ToolLoopUsage): void {

@@ -20,6 +20,7 @@ import { openaiFailures } from '../../../standins/models/openai.ts';
 import {
   DROP,
   HANG,
+  type HttpReply,
   type Reply,
   type Responder,
   STALL,
@@ -363,6 +364,26 @@ test('an Anthropic model that breaks off is reported like any other', async () =
     'in the middle of its answer twice (max_tokens)',
   );
 });
+
+const begun = (ending?: string): HttpReply =>
+  anthropicStream(anthropicAnswer({ text: 'You must ', ...(ending && { ending }) }));
+
+test.each<[string, HttpReply, string]>([
+  ['its limit', begun('max_tokens'), 'You must not delete it.'],
+  [
+    'a lost connection',
+    { ...begun(), body: String(begun().body).replace(/event: message_delta[^]*/, '') },
+    'You must not delete it.',
+  ],
+  ['a refusal', begun('refusal'), 'not delete it.'],
+])(
+  'what an Anthropic model says after %s completes its answer or replaces it',
+  async (_, reply, whole) => {
+    answer = () => ({ text: 'not delete it.' });
+    standins.anthropic.script(reply);
+    expect((await start('anthropic').run).text).toBe(whole);
+  },
+);
 
 test.each(PROVIDER_IDS)('never quotes a key that %s refuses', async (provider) => {
   const message = 'Wrong key: the-secret-key, see "the-secret-key".';
