@@ -48,6 +48,8 @@ export interface CodingSessionRecord {
   readonly updatedAt: string;
   /** How the last run ended, if it didn't finish. */
   readonly endNote?: string | null;
+  /** What the run asks the engineer, with the options. Left here if the run ends without an answer. */
+  readonly openQuestion?: string | null;
 }
 
 /** A prepared request that waits for the engineer to press Start. */

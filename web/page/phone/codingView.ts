@@ -131,15 +131,20 @@ function rowView(row: CodingAgentEvent, all: readonly CodingAgentEvent[]): Child
       return [el('p', {}, text('text')), isOpen && answers(...options)];
     }
     case 'permission': {
-      const isOpen =
-        !response && !all.some(({ data: { permissionEventId } }) => permissionEventId === id);
+      // A program that was killed can't say that nobody is waiting for the answer any more.
+      const isOver = all
+        .slice(all.indexOf(row))
+        .some(
+          ({ type, data: { permissionEventId } }) =>
+            permissionEventId === id || ['done', 'interrupted', 'handed-off'].includes(type),
+        );
       const buttons = answers(
         ['Approve', respond({ allow: true })],
         ['Deny', respond({ allow: false })],
       );
       return [
         el('p', {}, 'Kelvo wants to run ', el('code', {}, text('command')), `: ${text('reason')}.`),
-        isOpen && buttons,
+        !response && !isOver && buttons,
       ];
     }
     case 'done': {

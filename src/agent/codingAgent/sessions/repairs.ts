@@ -1,21 +1,24 @@
 import { errorText } from '../../../shared/errors.ts';
 import type { CodingSessionRecord } from '../codingSession.ts';
 import { closeRunRepository } from '../ownLoop/runRepository.ts';
+import type { SessionUpdates } from './sessionUpdates.ts';
 
 /**
- * Returns a function that gives a session's worktree back to the engineer's repository, if a program
- * that was killed has left it with its run's. Each worktree is looked at once, and all callers wait for
- * that. Call it before a run starts to work there, since it would take the worktree from that run. Never
- * rejects. What the engineer has to know about it is passed to `tell`.
+ * Returns a function that puts in order what a program that was killed has left of a session's run: its
+ * question, and the worktree, which goes back to the engineer's repository. Each session is looked at
+ * once, and all callers wait for that. Call it before a run starts to work there, since it would take the
+ * worktree from that run. Never rejects.
  */
-export function createRepairs(
-  tell: (session: CodingSessionRecord, text: string) => Promise<void>,
-): (session: CodingSessionRecord) => Promise<void> {
+export function createRepairs({
+  addStep,
+  keepQuestion,
+}: SessionUpdates): (session: CodingSessionRecord) => Promise<void> {
   const repairs = new Map<string, Promise<void>>();
   async function repair(session: CodingSessionRecord): Promise<void> {
+    await keepQuestion(session.ref);
     try {
       const note = await closeRunRepository(session.worktreePath);
-      if (note !== undefined) await tell(session, note);
+      if (note !== undefined) await addStep(session, { type: 'message', text: note });
     } catch (error) {
       console.error('[coding-agent] commits of a run could not be fetched:', errorText(error));
     }

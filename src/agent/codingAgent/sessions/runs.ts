@@ -1,7 +1,7 @@
 import { errorText } from '../../../shared/errors.ts';
 import type { TelemetrySink } from '../../../shared/telemetry.ts';
 import { logText } from '../../../shared/text.ts';
-import type { CodingRunOutcome } from '../codingRun.ts';
+import type { CodingQuestion, CodingRunOutcome } from '../codingRun.ts';
 import type { CodingSessionRecord } from '../codingSession.ts';
 import { reviewSummary } from '../env.ts';
 import { testOutcome } from '../ownLoop/progress.ts';
@@ -57,7 +57,7 @@ const END_NOTES = {
 
 export function createRuns(
   parts: RunsParts,
-  { notify, update, addStep, note }: SessionUpdates,
+  { notify, update, addStep, keepQuestion, note }: SessionUpdates,
 ): Runs {
   const { store, phone } = parts;
   const liveRuns = new Map<string, Live>();
@@ -73,8 +73,11 @@ export function createRuns(
       onCost: (costUsd) => void update(ref, { costUsd: session.costUsd + costUsd }),
       onChange() {
         if (live.isOver) return;
-        const isWaiting = live.questions.open() ?? live.approvals.open();
-        void update(ref, { state: isWaiting ? 'waiting' : 'running' });
+        const asked = live.questions.open()?.question;
+        void update(ref, {
+          state: asked || live.approvals.open() ? 'waiting' : 'running',
+          openQuestion: asked ? questionText(asked) : null,
+        });
         notify({ type: 'sessions' });
       },
     });
@@ -124,6 +127,7 @@ export function createRuns(
       costUsd: costUsd + outcome.costUsd,
       lastSeq: Math.max(session.lastSeq, outcome.lastSeq),
     };
+    await keepQuestion(ref);
     await moveSessionBranch(session);
     if (status === 'finished') {
       const review = await reviewOf(worktreePath, baseSha);
@@ -169,6 +173,9 @@ export function createRuns(
     },
   };
 }
+
+const questionText = ({ question, options = [] }: CodingQuestion) =>
+  [question, ...options.map((option) => `- ${option}`)].join('\n');
 
 async function reviewOf(worktree: string, baseSha: string | null) {
   const nothing = { commits: 0, filesChanged: 0 };

@@ -17,6 +17,11 @@ export interface SessionUpdates {
   update(ref: string, change: Partial<CodingSessionRecord>): Promise<void>;
   /** Adds a step to the session while no run is adding any. */
   addStep(session: CodingSessionRecord, step: CodingStep): Promise<void>;
+  /**
+   * Adds the question that the last run ended with to the steps. People may answer it hours later, and the
+   * next run has to know what they are answering.
+   */
+  keepQuestion(ref: string): Promise<void>;
   /** Logs a line about the session. */
   note(session: CodingSessionRecord, what: string): void;
 }
@@ -34,7 +39,7 @@ export async function saved(write: Promise<void>): Promise<void> {
 export function createSessionUpdates(store: CodingAgentStore, log: SessionLog): SessionUpdates {
   const listeners: ((event: CodingPageEvent) => void)[] = [];
   const notify = (event: CodingPageEvent) => listeners.forEach((listener) => listener(event));
-  return {
+  const updates: SessionUpdates = {
     on: (listener) => void listeners.push(listener),
     notify,
     async update(ref, change) {
@@ -50,8 +55,15 @@ export function createSessionUpdates(store: CodingAgentStore, log: SessionLog): 
       log.append(ref, event);
       notify({ type: 'session', ref, event });
     },
+    async keepQuestion(ref) {
+      const session = store.session(ref);
+      if (!session?.openQuestion) return;
+      await updates.addStep(session, { type: 'message', text: session.openQuestion });
+      void updates.update(ref, { openQuestion: null });
+    },
     note({ ticketKey, title }, what) {
       console.log(`[coding-agent] ${logText(ticketKey ?? title)}: ${what}`);
     },
   };
+  return updates;
 }

@@ -346,7 +346,7 @@ test('when a session is handed off or deleted, its run ends silently', async () 
 test('quitting ends a run completely, and the phone learns about it at the next start', async () => {
   const first = await setUpSessions();
   const run = await first.start();
-  void run.ask({ question: 'Which one?' });
+  void run.ask({ question: 'Which one?', options: ['The old', 'The new'] });
   await first.until(() => first.postedTypes().includes('question'));
   first.sessions.input('s1', 'Keep the logo.', 'desk');
   await first.quit();
@@ -369,6 +369,20 @@ test('quitting ends a run completely, and the phone learns about it at the next 
   next.sessions.tellPhone();
   await next.until(() => next.store.unsentRows().length === 0);
   expect(next.posted).toMatchObject([{ type: 'interrupted', data: { reason: 'kelvo-restarted' } }]);
+
+  // Hours later, the answer arrives. If the program is killed instead, the question isn't lost either.
+  const log = '🗣 Fix the footer\n💬 Which one?\n- The old\n- The new\n🗣 Keep the logo.';
+  next.sessions.input('s1', 'The old', 'phone');
+  const second = await next.run(0);
+  expect(second.resume).toMatchObject({ log, input: 'The old' });
+  void second.ask({ question: 'And the header?' });
+  await next.store.setEnabled(true);
+  const last = await setUpSessions(next);
+  last.sessions.input('s1', 'Yes', 'phone');
+  expect((await last.run(0)).resume).toMatchObject({
+    log: `${log}\n🗣 The old\n💬 And the header?`,
+    input: 'Yes',
+  });
 });
 
 test('a worktree that a killed program left to its run is given back before anybody works there', async () => {

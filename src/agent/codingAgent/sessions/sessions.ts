@@ -80,9 +80,7 @@ export function createCodingSessions(
 ): CodingSessions {
   const { store, log, phone, workspace } = parts;
   const updates = createSessionUpdates(store, log);
-  const repair = createRepairs((session, text) =>
-    updates.addStep(session, { type: 'message', text }),
-  );
+  const repair = createRepairs(updates);
   const runs = createRuns({ ...parts, repair }, updates);
   const starting = new Map<string, Promise<void>>();
   const removing = new Map<string, Promise<void>>();
