@@ -1,4 +1,5 @@
 import { readdirSync } from 'node:fs';
+import { availableParallelism } from 'node:os';
 import { dirname, join } from 'node:path';
 
 import { defineConfig } from 'vitest/config';
@@ -6,13 +7,8 @@ import { BaseSequencer, type TestSpecification } from 'vitest/node';
 
 const tests = ['src', 'web', 'standins', 'scripts'].map((folder) => `${folder}/**/*.test.ts`);
 const ownModuleTests = ['**/*.own.test.ts'];
-// Only a test that hangs gets there: everything that a test waits for has a shorter limit, and its
-// error says what was missing.
 const common = {
   environment: 'node',
-  testTimeout: 600_000,
-  hookTimeout: 600_000,
-  expect: { poll: { timeout: 120_000 } },
   setupFiles: ['scripts/patientTests.ts'],
 };
 
@@ -30,6 +26,9 @@ const journeyFolders = [
 /** Deals the journeys out evenly among the other files, so that few of them run at a time. */
 class SpreadJourneys extends BaseSequencer {
   override async sort(files: TestSpecification[]): Promise<TestSpecification[]> {
+    // Many tests keep the machine busy, and mustn't fail because of that. A few find a mistake sooner.
+    const isBusy = files.length > availableParallelism() || Boolean(process.env['CI']);
+    this.ctx.provide('patienceMs', isBusy ? 120_000 : 8_000);
     const sorted = await super.sort(files);
     // A worker keeps its modules until the next file belongs to another project.
     const projects = new Set(sorted.map(({ project }) => project));

@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import { buildPageScript } from '../scripts/bundles/program.ts';
 import { newTestFolder } from '../src/shared/testFolder.ts';
 import { createChromiumShell } from '../src/shell/chromium/chromiumShell.ts';
+import { testPage } from '../src/shell/chromium/testPage.ts';
 import type { ShellRouter } from '../src/shell/types.ts';
 import { appOriginArg } from '../src/trust/appOrigin.ts';
 import type { WebServer } from './server.ts';
@@ -38,19 +39,9 @@ export async function openTestWindow(
       additionalArguments: [appOriginArg(server.url)],
     },
   });
+  const { evaluate, until } = testPage(window.webContents);
   const load = () => window.loadURL(`${server.url}/dashboard`);
   await load();
-  const evaluate = (code: string) => window.webContents.executeJavaScript(code, true);
-  const until = (condition: string) =>
-    evaluate(`new Promise((done, fail) => {
-      const isOver = AbortSignal.timeout(120_000);
-      const look = () => {
-        if (${condition}) done();
-        else if (isOver.aborted) fail(new Error('It never came true: ' + ${JSON.stringify(condition)}));
-        else setTimeout(look, 20);
-      };
-      look();
-    })`);
   return {
     load,
     evaluate,

@@ -6,6 +6,7 @@ import { CODING_PAGE_PATH } from '../../../bridge/names.ts';
 import { CODING_PAGE_BRIDGE } from '../../../bridge/table.ts';
 import { createChromiumShell } from '../../../shell/chromium/chromiumShell.ts';
 import type { Page } from '../../../shell/chromium/page.ts';
+import { testPage } from '../../../shell/chromium/testPage.ts';
 import type { CodingSettings } from '../codingSession.ts';
 import type { CodingPageEvent, CodingSessionView } from '../sessions/views.ts';
 
@@ -62,13 +63,13 @@ export async function openCodingPage(folder: string, query = '') {
     webPreferences: { preload: join(folder, 'pageScript.js') },
   });
   const page = window.webContents as Page;
+  const inPage = testPage(page);
   await window.loadURL(`${pathToFileURL(join(folder, CODING_PAGE_PATH)).href}${query}`);
   const browser = await page.ready;
-  const evaluate = (code: string) => page.executeJavaScript(code, true);
   return {
     program,
     browser,
-    evaluate,
+    ...inPage,
     /** Presses keys one after the other, or types text. */
     async press(...keys: (keyof typeof KEYS)[]) {
       for (const key of keys) {
@@ -79,17 +80,6 @@ export async function openCodingPage(folder: string, query = '') {
     },
     type: (text: string) => browser.send('Input.insertText', { text }),
     push: (event: CodingPageEvent) => page.send('coding-agent-page:event', event),
-    /** Waits until the expression is true in the page. */
-    until: (condition: string) =>
-      evaluate(`new Promise((done, fail) => {
-        const isOver = AbortSignal.timeout(120_000);
-        const look = () => {
-          if (${condition}) done();
-          else if (isOver.aborted) fail(new Error('It never came true: ' + ${JSON.stringify(condition)}));
-          else setTimeout(look, 10);
-        };
-        look();
-      })`),
     async close() {
       shell.app.quit();
       await exited;
