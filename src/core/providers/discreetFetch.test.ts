@@ -1,5 +1,6 @@
 import { expect, test, vi } from 'vitest';
 
+import { isTransientNetworkError } from '../../shared/transientRetry.ts';
 import { discreetFetch } from './discreetFetch.ts';
 
 const SAID = 'Henrik: On Friday we tell them “the merger is off”,\nand nobody else may know of it.';
@@ -37,4 +38,10 @@ test.each([200, 500])('an endless answer with status %d ends', async (status) =>
   const answer = () => Promise.resolve(new Response(endless, { status }));
   await expect(discreetFetch(answer)(url)).rejects.toThrow('the reply is longer than');
   expect(onCancel).toHaveBeenCalledOnce();
+});
+
+test('an answer that ends halfway counts as a broken connection, which is worth another try', async () => {
+  const half = () => Promise.resolve(new Response('{"candidates":[{"content":'));
+  const failure: unknown = await discreetFetch(half)(url).catch((error: unknown) => error);
+  expect(isTransientNetworkError(failure)).toBe(true);
 });

@@ -1,4 +1,5 @@
 import { type FetchFn, readBody } from '../../shared/http.ts';
+import { parseJson } from '../../shared/input.ts';
 import { cutText } from '../../shared/text.ts';
 import { withinHost } from '../../shared/withinHost.ts';
 
@@ -23,12 +24,19 @@ export function discreetFetch(fetchFn: FetchFn): FetchFn {
     const { ok, status, headers } = reply;
     if (!reply.body) return reply;
     const body = await readBody(reply);
+    if (ok && endsHalfway(body.toString())) {
+      throw new Error('connection closed in the middle of the answer');
+    }
     if (ok) return new Response(body, { status, headers });
     const refusal = cutText(body.toString(), MAX_REFUSAL);
     const masked = maskPassages(refusal, textOf(init?.body));
     return new Response(masked, { status, headers });
   });
 }
+
+/** Some proxies end an answer properly although the vendor's connection to them broke. */
+const endsHalfway = (text: string): boolean =>
+  text.startsWith('{') && parseJson(text) === undefined;
 
 function textOf(body: unknown): string {
   if (typeof body === 'string') return body;
