@@ -31,6 +31,8 @@ beforeAll(async () => {
   vi.stubEnv('OPENAI_PROJECT_ID', 'project-of-the-shell');
   vi.stubEnv('OPENAI_ADMIN_KEY', 'admin-of-the-shell');
   vi.stubEnv('ANTHROPIC_AUTH_TOKEN', 'token-of-the-shell');
+  // Would send the stored key to another platform.
+  vi.stubEnv('GOOGLE_GENAI_USE_VERTEXAI', 'true');
 });
 afterAll(() => standins.close());
 beforeEach(() => {

@@ -1,7 +1,7 @@
-import type { Caches, GoogleGenAI } from '@google/genai';
+import type { Caches } from '@google/genai';
 
 import type { LiveSurfaceDeps } from '../../agent/surfacing/liveSurfaceTypes.ts';
-import { discreetFetch } from '../../core/providers/discreetFetch.ts';
+import { loadVendorClient } from '../../core/providers/google/client.ts';
 import { readGoogleFailure } from '../../core/providers/google/errors.ts';
 import { toGeminiFunctionDeclarations } from '../../core/tools/toGeminiFunctionDeclarations.ts';
 import { errorText } from '../../shared/errors.ts';
@@ -19,12 +19,7 @@ const DELETE_TIMEOUT_MS = 10_000;
 
 /** Returns a client that reports failures in the vendor's words, not as the raw reply. */
 export async function openContextCaches(apiKey: string): Promise<ContextCaches> {
-  const { GoogleGenAI: Client } = await import('@google/genai');
-  const { caches }: GoogleGenAI = new Client({
-    apiKey,
-    vertexai: false,
-    httpOptions: { fetch: discreetFetch(fetch), timeout: resolveGoogleCallTimeoutMs() },
-  });
+  const { caches } = await loadVendorClient(apiKey, { timeout: resolveGoogleCallTimeoutMs() });
   const rethrow = (failure: unknown): never => {
     throw readGoogleFailure(failure, apiKey);
   };

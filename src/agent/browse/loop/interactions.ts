@@ -1,4 +1,4 @@
-import { discreetFetch } from '../../../core/providers/discreetFetch.ts';
+import { loadVendorClient } from '../../../core/providers/google/client.ts';
 import { maskedError } from '../../../shared/failureText.ts';
 import { asRecord, recordsOf, textField, type UnknownRecord } from '../../../shared/input.ts';
 
@@ -106,16 +106,7 @@ export function swapScreenshotsToJpeg(input: readonly InputItem[], jpeg: string)
 export function createInteractions(apiKey: string, baseUrl?: string): CreateInteraction {
   return async (request, signal) => {
     try {
-      const { GoogleGenAI } = await import('@google/genai');
-      const { interactions } = new GoogleGenAI({
-        apiKey,
-        // Otherwise a variable of the vendor's other platform would decide where the key is sent.
-        vertexai: false,
-        httpOptions: {
-          fetch: discreetFetch(fetch),
-          ...(baseUrl !== undefined && { baseUrl }),
-        },
-      });
+      const { interactions } = await loadVendorClient(apiKey, { baseUrl });
       // The run retries failed calls itself. These options only work when passed with the call.
       const options = { maxRetries: 0, signal };
       type Params = Parameters<typeof interactions.create>[0];

@@ -31,6 +31,20 @@ export interface GoogleModelsClient {
   };
 }
 
+/** Returns the vendor's own client. No other host gets the key or the prompts. */
+export async function loadVendorClient(
+  apiKey: string,
+  { baseUrl, ...options }: { baseUrl?: string | undefined; timeout?: number } = {},
+): Promise<GoogleGenAI> {
+  const { GoogleGenAI: Client } = await import('@google/genai');
+  return new Client({
+    apiKey,
+    // Otherwise a variable meant for the vendor's other platform would decide where the key is sent.
+    vertexai: false,
+    httpOptions: { fetch: discreetFetch(fetch), ...(baseUrl ? { baseUrl } : {}), ...options },
+  });
+}
+
 /**
  * Wraps the vendor's client so that failures can be distinguished. Its own errors have no code and the
  * raw reply as their message, and a blocked prompt looks like a successful answer without content.
@@ -42,15 +56,6 @@ export function createGoogleClient(options: {
 }): GoogleModelsClient {
   const { apiKey, baseUrl } = options;
   let made: GoogleGenAI | undefined;
-  const load = async (): Promise<GoogleGenAI> => {
-    const { GoogleGenAI: Client } = await import('@google/genai');
-    return new Client({
-      apiKey,
-      // Otherwise a variable meant for the vendor's other platform would decide where the key is sent.
-      vertexai: false,
-      httpOptions: { fetch: discreetFetch(fetch), ...(baseUrl ? { baseUrl } : {}) },
-    });
-  };
   return {
     models: {
       async generateContent(request) {
@@ -61,7 +66,7 @@ export function createGoogleClient(options: {
         config?.abortSignal?.addEventListener('abort', abort);
         if (config?.abortSignal?.aborted) abort();
         try {
-          made ??= await load();
+          made ??= await loadVendorClient(apiKey, { baseUrl });
           const own = { ...request, config: { ...config, abortSignal: call.signal } };
           return readAnswer(await made.models.generateContent(own));
         } catch (failure) {

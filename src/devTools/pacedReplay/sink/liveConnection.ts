@@ -4,6 +4,7 @@ import type {
   Session as GoogleLiveSession,
 } from '@google/genai';
 
+import { loadVendorClient } from '../../../core/providers/google/client.ts';
 import { failureText, maskedError } from '../../../shared/failureText.ts';
 import { asRecord } from '../../../shared/input.ts';
 
@@ -39,8 +40,7 @@ export function defaultLiveConnect(
   connectTimeoutMs = CONNECT_TIMEOUT_MS,
 ): LiveConnect {
   return async (model, config, callbacks) => {
-    const { GoogleGenAI } = await import('@google/genai');
-    const client = new GoogleGenAI({ apiKey, vertexai: false });
+    const client = await loadVendorClient(apiKey);
     let state: 'opening' | 'open' | 'failed' = 'opening';
     return await new Promise<LiveSession>((resolve, reject) => {
       // The session's URL contains the key.
