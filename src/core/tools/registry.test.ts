@@ -36,6 +36,59 @@ function namesIn(text: string): string[] {
   return text.match(/\b[a-z]+(?:_[a-z]+)+\b/g) ?? [];
 }
 
+test('models are offered these arguments', () => {
+  const list = KELVO_TOOLS.map(({ name, inputSchema }) => {
+    const offered = argumentsIn(z.toJSONSchema(inputSchema, { io: 'input' }));
+    return `${shortToolName(name)}: ${offered || 'none'}`;
+  });
+  expect(list.join('\n')).toMatchInlineSnapshot(`
+    "get_upcoming_meetings: rangeHours?, limit?
+    list_repositories: none
+    grep: pattern, repoId?, path?, glob?, type?, output_mode?, -A?, -B?, -C?, context?, -n?, -i?, -o?, head_limit?, offset?, multiline?
+    glob: pattern, path?, maxResults?
+    read_file: repoId?, path, offset?, limit?
+    git_log: repoId?, branch?, limit?, path?
+    get_compact_repo_map: none
+    list_figma_frame_candidates: query, fileKey?
+    get_figma_comments: query?, fileKey?, limit?
+    render_figma_frame: nodeId, fileKey?
+    slack_search: query, count?
+    slack_read_thread: channel, ts
+    search_jira: query
+    search_confluence: query
+    get_jira_ticket: key
+    get_confluence_page: id
+    get_my_jira_projects: none
+    get_my_confluence_spaces: none
+    web_search: query, count?
+    write_handoff: filename, content
+    update: filename, old_string, new_string, replace_all?
+    emit_surfacing_card: type, title, sections { heading?, items, source? }, diagrams? { label?, content }, sideBySideDiagrams? { left { label?, content }, right { label?, content } }, supersedes?
+    emit_card_reply: content?, sections { heading?, items }, diagrams? { label?, content }
+    emit_briefing: context, recentActivity, keyItems, openThreads, headsUp
+    search_past_meetings: query, dateFrom?, dateTo?
+    get_meeting_detail: meetingId
+    list_recent_meetings: limit?, dateFrom?, dateTo?
+    search_transcript: query?, speaker?, meetingId?, dateFrom?, dateTo?, contextLines?, offset?
+    list_action_items: dateFrom?, dateTo?
+    record_context_note: kind, section, content, supersedes?, sourceMeetingId?
+    emit_mobile_answer: spokenAnswer, answerMarkdown, freshnessNote
+    browse_business_tool: question, url?
+    get_coding_session: ticketKey?"
+  `);
+});
+
+/** Returns their names, with a question mark after those that are optional. */
+function argumentsIn({ properties, items, required = [] }: z.core.JSONSchema.JSONSchema): string {
+  if (typeof items === 'object' && !Array.isArray(items)) return argumentsIn(items);
+  return Object.entries(properties ?? {})
+    .map(([name, field]) => {
+      const inner = typeof field === 'object' ? argumentsIn(field) : '';
+      return name + (required.includes(name) ? '' : '?') + (inner && ` { ${inner} }`);
+    })
+    .join(', ');
+}
+
 test('only what writes outside the program’s own memory waits for the engineer', () => {
   const gated = KELVO_TOOLS.filter((tool) => tool.gated).map(({ name }) => name);
   expect(gated).toEqual(REGISTRY_TOOL_NAMES_BY_GROUP.handoff);
