@@ -249,23 +249,37 @@ test('each step is drawn once, in order, and the end stays visible while it is b
     'Committed 1a2b3c4: Done (1 file)',
   ]);
 
-  const text = 'A long story. '.repeat(400);
   const isAtEnd = `(() => {
     const { scrollHeight, scrollTop, clientHeight } = document.querySelector('#timeline');
     return scrollTop > 0 && scrollHeight - scrollTop - clientHeight < 2;
   })()`;
-  const pushMessage = (seq: number) =>
+  let seq = all.length;
+  const pushMessage = async () => {
+    seq += 1;
+    const text = `Story ${seq}. `.repeat(400);
     push({ type: 'session', ref: 's1', event: { type: 'message', text, seq, at: '' } });
-  pushMessage(10);
+    await until(`document.querySelector('#steps').innerText.includes('Story ${seq}.')`);
+  };
+  /** The page notices this with its next frame. */
+  const scrollTo = (top: string) =>
+    evaluate(`new Promise((done) => {
+      const timeline = document.querySelector('#timeline');
+      timeline.addEventListener('scroll', () => done(), { once: true });
+      timeline.scrollTop = ${top};
+    })`);
+  await pushMessage();
+  await pushMessage();
   await until(isAtEnd);
-  // The page notices this with its next frame.
-  await evaluate(`new Promise((done) => {
-    const timeline = document.querySelector('#timeline');
-    timeline.addEventListener('scroll', () => done(), { once: true });
-    timeline.scrollTop = 100;
-  })`);
-  pushMessage(11);
-  await until(`document.querySelectorAll('#steps > ol > li').length === 10`);
+  // A question takes up some of the space.
+  program.views[0] = viewOf({ events: all, question: { id: 'q1', text: 'Which one?' } });
+  push({ type: 'sessions' });
+  await until(`document.querySelector('#question').checkVisibility()`);
+  await until(isAtEnd);
+  await scrollTo('100');
+  await pushMessage();
   await evaluate(`new Promise((done) => setTimeout(done, 100))`);
   expect(await evaluate(`document.querySelector('#timeline').scrollTop`)).toBe(100);
+  await scrollTo('timeline.scrollHeight');
+  await pushMessage();
+  await until(isAtEnd);
 });
