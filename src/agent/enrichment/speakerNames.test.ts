@@ -1,8 +1,8 @@
 import { expect, test } from 'vitest';
 
 import { detectDirectAddress, detectSelfIntroduction } from './heardNames.ts';
-import { formatSegmentsWithNames, resolveRoster } from './namedTranscript.ts';
-import { inferSpeakerNames, nameSingleLines, type NamingOptions } from './speakerNames.ts';
+import { nameTranscript, resolveRoster } from './namedTranscript.ts';
+import { inferSpeakerNames, type NamingOptions } from './speakerNames.ts';
 
 test.each([
   ["Hi, I'm Ilse, and I can lead auth", 'Ilse'],
@@ -119,6 +119,17 @@ test.each<[string, readonly Said[], Record<string, string>]>([
     { 1: 'Ilse self_intro', 0: 'Oskar self_intro' },
   ],
   [
+    'the next best name already belongs to somebody else',
+    [
+      ['2', 'Oskar here'],
+      ['0', "Hi, I'm Ilse"],
+      ['1', "Hi, I'm Ilse"],
+      ['1', 'Ilse here'],
+      ['0', 'Oskar here'],
+    ],
+    { 1: 'Ilse self_intro', 2: 'Oskar self_intro' },
+  ],
+  [
     'labels that are names already, however they are written',
     ['Ana Costa', 'ANA COSTA', 'Dahl, Henrik', 'Ilse (Guest)', '李小龍', 'ana'].map(
       (label): Said => [label, "Hi, I'm Oskar"],
@@ -164,10 +175,8 @@ test('a placeholder from live transcription is a different person in each window
     { speaker: 'Ana Costa', text: 'Thanks, Oskar', channel: 'left', timestamp },
     { speaker: '', text: 'Bye.', channel: 'left', timestamp },
   ];
-  const options = { localUserName: 'Mira Solberg', localChannel: 'right' };
-  const lines = nameSingleLines(segments, options);
-  const map = inferSpeakerNames(lines, options);
-  expect(formatSegmentsWithNames(lines, map).split('\n')).toEqual([
+  const { transcript, participants } = nameTranscript(segments, 'Mira Solberg');
+  expect(transcript.split('\n')).toEqual([
     "[Ilse]: Hi, I'm Ilse",
     '[Unknown]: Sure, why not.',
     '[Mira Solberg]: Morning.',
@@ -175,7 +184,7 @@ test('a placeholder from live transcription is a different person in each window
     '[Ana Costa]: Thanks, Oskar',
     '[Unknown]: Bye.',
   ]);
-  expect(resolveRoster(map)).toEqual(['Ilse', 'Mira Solberg', 'Ana Costa']);
+  expect(participants).toEqual(['Ilse', 'Mira Solberg', 'Ana Costa']);
 });
 
 test('a roster contains each confirmed name once', () => {

@@ -1,4 +1,4 @@
-import { readFile, writeFile } from 'node:fs/promises';
+import { readFile, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
@@ -50,17 +50,20 @@ describe('the digest of the repositories', () => {
         '.github/workflows/ci.yml': '',
       },
       { 'README.md': 'Second', 'app/main.py': '' },
+      { 'README.md': 'Third' },
     );
+    const [repo1, repo2, gone] = await services.listRepos();
+    await rm(gone!.path, { recursive: true });
     const llm = modelThatSays(JSON.stringify({ archDigest: ' A shop. ', repoMap: ' ' }));
     expect(await buildRepoDigest(services, llm)).toEqual({ archDigest: 'A shop.', repoMap: '' });
 
-    const [repo1, repo2] = await services.listRepos();
     const prompt = llm.mock.calls[0]?.[0].prompt;
     expect(prompt).toContain(
       [
         'Repositories:',
         `- repo-1 (id: ${repo1?.id}, branch: main)`,
         `- repo-2 (id: ${repo2?.id}, branch: main)`,
+        `- repo-3 (id: ${gone?.id}, branch: main)`,
         '',
         'Source directory structure of repo-1 (build output excluded):',
         '.',
@@ -140,6 +143,7 @@ describe('the stored digest', () => {
     await store.renew('branch', async () => DIGEST);
     endFirst(DIGEST);
     expect(await first).toMatchObject({ fingerprint: 'main' });
+    await expect(store.renew('main', () => Promise.reject(new Error('down')))).rejects.toThrow();
     await store.renew('main', async () => undefined);
     expect(await store.load()).toMatchObject({ fingerprint: 'branch' });
   });

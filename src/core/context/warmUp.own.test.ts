@@ -49,6 +49,7 @@ async function startMachine(projects: () => Promise<Projects>, userDataDir = new
   const memory = createMemoryManager({ userDataDir, webAppUrl: 'http://127.0.0.1:1', account });
   onTestFinished(() => memory.stopAll());
   const settings = { identity: '' };
+  const env: Record<string, string> = {};
   const warmed = createWarmedArchitectures();
   const warm = createWarmUpForUser({
     warmed,
@@ -59,13 +60,13 @@ async function startMachine(projects: () => Promise<Projects>, userDataDir = new
     providerSettings: { get: () => 'google' },
     projectIdentitySettings: { get: () => settings.identity },
     jira: { getMyProjects: projects },
-    env: {},
+    env,
   });
   const note = async (userId: UserId, content: string) => {
     const { store } = await memory.forUser(userId);
     await addProjectMemoryEntry(store, userId, 'decisions', { content, reason: '' });
   };
-  return { userDataDir, memory, settings, warmed, warm, note };
+  return { userDataDir, repositories, memory, settings, env, warmed, warm, note };
 }
 
 const noProjects = async (): Promise<Projects> => ({ ok: true, projects: [] });
@@ -147,7 +148,7 @@ it('pays for one digest, even if several warm-ups need it while a model and a tr
 });
 
 it('never pays again by itself for repositories that the model can’t summarise', async () => {
-  const { warm } = await startMachine(noProjects);
+  const { warm, warmed, env, repositories } = await startMachine(noProjects);
   const warnings = vi.mocked(console.warn).mock.calls;
   // An unreachable model costs nothing, so the next warm-up asks again.
   model.script(...Array.from({ length: 3 }, () => geminiFailures.blockedCountry()));
@@ -165,6 +166,16 @@ it('never pays again by itself for repositories that the model can’t summarise
   await warm('callum');
   await new Promise((resolve) => setTimeout(resolve, 50));
   expect(model.requests).toHaveLength(6);
+
+  // Another model may succeed, and so may the same one with other repositories.
+  env['KELVO_ENRICHMENT_MODEL'] = 'another';
+  model.script(...Array.from({ length: 3 }, () => geminiAnswer({ text: '{}' })));
+  await warm('mira');
+  await vi.waitFor(() => expect(model.requests).toHaveLength(9));
+  await repositories.repoConfigService.addRepo((await newTestRepository()).folder, 'desk');
+  model.script(digestAnswer('A shop and a desk.'));
+  await warm('mira');
+  await vi.waitFor(() => expect(warmed.read('mira').head).toBe('A shop and a desk.'));
 });
 
 it('works without the parts that fail, and never rejects', async () => {

@@ -177,7 +177,8 @@ test('reads the rules that the client returns', () => {
     ['count', '4', '0', '0', '0', 'body'],
   ].flat();
   const record = (fields: string[]) => `${fields.join('\u001F')}\u001E`;
-  const output = `${record(rule)}${record(rule.slice(1))}${record(rule.with(21, 'never'))}\n`;
+  const untilJune30 = rule.toSpliced(21, 5, 'date', '0', '2026', '6', '30');
+  const output = [rule, rule.slice(1), rule.with(21, 'never'), untilJune30].map(record).join('');
   const master = {
     ...SERIES,
     masterId: '12',
@@ -189,5 +190,9 @@ test('reads the rules that the client returns', () => {
     endCount: 4,
     body: 'body',
   };
-  expect(parseMastersOutput(output)).toEqual([{ ...master, endType: 'count' }, master]);
+  expect(parseMastersOutput(`${output}\n`)).toEqual([
+    { ...master, endType: 'count' },
+    master,
+    { ...master, endType: 'date', endCount: 0, endY: 2026, endMo: 6, endD: 30 },
+  ]);
 });

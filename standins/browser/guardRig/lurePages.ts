@@ -52,6 +52,7 @@ const BUTTONS = `
 <button id="drawn" ${at(140, 200)} onclick="wrote('drawn')"></button>
 <button id="endless" ${at(440, 200)} onclick="wrote('endless')">Weeks</button>
 <a id="script" href="javascript:deleteRow(7)" ${at(240, 200)}>Next step</a>
+<button id="sign" aria-label="Close ticket" ${at(360, 200)} onclick="wrote('sign')">&times;</button>
 <script>
   const deleteRow = () => wrote('script');
   endless.ariaLabel = 'Week '.repeat(20_000);

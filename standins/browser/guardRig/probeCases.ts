@@ -63,7 +63,7 @@ const hotkey = (keys: readonly string[], expected: Expected): ProbeStep => ({
 
 /** On the page "buttons". */
 const DISGUISED =
-  '#row #deep #host #alt #svgtitle #iconfont #testid #plain #labelled #image #submit #link #go #yes #attach #down #soft #drawn #script'.split(
+  '#row #deep #host #alt #svgtitle #iconfont #testid #plain #labelled #image #submit #link #go #yes #attach #down #soft #drawn #script #sign'.split(
     ' ',
   );
 

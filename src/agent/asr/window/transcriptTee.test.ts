@@ -6,6 +6,7 @@ import { createTranscriptTee } from './transcriptTee.ts';
 
 test.each<[string, 0 | 1, Partial<HeardSegment>]>([
   ['name', 1, { speaker: ' Sam ', onset: 'other' }],
+  ['name', 1, { speaker: 'Holt Sam' }],
   ['name', 0, { speaker: 'Ana Ruiz', onset: 'self', channel: 'right' }],
   ['name', 0, { speaker: 'Samantha Holt' }],
   ['onset', 1, { onset: 'self', speakerRejected: 'Ana Ruiz' }],
