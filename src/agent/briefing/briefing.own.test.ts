@@ -128,6 +128,12 @@ test.each(PROVIDER_IDS)(
   },
 );
 
+test('two requests at the same time pay for a briefing once', async () => {
+  const { run, events } = openPage('google', ['One-to-one with Henrik']);
+  await Promise.all([run(), run({ userId: 'mira', requestId: 'r2' })]);
+  expect(events.filter(({ kind }) => kind === 'briefing')).toHaveLength(1);
+});
+
 test('what was delivered before a failure counts, and the failure is reported', async () => {
   const { run, feedEvents, events } = openPage('anthropic', ['One-to-one with Henrik']);
   const none = { context: [], recentActivity: [], keyItems: [], openThreads: [] };

@@ -87,6 +87,8 @@ test('a question to the engineer gets a first answer, and few turns to look thin
   // The first answer is a separate request without tools. This time it never arrives.
   const answerNever = ({ json }: SeenRequest) => (json.tools ? lookOn : HANG);
   google.script(answerNever, answerNever, answerNever, answerNever);
+  world.sayInstead = ({ forcedTool }) =>
+    forcedTool ? undefined : { calls: [{ name: 'list_recent_meetings' }] };
   await meeting.run({ detect: ASKED, requestId: 'r2' });
   // Three, plus one in which the card is mandatory.
   expect(meeting.events.at(-1)).toMatchObject({ numTurns: 4 });

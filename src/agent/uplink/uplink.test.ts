@@ -79,8 +79,8 @@ function writeEvent(fields: object): void {
   appendFileSync(join(folder, 'telemetry', 'events.ndjson'), `${line}\n`);
 }
 
-/** Each question takes one second of the test's clock to answer. */
-function ask(questionText: string): void {
+/** By default, a question takes one second of the test's clock to answer. */
+function ask(questionText: string, latencyMs = 1000): void {
   clock += 1000;
   const record = {
     ts: clock,
@@ -89,7 +89,7 @@ function ask(questionText: string): void {
     questionText,
     answerText: 'a secret answer',
     userPrompt: 'a secret prompt',
-    latencyMs: 1000,
+    latencyMs,
     ok: true,
     toolTrace: [
       {
@@ -202,9 +202,10 @@ test('a question asked before a "yes" or after a "no" stays here, even after a r
   ask('Not yet');
   web.backEnd.questionConsents.set(MIRA, true);
   await uplink.drainNow();
+  ask('Asked under a no, and answered under a yes', 5000);
   ask('Under a yes');
   await uplink.drainNow();
-  expect(questionsOf(MIRA)).toEqual([undefined, undefined, 'Under a yes']);
+  expect(questionsOf(MIRA)).toEqual([undefined, undefined, undefined, 'Under a yes']);
 });
 
 test('a question from one engineer is never sent with another’s token or consent', async () => {

@@ -73,6 +73,9 @@ test('listeners are called with the account once everything about it is known', 
   // After a sign-out, no earlier requests count against the next account.
   account.setToken(mira.token);
   await vi.waitFor(() => expect(reported.at(-1)).toEqual(mira));
+  account.setToken('');
+  account.userNamed(mira.userId);
+  expect(account.pageUser()).toBeUndefined();
 });
 
 test('an answer about an earlier token says nothing about the current one', async () => {

@@ -39,6 +39,7 @@ async function run(window: AsrWindowInput, answer: () => AsrWindowResult) {
     appendTranscript: (segment) => segments.push(segment),
     now: () => START,
     runId: 'run',
+    engineerName: 'Sam Holt',
   });
   return { outcome, events, segments };
 }
@@ -143,6 +144,15 @@ test('a failed call leaves an empty window and an event that says so', async () 
       errorCode: 'ASR_ERROR',
     },
   ]);
+});
+
+test('the engineer’s lines have their name, but never a line that somebody else started', async () => {
+  const line = { text: 'Yes', isZarn: true, speaker: 'Other-1', tsMs: START };
+  const { segments } = await run(WINDOW, () => ({
+    utterances: [line, line, { ...line, speaker: '' }],
+    onsets: ['self', 'other', 'self'],
+  }));
+  expect(segments.map(({ speaker }) => speaker)).toEqual(['Sam Holt', 'Other-1', '']);
 });
 
 test.each([Number.NaN, 1e15, -5])('a window that starts at %s counts from now', async (start) => {
