@@ -53,6 +53,18 @@ test.each([
   expect(await dialogsWith(step).showMessageBox(undefined, question)).toEqual({ response });
 });
 
+test('a message that is reloaded asks again', async () => {
+  const steps = ['location.reload()', `document.querySelectorAll('button')[0].click()`];
+  const dialogs = createDialogs((options) => {
+    const window = desk.shell.createWindow(options);
+    const step = steps.shift() ?? 'close';
+    window.once('ready-to-show', () => void use(window, [step]));
+    return window;
+  });
+  expect(await dialogs.showMessageBox(undefined, question)).toEqual({ response: 0 });
+  expect(steps).toEqual([]);
+});
+
 /** Opens a folder dialog on `code`, which contains one folder, and returns the result of the steps. */
 async function chooseFrom(...steps: string[]) {
   const start = newTestFolder();

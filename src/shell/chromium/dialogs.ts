@@ -4,6 +4,7 @@ import { resolve } from 'node:path';
 
 import type { BrowserWindow, BrowserWindowConstructorOptions, MessageBoxOptions } from 'electron';
 
+import { errorText } from '../../shared/errors.ts';
 import { expandHome } from '../../shared/expandHome.ts';
 import type { ShellDialog, ShellWindow } from '../types.ts';
 import {
@@ -26,10 +27,11 @@ export function createDialogs(
   /** Returns the result of `ask` in a window with that page, or undefined if the user closes it. */
   async function inWindow<Answer>(
     parent: ShellWindow | undefined,
-    { title, url, width }: DialogPage,
+    page: DialogPage,
     ask: (run: (code: string) => Promise<unknown>) => Promise<Answer>,
   ): Promise<Answer | undefined> {
     if (!openWindow) return undefined;
+    const { title, url, width } = page;
     const window = openWindow({
       title,
       width,
@@ -41,8 +43,13 @@ export function createDialogs(
       window.focus();
       return await ask((code) => window.webContents.executeJavaScript(code));
     } catch (error) {
+      // The browser may report later that the window is gone, but not after the next command.
+      await window.webContents.executeJavaScript('0').catch(() => undefined);
       if (window.isDestroyed()) return undefined;
-      throw error;
+      if (!errorText(error).includes('navigated')) throw error;
+      // Reloading the page answers nothing.
+      window.destroy();
+      return await inWindow(parent, page, ask);
     } finally {
       window.destroy();
     }
