@@ -2,12 +2,16 @@ import type { Session } from 'electron';
 
 import { isTrustedAppUrl } from './appOrigin.ts';
 
+type Permission = Parameters<NonNullable<Parameters<Session['setPermissionRequestHandler']>[0]>>[1];
+
 /** What the web app uses. Any other permission that a page requests is denied. */
-const APP_PERMISSIONS: readonly string[] = [
+const APP_PERMISSIONS = [
   'media',
   'display-capture',
   'clipboard-sanitized-write',
-];
+] as const satisfies readonly Permission[];
+
+export type AppPermission = (typeof APP_PERMISSIONS)[number];
 
 /** `externalURL` is the link that would be passed to another program. */
 export function decidePermission(
@@ -21,7 +25,7 @@ export function decidePermission(
     const link = details.externalURL ?? '';
     return URL.canParse(link) && new URL(link).protocol === 'mailto:';
   }
-  return APP_PERMISSIONS.includes(permission);
+  return APP_PERMISSIONS.some((each) => each === permission);
 }
 
 /** Call this before the first window opens, because without a policy the shell grants everything. */

@@ -1,4 +1,4 @@
-import { SERVICE_KEYS } from '../../src/data/secureStore/serviceKeys.ts';
+import { SERVICE_KEYS, type ServiceKey } from '../../src/data/secureStore/serviceKeys.ts';
 import { ORDER_SERVICE } from '../../standins/calendar/sampleCalendar.ts';
 import {
   EARLIER_MEETINGS,
@@ -18,7 +18,7 @@ export const SAMPLE_EVENT: CalendarMeeting = {
 };
 
 /** What the slots of the key store are called for the engineer. */
-const NAMES: Readonly<Record<string, string>> = {
+const NAMES: Readonly<Partial<Record<ServiceKey, string>>> = {
   jira: 'Jira and Confluence',
   figma: 'Figma',
   slack: 'Slack',

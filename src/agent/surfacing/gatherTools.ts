@@ -1,4 +1,5 @@
 import type { CredentialSource } from '../../core/connectors/connectorDeps.ts';
+import type { RegisteredToolName } from '../../core/tools/definitions/access.ts';
 import { offeredToolNames, type ToolGroup } from '../../core/tools/registry.ts';
 
 const SURFACING_TOOL_GROUPS = [
@@ -12,7 +13,7 @@ const SURFACING_TOOL_GROUPS = [
  * Too slow for a card, or already covered by the start of the prompt. Every turn includes the
  * definition of each tool.
  */
-const SURFACING_WITHHELD_TOOLS: ReadonlySet<string> = new Set([
+const SURFACING_WITHHELD_TOOLS: ReadonlySet<string> = new Set<RegisteredToolName>([
   'mcp__kelvo__list_figma_frame_candidates',
   'mcp__kelvo__get_figma_comments',
   'mcp__kelvo__render_figma_frame',

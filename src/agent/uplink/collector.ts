@@ -4,22 +4,49 @@ import { setImmediate as nextTurn } from 'node:timers/promises';
 
 import { getUserRoleStamp } from '../../core/telemetry/accountStamps.ts';
 import { isRecord, parseJson, textField, type UnknownRecord } from '../../shared/input.ts';
+import type { TelemetryKind } from '../../shared/telemetry.ts';
 import { projectInteraction } from './projectInteraction.ts';
 import type { Spool } from './spool.ts';
 import { readCompleteLines, type WholeLine } from './wholeLines.ts';
 import { deriveEventId, type WireEvent } from './wireEvent.ts';
 
-/** The kinds that the back end accepts. It would only reject and count any others. */
-export const UPLOADABLE_EVENT_KINDS: ReadonlySet<string> = new Set([
-  'app_session',
-  'card_event',
-  'coding_run',
-  'meeting_outcome',
-  'moment_flag',
-  'correction_event',
-  'live_asr_window',
-  'detect_negative',
-]);
+/** Whether the back end accepts events of this kind. It would only reject and count any others. */
+const IS_ACCEPTED: Readonly<Record<TelemetryKind, boolean>> = {
+  app_session: true,
+  card_event: true,
+  coding_run: true,
+  meeting_outcome: true,
+  moment_flag: true,
+  correction_event: true,
+  live_asr_window: true,
+  detect_negative: true,
+
+  memory_sync: false,
+  capture_session: false,
+  callout_probe: false,
+  agent_run: false,
+  live_surface: false,
+  gather_turn: false,
+  tool_call: false,
+  permission: false,
+  enrichment: false,
+  card_chat: false,
+  browse_run: false,
+  briefing: false,
+  model_fallback: false,
+  mobile_question_drain: false,
+  mobile_dispatch_drain: false,
+  mobile_rtdb_connect: false,
+  mobile_answer_run: false,
+  mobile_bundle_publish: false,
+  chat_event: false,
+  consult_event: false,
+  briefing_event: false,
+};
+
+export const UPLOADABLE_EVENT_KINDS: ReadonlySet<string> = new Set(
+  Object.entries(IS_ACCEPTED).flatMap(([kind, isAccepted]) => (isAccepted ? kind : [])),
+);
 
 /** Adds to the spool what the program has logged since the last time. */
 export interface Collector {

@@ -12,14 +12,19 @@ export type ConnectorService = 'figma' | 'slack' | 'jira' | 'confluence' | 'brav
 /** Where credentials are read at every call, so that changed settings apply immediately. */
 export type CredentialSource = Pick<SecureKeyStore, 'get'>;
 
+export interface ConnectorClients {
+  readonly figma: FigmaService;
+  readonly slack: SlackService;
+  readonly jira: JiraService;
+  readonly confluence: ConfluenceService;
+  readonly web: WebSearchService;
+}
+
+type Maybe<Members> = { readonly [Name in keyof Members]?: Members[Name] | undefined };
+
 /** What a run passes to its connector tools. If a client is missing, its tools say so. */
-export interface ConnectorDeps {
+export interface ConnectorDeps extends Maybe<ConnectorClients> {
   readonly keyStore?: CredentialSource | undefined;
-  readonly figma?: FigmaService | undefined;
-  readonly slack?: SlackService | undefined;
-  readonly jira?: JiraService | undefined;
-  readonly confluence?: ConfluenceService | undefined;
-  readonly web?: WebSearchService | undefined;
   /** The design file for calls that don't name one. */
   readonly defaultFigmaFileKey?: string | undefined;
   /** Called before each web search. It may take a while to look up the engineer's projects. */

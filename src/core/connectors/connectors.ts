@@ -5,10 +5,10 @@ import { createFigmaService } from './clients/figma.ts';
 import { globalFetch, type HttpFetch } from './clients/http.ts';
 import { createJiraService } from './clients/jira.ts';
 import { createSlackService } from './clients/slack.ts';
-import type { ConnectorDeps, CredentialSource } from './connectorDeps.ts';
+import type { ConnectorClients, ConnectorDeps, CredentialSource } from './connectorDeps.ts';
 
 /** Creates one client per work tool. They have no state, so all runs can share them. */
-export function createConnectorClients(fetchImpl: HttpFetch = globalFetch()) {
+export function createConnectorClients(fetchImpl: HttpFetch = globalFetch()): ConnectorClients {
   return {
     figma: createFigmaService(fetchImpl),
     slack: createSlackService(fetchImpl),
@@ -23,7 +23,7 @@ export function createConnectorClients(fetchImpl: HttpFetch = globalFetch()) {
  * now.
  */
 export function connectorsForRun(
-  clients: ReturnType<typeof createConnectorClients>,
+  clients: ConnectorClients,
   keyStore: CredentialSource | undefined,
   env: Env = process.env,
 ) {

@@ -1,7 +1,7 @@
 import { parseJson, textField } from '../../shared/input.ts';
 import type { AtlassianCreds } from './clients/atlassianSite.ts';
 import type { SlackAuth } from './clients/slack.ts';
-import type { CredentialSource } from './connectorDeps.ts';
+import type { ConnectorService, CredentialSource } from './connectorDeps.ts';
 
 /**
  * Each function returns what the key store holds for one service, or null if the service isn't
@@ -35,6 +35,19 @@ export function resolveJiraCreds(keyStore?: CredentialSource): AtlassianCreds | 
 /** One Atlassian account works for both services. */
 export function resolveConfluenceCreds(keyStore?: CredentialSource): AtlassianCreds | null {
   return parseAtlassianCreds(keyStore?.get('confluence')) ?? resolveJiraCreds(keyStore);
+}
+
+const CREDENTIALS: Readonly<Record<ConnectorService, (keyStore?: CredentialSource) => unknown>> = {
+  figma: resolveFigmaToken,
+  slack: resolveSlackAuth,
+  jira: resolveJiraCreds,
+  confluence: resolveConfluenceCreds,
+  brave: resolveBraveToken,
+};
+
+/** Returns whether the service's tools can work now. */
+export function isConnected(service: ConnectorService, keyStore?: CredentialSource): boolean {
+  return CREDENTIALS[service](keyStore) !== null;
 }
 
 function parseAtlassianCreds(entry: string | null | undefined): AtlassianCreds | null {

@@ -1,5 +1,6 @@
 import type { MeetingId } from '../../shared/ids.ts';
 import { HARD_FAILURE_CODES } from '../connectors/errorCodes.ts';
+import type { RegisteredToolName } from '../tools/definitions/access.ts';
 import { CONNECTOR_TOOLS_BY_SERVICE } from '../tools/registry.ts';
 import { type KelvoTool, TOOL_NAME_PREFIX, type ToolContentResult } from '../tools/toolTypes.ts';
 import { refusal } from './refusal.ts';
@@ -16,7 +17,7 @@ const SERVICE_OF_TOOL = new Map<string, string>(
  * Their NOT_FOUND means that the model named something that doesn't exist, not that the service is
  * down.
  */
-const SINGLE_ITEM_TOOLS: ReadonlySet<string> = new Set([
+const SINGLE_ITEM_TOOLS: ReadonlySet<string> = new Set<RegisteredToolName>([
   'mcp__kelvo__get_jira_ticket',
   'mcp__kelvo__get_confluence_page',
   'mcp__kelvo__slack_read_thread',

@@ -1,13 +1,7 @@
 import type { ConnectorService, CredentialSource } from '../connectors/connectorDeps.ts';
-import {
-  resolveBraveToken,
-  resolveConfluenceCreds,
-  resolveFigmaToken,
-  resolveJiraCreds,
-  resolveSlackAuth,
-} from '../connectors/credentials.ts';
+import { isConnected } from '../connectors/credentials.ts';
 import type { RegisteredTool } from './defineTool.ts';
-import { toolsOver } from './definitions/access.ts';
+import { type RegisteredToolName, toolsOver } from './definitions/access.ts';
 import { CONNECTOR_TOOLS } from './definitions/connectors.ts';
 import { MEETING_TOOLS, recordContextNote } from './definitions/meetings.ts';
 import { REPOSITORY_TOOLS } from './definitions/repositories.ts';
@@ -47,13 +41,16 @@ export type ToolGroup = keyof typeof TOOLS_BY_GROUP;
 export const KELVO_TOOLS: readonly KelvoTool[] = Object.values(TOOLS_BY_GROUP).flat();
 
 /** Full names, including those of work tools that aren't connected. Runs use `offeredToolNames`. */
-export const REGISTRY_TOOL_NAMES_BY_GROUP: Readonly<Record<ToolGroup, readonly string[]>> =
-  Object.fromEntries(
-    Object.entries(TOOLS_BY_GROUP).map(([group, tools]) => [group, tools.map(({ name }) => name)]),
-  ) as Record<ToolGroup, string[]>;
+export const REGISTRY_TOOL_NAMES_BY_GROUP: Readonly<
+  Record<ToolGroup, readonly RegisteredToolName[]>
+> = Object.fromEntries(
+  Object.entries(TOOLS_BY_GROUP).map(([group, tools]) => [group, tools.map(({ name }) => name)]),
+) as Record<ToolGroup, RegisteredToolName[]>;
 
 /** Full names of the tools that use each service's credentials. */
-export const CONNECTOR_TOOLS_BY_SERVICE: Readonly<Record<ConnectorService, readonly string[]>> = {
+export const CONNECTOR_TOOLS_BY_SERVICE: Readonly<
+  Record<ConnectorService, readonly RegisteredToolName[]>
+> = {
   figma: toolsOver('figma'),
   slack: toolsOver('slack'),
   jira: toolsOver('jira'),
@@ -68,7 +65,7 @@ export const CONNECTOR_TOOLS_BY_SERVICE: Readonly<Record<ConnectorService, reado
 export function offeredToolNames(
   groups: readonly ToolGroup[],
   keyStore: CredentialSource | undefined,
-): string[] {
+): RegisteredToolName[] {
   return groups.flatMap((group) =>
     group === 'connector'
       ? configuredConnectorToolNames(keyStore)
@@ -80,13 +77,10 @@ export function offeredToolNames(
  * Returns the connector tools that can work now. Call it for each run: the others could only fail, and
  * the engineer may connect a service at any time.
  */
-export function configuredConnectorToolNames(keyStore: CredentialSource | undefined): string[] {
-  const { figma, slack, jira, confluence, brave } = CONNECTOR_TOOLS_BY_SERVICE;
-  return [
-    ...(resolveFigmaToken(keyStore) ? figma : []),
-    ...(resolveSlackAuth(keyStore) ? slack : []),
-    ...(resolveJiraCreds(keyStore) ? jira : []),
-    ...(resolveConfluenceCreds(keyStore) ? confluence : []),
-    ...(resolveBraveToken(keyStore) ? brave : []),
-  ];
+export function configuredConnectorToolNames(
+  keyStore: CredentialSource | undefined,
+): RegisteredToolName[] {
+  return (Object.keys(CONNECTOR_TOOLS_BY_SERVICE) as ConnectorService[]).flatMap((service) =>
+    isConnected(service, keyStore) ? CONNECTOR_TOOLS_BY_SERVICE[service] : [],
+  );
 }

@@ -1,5 +1,6 @@
 import { basename } from 'node:path';
 
+import type { ShortToolName } from '../../core/tools/definitions/access.ts';
 import { cutText } from '../../shared/text.ts';
 import { FAKE_WORK_TOOLS } from '../gather/fakeWorkTools.ts';
 import type { GatherCase } from '../gather/gatherCases.ts';
@@ -55,7 +56,7 @@ of a recorded meeting, using an invented tracker and wiki. Needs a Google key in
 
     const finished = cases.length - failed;
     const ranked = [...totals].toSorted(([, one], [, other]) => other - one);
-    const count = (name: string) => totals.get(name) ?? 0;
+    const count = (name: ShortToolName) => totals.get(name) ?? 0;
     const drillDowns = count('get_jira_ticket') + count('get_confluence_page');
     console.log(
       [

@@ -1,4 +1,5 @@
 import type { ProjectIdentity } from '../../data/prompts/projectIdentityBlock.ts';
+import type { LlmErrorCode } from '../../shared/llmErrors.ts';
 import type { MemorySnapshot } from '../sources/memoryCopy.ts';
 import type { GatherCase } from './gatherCases.ts';
 import { type GatherOutcome, type GatherPorts, runForcedGather } from './gatherRun.ts';
@@ -78,7 +79,7 @@ export interface GatherAbReport {
  * Failures that would also hit the next case: a mistyped model, a rejected key, an account without
  * credit.
  */
-const LASTING_FAILURES: ReadonlySet<string> = new Set(['MODEL', 'AUTH', 'CREDITS']);
+const LASTING_FAILURES: ReadonlySet<string> = new Set<LlmErrorCode>(['MODEL', 'AUTH', 'CREDITS']);
 
 /**
  * Runs one gather at a time, because they share the key's rate limit and an environment variable. Stops

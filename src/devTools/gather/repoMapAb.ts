@@ -1,3 +1,4 @@
+import type { ShortToolName } from '../../core/tools/definitions/access.ts';
 import type { RepoServices } from '../../core/tools/localRepoServices.ts';
 import { meanOf, sumOf } from '../../shared/figures.ts';
 import type { GatherCase } from './gatherCases.ts';
@@ -10,7 +11,7 @@ export const REPO_TOOL_NAMES = [
   'list_repositories',
   'git_log',
   'get_compact_repo_map',
-] as const;
+] as const satisfies readonly ShortToolName[];
 
 interface RepoMapAbOptions extends Pick<GatherPorts, 'maxTurns' | 'runGather'> {
   readonly googleApiKey: string;

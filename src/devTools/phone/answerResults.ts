@@ -1,3 +1,4 @@
+import type { ShortToolName } from '../../core/tools/definitions/access.ts';
 import { medianOf } from '../../shared/figures.ts';
 import type { PhoneResult } from './askPhone.ts';
 import type { EvalQuestion } from './benchFixtures.ts';
@@ -8,13 +9,19 @@ export interface AnsweredQuestion {
   readonly passes: readonly PhoneResult[];
 }
 
-const REPO_READ_TOOLS = ['read_file', 'grep', 'glob', 'get_compact_repo_map'];
+const REPO_READ_TOOLS: readonly ShortToolName[] = [
+  'read_file',
+  'grep',
+  'glob',
+  'get_compact_repo_map',
+];
 
 export const toolsOf = ({ toolCalls }: PhoneResult) => toolCalls.map(({ tool }) => tool);
 export const errorsOf = ({ toolCalls }: PhoneResult) =>
   toolCalls.filter(({ ok }) => !ok).map(({ tool }) => tool);
-export const repoReadsOf = (pass: PhoneResult) =>
-  toolsOf(pass).filter((tool) => REPO_READ_TOOLS.includes(tool)).length;
+const callsOf = (pass: PhoneResult, ...tools: readonly ShortToolName[]) =>
+  toolsOf(pass).filter((tool) => tools.some((each) => each === tool)).length;
+export const repoReadsOf = (pass: PhoneResult) => callsOf(pass, ...REPO_READ_TOOLS);
 
 /**
  * Formats one run of the bench as Markdown for the results file. The figures only cover passes that
@@ -48,8 +55,8 @@ function tableLine({ question, passes }: AnsweredQuestion): string {
     if (Number.isNaN(value)) return '—';
     return digits === undefined ? String(value) : value.toFixed(digits);
   };
-  const searched = answered.filter((pass) => toolsOf(pass).includes('search_jira')).length;
-  const hasListed = answered.some((pass) => toolsOf(pass).includes('list_repositories'));
+  const searched = answered.filter((pass) => callsOf(pass, 'search_jira') > 0).length;
+  const hasListed = answered.some((pass) => callsOf(pass, 'list_repositories') > 0);
   const cells = [
     question.id,
     answered.length === passes.length ? '✓' : `✗ ${answered.length}/${passes.length}`,

@@ -1,6 +1,7 @@
 import type { Protocol as Devtools } from 'devtools-protocol';
 import type { Session, WebContents } from 'electron';
 
+import type { AppPermission } from '../../trust/permissionPolicy.ts';
 import type { ShellPage, ShellSession } from '../types.ts';
 import type { CapturePermission, MediaType } from './pageMessages.ts';
 import type { PausedRequest, ProtocolSession } from './protocol.ts';
@@ -38,7 +39,7 @@ const GRANTABLE = {
     features: ['clipboard-write'],
   },
 } as const satisfies Record<
-  string,
+  AppPermission,
   { permissions: Devtools.Browser.PermissionType[]; features: string[] }
 >;
 

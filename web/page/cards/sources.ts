@@ -1,3 +1,4 @@
+import type { ConnectorService } from '../../../src/core/connectors/connectorDeps.ts';
 import type { SectionSource } from '../../../src/data/memory/card.ts';
 import { type CardForm, contentPieces, leftOut } from '../../../src/data/memory/cardContents.ts';
 import type { ServiceKey } from '../../../src/data/secureStore/serviceKeys.ts';
@@ -40,22 +41,30 @@ export function fromSources(content: CardContent): string {
   return names.size > 0 ? `From ${AND.format(names)}` : '';
 }
 
-/**
- * Returns the sources that cards can use now: everything connected except design files, which take too
- * long.
- */
+/** The work tools that cards name, each with the keys that connect it. */
+const WORK_TOOLS: Readonly<
+  Record<ConnectorService, { name: string; keys: readonly ServiceKey[] } | undefined>
+> = {
+  jira: { name: NAMES.jira, keys: ['jira'] },
+  // Both use the same account.
+  confluence: { name: NAMES.confluence, keys: ['confluence', 'jira'] },
+  slack: { name: NAMES.slack, keys: ['slack', 'slack_session'] },
+  // Design files take too long.
+  figma: undefined,
+  brave: undefined,
+};
+
+/** Returns the sources that cards can use now. */
 export async function connectedSources({ bridge }: Session): Promise<readonly string[]> {
   const [{ services }, { repos }] = await Promise.all([
     call(bridge.keys.status()).catch(() => ({ services: [] })),
     call(bridge.repos.list()).catch(() => ({ repos: [] })),
   ]);
   const filled: readonly ServiceKey[] = services;
-  const has = (...keys: ServiceKey[]): boolean => keys.some((key) => filled.includes(key));
   return [
-    ...(has('jira') ? ['Jira'] : []),
-    // Both use the same account.
-    ...(has('confluence', 'jira') ? ['Confluence'] : []),
-    ...(has('slack', 'slack_session') ? ['Slack'] : []),
+    ...Object.values(WORK_TOOLS).flatMap((tool) =>
+      tool?.keys.some((key) => filled.includes(key)) ? tool.name : [],
+    ),
     ...(repos.length > 0 ? ['code'] : []),
     'past meetings',
   ];

@@ -1,12 +1,20 @@
 import type {
   CodingAgentEvent,
   CodingProgressStep,
+  DesktopEventType,
 } from '../../../src/agent/codingAgent/relayContract.ts';
 import { recordsOf, textField, textsOf } from '../../../src/shared/input.ts';
 import { isTicketPrefix } from '../../../src/shared/ticketPrefix.ts';
 import { markdown } from '../markdown.ts';
 import { type Child, el, fill, quiet, runTask, taskButton } from '../ui.ts';
 import { respondToCoding, postCodingEvent } from './backEnd.ts';
+
+/** While the last row has one of these types, the agent can be stopped. */
+const AT_WORK: ReadonlySet<string> = new Set<DesktopEventType>([
+  'progress',
+  'question',
+  'permission',
+]);
 
 /** Why a run ended before it was finished. */
 const ENDS = new Map([
@@ -95,7 +103,7 @@ const isStarted = ({ response }: CodingAgentEvent): boolean =>
   textField(response, 'action') === 'start';
 
 function stopButton(ref: string, rows: readonly CodingAgentEvent[]): Child {
-  const isAtWork = ['progress', 'question', 'permission'].includes(rows.at(-1)?.type ?? '');
+  const isAtWork = AT_WORK.has(rows.at(-1)?.type ?? '');
   return isAtWork && taskButton('Stop', () => postCodingEvent(ref, 'interrupt', {}));
 }
 

@@ -1,3 +1,4 @@
+import type { ConnectorService } from '../../../src/core/connectors/connectorDeps.ts';
 import type { ServiceKey } from '../../../src/data/secureStore/serviceKeys.ts';
 import { call } from '../bridge.ts';
 import type { Session } from '../session.ts';
@@ -77,9 +78,6 @@ const WEB_SEARCH = token(
 const words = (text: string): HTMLElement => el('span', { className: 'quiet' }, text);
 const notConnected = (): HTMLElement => words('Not connected');
 
-const isOfWorkTool = (service: ServiceKey): boolean =>
-  [JIRA, CONFLUENCE, FIGMA, WEB_SEARCH].some((tool) => tool.service === service);
-
 /** The work tools that Kelvo may search. */
 export function workTools({ bridge }: Session): Group {
   const connection = (tool: WorkTool, isConnected: boolean): Connection => ({
@@ -126,22 +124,21 @@ export function workTools({ bridge }: Session): Group {
       const row = (tool: WorkTool): HTMLElement =>
         connectionRow(connection(tool, services.includes(tool.service)));
       const confluence = connection(CONFLUENCE, services.includes('confluence'));
-      return [
-        el(
-          'ul',
-          { className: 'things' },
-          row(JIRA),
-          connectionRow(
-            // Both use the same Atlassian account.
-            services.includes('jira') && !confluence.isConnected
-              ? { ...confluence, state: words('With your Jira account'), opens: 'Change' }
-              : confluence,
-          ),
-          connectionRow(slack(services.some((service) => service.startsWith('slack')))),
-          row(FIGMA),
-          row(WEB_SEARCH),
+      const rows: Readonly<Record<ConnectorService, HTMLElement>> = {
+        jira: row(JIRA),
+        confluence: connectionRow(
+          // Both use the same Atlassian account.
+          services.includes('jira') && !confluence.isConnected
+            ? { ...confluence, state: words('With your Jira account'), opens: 'Change' }
+            : confluence,
         ),
-        services.some(isOfWorkTool) &&
+        slack: connectionRow(slack(services.some((service) => service.startsWith('slack')))),
+        figma: row(FIGMA),
+        brave: row(WEB_SEARCH),
+      };
+      return [
+        el('ul', { className: 'things' }, ...Object.values(rows)),
+        services.some((service) => service !== 'slack' && Object.hasOwn(rows, service)) &&
           quiet(
             'Keys aren’t tested when you save them. To see whether one works, ',
             el('a', { href: '#chat' }, 'ask in the chat'),

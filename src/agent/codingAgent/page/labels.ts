@@ -1,7 +1,7 @@
-import type { CodingSessionRecord } from '../codingSession.ts';
+import type { CodingSessionRecord, CodingSessionState } from '../codingSession.ts';
 import { el } from './ui.ts';
 
-const STATES: Readonly<Record<string, string>> = {
+const STATES: Readonly<Record<CodingSessionState, string>> = {
   running: '◐ working',
   waiting: '● waiting for you',
   interrupted: '⏸ interrupted',
@@ -10,9 +10,9 @@ const STATES: Readonly<Record<string, string>> = {
   closed: 'closed',
 };
 
-export function showState(badge: HTMLElement, state: string): void {
+export function showState(badge: HTMLElement, state: CodingSessionState): void {
   badge.className = `badge ${state}`;
-  const text = STATES[state] ?? state;
+  const text = STATES[state];
   // Screen readers read a status aloud again whenever it is set.
   if (badge.textContent !== text) badge.textContent = text;
 }

@@ -1,3 +1,5 @@
+import type { SDKMessage } from '@anthropic-ai/claude-agent-sdk';
+
 import { withClass } from '../../../shared/llmErrors.ts';
 import type { OnModelFallback } from '../modelFallback.ts';
 import { isModelNotFoundError } from '../providerErrors.ts';
@@ -32,7 +34,11 @@ export async function* queryWithModelFallback<Message extends { readonly type: s
 }
 
 /** The first of these arrives once the provider has answered or the run has failed. */
-const ANSWER_TYPES: readonly string[] = ['assistant', 'stream_event', 'result'];
+const ANSWER_TYPES: ReadonlySet<string> = new Set<SDKMessage['type']>([
+  'assistant',
+  'stream_event',
+  'result',
+]);
 
 /**
  * The SDK starts every run with messages about itself, and reports an unknown model as an answer from
@@ -46,7 +52,7 @@ async function* failOnUnknownModel<Message extends { readonly type: string }>(
   let opening: Message[] | undefined = [];
   for await (const message of messages) {
     if (opening) {
-      if (!ANSWER_TYPES.includes(message.type)) {
+      if (!ANSWER_TYPES.has(message.type)) {
         opening.push(message);
         continue;
       }

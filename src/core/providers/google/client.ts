@@ -1,5 +1,6 @@
 import type {
   Content,
+  FinishReason,
   FunctionCall,
   GenerateContentParameters,
   GenerateContentResponse,
@@ -98,7 +99,7 @@ function readAnswer(response: GenerateContentResponse): GoogleResponse {
 }
 
 /** An answer without text that ends for one of these reasons must not be mistaken for silence. */
-const BLOCKED: ReadonlySet<string> = new Set([
+const BLOCKED: ReadonlySet<string> = new Set<`${FinishReason}`>([
   'SAFETY',
   'RECITATION',
   'BLOCKLIST',

@@ -68,8 +68,11 @@ export const TOOL_ACCESS = {
   emit_mobile_answer: ONLY_WRITES,
 } as const satisfies Record<string, ToolAccess>;
 
-/** The full name of a tool that has declared where it looks. */
-export type RegisteredToolName = `${typeof TOOL_NAME_PREFIX}${keyof typeof TOOL_ACCESS}`;
+/** The short name of a tool that has declared where it looks. */
+export type ShortToolName = keyof typeof TOOL_ACCESS;
+
+/** Its full name. */
+export type RegisteredToolName = `${typeof TOOL_NAME_PREFIX}${ShortToolName}`;
 
 const ACCESS_BY_NAME: ReadonlyMap<string, ToolAccess> = new Map(Object.entries(TOOL_ACCESS));
 
@@ -79,17 +82,17 @@ export function sourceOfTool(name: string): ToolSource | undefined {
 }
 
 /** Returns the full names of the tools that look there. */
-export function toolsOver(source: ToolSource | SectionSource): string[] {
+export function toolsOver(source: ToolSource | SectionSource): RegisteredToolName[] {
   return toolsWhere(({ looksInto }) => looksInto === source);
 }
 
 /** Returns the full names of the tools with this limit. */
-export function toolsLimitedBy(requestedLimit: ToolAccess['limit']): string[] {
+export function toolsLimitedBy(requestedLimit: ToolAccess['limit']): RegisteredToolName[] {
   return toolsWhere(({ limit }) => limit === requestedLimit);
 }
 
-function toolsWhere(holds: (access: ToolAccess) => boolean): string[] {
-  return [...ACCESS_BY_NAME]
-    .filter(([, access]) => holds(access))
-    .map(([name]) => TOOL_NAME_PREFIX + name);
+function toolsWhere(holds: (access: ToolAccess) => boolean): RegisteredToolName[] {
+  return (Object.keys(TOOL_ACCESS) as ShortToolName[])
+    .filter((name) => holds(TOOL_ACCESS[name]))
+    .map((name) => `${TOOL_NAME_PREFIX}${name}` as const);
 }

@@ -44,7 +44,7 @@ const emitCard: KelvoTool = {
 const LIVE_TOOLS: readonly KelvoTool[] = [
   ...KELVO_TOOLS.filter(({ name }) =>
     (['repo', 'connector', 'calendar'] as const).some((group) =>
-      REGISTRY_TOOL_NAMES_BY_GROUP[group].includes(name),
+      REGISTRY_TOOL_NAMES_BY_GROUP[group].some((each) => each === name),
     ),
   ),
   emitCard,
