@@ -1,5 +1,6 @@
 import { expect, test, vi } from 'vitest';
 
+import type { FetchFn } from '../../shared/http.ts';
 import { isTransientNetworkError } from '../../shared/transientRetry.ts';
 import { discreetFetch } from './discreetFetch.ts';
 
@@ -44,4 +45,12 @@ test('an answer that ends halfway counts as a broken connection, which is worth 
   const half = () => Promise.resolve(new Response('{"candidates":[{"content":'));
   const failure: unknown = await discreetFetch(half)(url).catch((error: unknown) => error);
   expect(isTransientNetworkError(failure)).toBe(true);
+});
+
+test('half an emoji never makes a vendor refuse the request', async () => {
+  const answer = vi.fn<FetchFn>(() => Promise.resolve(Response.json({})));
+  const text = 'Half \ud83d, whole 😀, code "\\ud83d" and \\\ud83d.';
+  await discreetFetch(answer)(url, { body: JSON.stringify({ text }) });
+  const sent: unknown = await new Response(answer.mock.lastCall?.[1]?.body).json();
+  expect(sent).toEqual({ text: text.replaceAll(/\p{Surrogate}/gu, '\ufffd') });
 });

@@ -20,7 +20,7 @@ const MEDIA = /[A-Za-z0-9+/]{1000,}/g;
  */
 export function discreetFetch(fetchFn: FetchFn): FetchFn {
   return withinHost(async (address, init) => {
-    const reply = await fetchFn(address, init);
+    const reply = await fetchFn(address, withWholeCharacters(init));
     const { ok, status, headers } = reply;
     if (!reply.body) return reply;
     const body = await readBody(reply);
@@ -32,6 +32,19 @@ export function discreetFetch(fetchFn: FetchFn): FetchFn {
     const masked = maskPassages(refusal, textOf(init?.body));
     return new Response(masked, { status, headers });
   });
+}
+
+/**
+ * Returns the request with half characters replaced, which are the only ones that `JSON.stringify`
+ * writes as `\ud83d`. A model may say half an emoji. Vendors refuse any request that contains one, and
+ * every later part of a meeting is sent together with what was said before.
+ */
+function withWholeCharacters(init: RequestInit | undefined): RequestInit | undefined {
+  if (typeof init?.body !== 'string') return init;
+  const body = init.body.replace(/\\(?:ud[\da-f]{3}|.)/g, (escape) =>
+    escape.startsWith('\\ud') ? '\\ufffd' : escape,
+  );
+  return { ...init, body };
 }
 
 /** Some proxies end an answer properly although the vendor's connection to them broke. */
