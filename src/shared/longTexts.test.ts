@@ -15,3 +15,7 @@ test.each([
 ])('preserves %s', (_name, value) => {
   expect(toJson(value, '\n').toString()).toBe(`${JSON.stringify(value)}\n`);
 });
+
+test('contains no half characters, which strict services refuse', () => {
+  expect(toJson(['half \ud83d', 'code \\ud83d'])).toBe('["half \\ufffd","code \\\\ud83d"]');
+});

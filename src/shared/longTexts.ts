@@ -1,5 +1,7 @@
 import { randomUUID } from 'node:crypto';
 
+import { withWholeCharacters } from './text.ts';
+
 const LONG = 100_000;
 
 /** Characters that JSON would escape, or that take more than one byte. */
@@ -40,11 +42,14 @@ export function createLongTexts(): LongTexts {
   };
 }
 
-/** Returns the value as JSON followed by `end`, as bytes if it contains long strings. */
+/**
+ * Returns the value as JSON followed by `end`, as bytes if it contains long strings. Half characters are
+ * replaced.
+ */
 export function toJson(value: unknown, end = ''): string | Buffer<ArrayBuffer> {
   const long = createLongTexts();
   const json = JSON.stringify(value, (_key, field: unknown) =>
     typeof field === 'string' ? long.shorten(field) : field,
   );
-  return long.restore(json + end);
+  return long.restore(withWholeCharacters(json) + end);
 }

@@ -31,3 +31,14 @@ export function compareTexts(a: string, b: string): number {
 export function escapePattern(text: string): string {
   return text.replace(/[\\^$.*+?()[\]{}|]/g, String.raw`\$&`);
 }
+
+/**
+ * Returns JSON with half characters replaced, which are the only ones that `JSON.stringify` writes as
+ * `\ud83d`. A model may write half an emoji, and many services refuse all of a request that contains
+ * one. Every later part of a meeting is sent together with what was said before.
+ */
+export function withWholeCharacters(json: string): string {
+  return json.replace(/\\(?:ud[\da-f]{3}|.)/g, (escape) =>
+    escape.startsWith('\\ud') ? '\\ufffd' : escape,
+  );
+}

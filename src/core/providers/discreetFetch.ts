@@ -1,6 +1,6 @@
 import { type FetchFn, readBody } from '../../shared/http.ts';
 import { parseJson } from '../../shared/input.ts';
-import { cutText } from '../../shared/text.ts';
+import { cutText, withWholeCharacters } from '../../shared/text.ts';
 import { withinHost } from '../../shared/withinHost.ts';
 
 /** How many words in a row count as a quotation. The name of a model has up to seven. */
@@ -20,31 +20,20 @@ const MEDIA = /[A-Za-z0-9+/]{1000,}/g;
  */
 export function discreetFetch(fetchFn: FetchFn): FetchFn {
   return withinHost(async (address, init) => {
-    const reply = await fetchFn(address, withWholeCharacters(init));
+    const request =
+      typeof init?.body === 'string' ? { ...init, body: withWholeCharacters(init.body) } : init;
+    const reply = await fetchFn(address, request);
     const { ok, status, headers } = reply;
     if (!reply.body) return reply;
-    const body = await readBody(reply);
-    if (ok && endsHalfway(body.toString())) {
+    const answer = await readBody(reply);
+    if (ok && endsHalfway(answer.toString())) {
       throw new Error('connection closed in the middle of the answer');
     }
-    if (ok) return new Response(body, { status, headers });
-    const refusal = cutText(body.toString(), MAX_REFUSAL);
+    if (ok) return new Response(answer, { status, headers });
+    const refusal = cutText(answer.toString(), MAX_REFUSAL);
     const masked = maskPassages(refusal, textOf(init?.body));
     return new Response(masked, { status, headers });
   });
-}
-
-/**
- * Returns the request with half characters replaced, which are the only ones that `JSON.stringify`
- * writes as `\ud83d`. A model may say half an emoji. Vendors refuse any request that contains one, and
- * every later part of a meeting is sent together with what was said before.
- */
-function withWholeCharacters(init: RequestInit | undefined): RequestInit | undefined {
-  if (typeof init?.body !== 'string') return init;
-  const body = init.body.replace(/\\(?:ud[\da-f]{3}|.)/g, (escape) =>
-    escape.startsWith('\\ud') ? '\\ufffd' : escape,
-  );
-  return { ...init, body };
 }
 
 /** Some proxies end an answer properly although the vendor's connection to them broke. */
