@@ -5,7 +5,7 @@ import type { GrabFrame } from '../../data/screen/frameGrabber.ts';
 import type { CostMode } from '../../data/secureStore/costModes.ts';
 import type { UserId } from '../../shared/ids.ts';
 import type { TelemetrySink } from '../../shared/telemetry.ts';
-import type { createConnectorClients } from '../connectors/connectors.ts';
+import type { ConnectorClients } from '../connectors/connectorDeps.ts';
 import type { Readable } from '../providers/inferenceRouting.ts';
 import type { LlmStatusStore } from '../providers/llmStatus.ts';
 import type { EngineSources } from '../run/engine.ts';
@@ -36,7 +36,7 @@ export interface AgentContext extends EngineSources {
    * Returns the user's own name, by default that of the signed-in user. Undefined until it is known.
    */
   readonly getSelfName: (userId?: UserId) => string | undefined;
-  readonly connectorClients: ReturnType<typeof createConnectorClients>;
+  readonly connectorClients: ConnectorClients;
   readonly repoServices: RepoServices;
   readonly calendar: Pick<CalendarService, 'listRange' | 'listToday' | 'attendeeNamesForEvent'>;
   /** Returns what the engineer lets a run see of the shared screen. */

@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import { registerCardChatIpc } from '../../agent/cards/cardChatChannel.ts';
 import { registerChatIpc } from '../../agent/chat/channels.ts';
 import { registerSurfacingIpc } from '../../agent/surfacing/channels.ts';
-import type { createConnectorClients } from '../../core/connectors/connectors.ts';
+import type { ConnectorClients } from '../../core/connectors/connectorDeps.ts';
 import type { AgentContext } from '../../core/context/agentContext.ts';
 import {
   type CaptureStampSources,
@@ -31,7 +31,7 @@ interface ContextParts extends Pick<
   /** The provider as agent runs see it. */
   readonly providerSettings: Readable<ProviderId>;
   readonly repoServices: RepoServices;
-  readonly connectorClients: ReturnType<typeof createConnectorClients>;
+  readonly connectorClients: ConnectorClients;
   readonly projectContext: ProjectContext;
 }
 

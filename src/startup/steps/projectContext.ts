@@ -1,4 +1,4 @@
-import type { createConnectorClients } from '../../core/connectors/connectors.ts';
+import type { ConnectorClients } from '../../core/connectors/connectorDeps.ts';
 import {
   createDefaultRepoDigestStore,
   type RepoDigestStore,
@@ -35,7 +35,7 @@ export function createProjectContext(
   { userDataFolder, late }: Pick<AppParts, 'userDataFolder' | 'late'>,
   parts: {
     readonly repoServices: RepoServices;
-    readonly connectors: ReturnType<typeof createConnectorClients>;
+    readonly connectors: ConnectorClients;
     readonly keyStore: SecureKeyStore | undefined;
     /** The provider as agent runs see it. */
     readonly providerSettings: Readable<ProviderId>;
