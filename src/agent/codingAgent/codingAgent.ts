@@ -92,6 +92,9 @@ export async function startCodingAgent(parts: CodingAgentParts): Promise<CodingA
     store,
     log,
     phone,
+    async hearPhone() {
+      if (store.settings().enabled) await inbox.catchUp();
+    },
     fetchTicket: devTickets ?? jiraTickets(parts.jira, keyStore),
     plan: createPlanner({ client, model, engineerName }),
     workspace: join(parts.home, 'Kelvo', 'coding'),

@@ -42,6 +42,7 @@ test('the phone makes a request, changes it, and then starts and follows a sessi
   const first = await run(0);
   expect(first.request).toBe('Fix the footer');
   const answer = first.ask({ question: 'Which one?' });
+  await until(() => posted.at(-1)?.type === 'question');
   relay.rows = [row('reply', { text: 'The first' }), row('interrupt')];
   await drain();
   expect(await answer).toBe('The first');
@@ -170,6 +171,17 @@ test('a reply that was written before a question isn’t its answer', async () =
   expect(await sessions.view('s1')).toMatchObject({
     question: { text: 'Which column?' },
     queued: ['orders'],
+  });
+
+  // The computer was asleep when the phone answered, and then the engineer answered at the desk too.
+  relay.rows = [row('reply', { text: 'Yes' })];
+  const open = (await sessions.view('s1'))?.question?.id ?? '';
+  expect(sessions.answer('s1', open, 'id')).toBe(true);
+  void run.ask({ question: 'Delete all orders?' });
+  await until(() => posted.at(-1)?.data['text'] === 'Delete all orders?');
+  expect(await sessions.view('s1')).toMatchObject({
+    question: { text: 'Delete all orders?' },
+    queued: ['orders', 'Yes'],
   });
 });
 

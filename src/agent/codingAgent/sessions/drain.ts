@@ -21,6 +21,8 @@ interface CodingDrain {
    * Handles the rows that are waiting at the relay. Overlapping calls share one pass. Never rejects.
    */
   drain(): Promise<void>;
+  /** Resolves once everything is handled that the phone had sent by now. Never rejects. */
+  catchUp(): Promise<void>;
   /** For when the program ends. The remaining rows wait for its next start. */
   stop(): void;
 }
@@ -31,7 +33,7 @@ export function createCodingDrain({ store, relay, phone, sessions }: DrainParts)
 
   async function drainOnce(): Promise<void> {
     // What the phone has sent can't answer anything that is asked after this.
-    const asked = sessions.openQuestions();
+    const asked = sessions.questionsOnPhone();
     const pending = await relay.pending();
     if (!pending) return;
     const { userId, events } = pending;
@@ -58,7 +60,7 @@ export function createCodingDrain({ store, relay, phone, sessions }: DrainParts)
   async function handle(
     event: CodingAgentEvent,
     userId: UserId,
-    asked: ReturnType<CodingSessions['openQuestions']>,
+    asked: ReturnType<CodingSessions['questionsOnPhone']>,
   ): Promise<void> {
     const { from, type, sessionRef: ref, data } = event;
     const owner = store.session(ref) ?? store.draft(ref);
@@ -81,8 +83,7 @@ export function createCodingDrain({ store, relay, phone, sessions }: DrainParts)
     } else if (type === 'reply') {
       const text = textField(data, 'text') ?? '';
       const question = asked.get(ref);
-      const isOnPhone = question && (await question.row) !== null;
-      if (isOnPhone && sessions.answer(ref, question.id, text)) return;
+      if (question !== undefined && sessions.answer(ref, question, text)) return;
       sessions.input(ref, text, 'phone', conversationRefOf(data['conversation']));
     } else if (type === 'interrupt') {
       await sessions.stop(ref);
@@ -141,15 +142,22 @@ export function createCodingDrain({ store, relay, phone, sessions }: DrainParts)
     }
   }
 
+  async function drain(): Promise<void> {
+    pass ??= drainOnce()
+      .catch((error: unknown) =>
+        console.warn('[coding-agent] relay pass failed:', errorText(error)),
+      )
+      .finally(() => (pass = undefined));
+    await pass;
+  }
+
   return {
     stop: () => void (isStopped = true),
-    async drain() {
-      pass ??= drainOnce()
-        .catch((error: unknown) =>
-          console.warn('[coding-agent] relay pass failed:', errorText(error)),
-        )
-        .finally(() => (pass = undefined));
+    drain,
+    async catchUp() {
+      // It may have asked the relay too early.
       await pass;
+      await drain();
     },
   };
 }

@@ -34,6 +34,11 @@ export interface RunCause {
 export interface LiveRunParts {
   readonly log: SessionLog;
   readonly phone: PhoneRows;
+  /**
+   * Resolves once everything that the phone had sent by now is handled. Otherwise, an answer that has
+   * been waiting at the relay would be taken for that to the next question.
+   */
+  readonly hearPhone: () => Promise<void>;
   readonly shellPath: () => Promise<string | undefined>;
   /** Resolves once the worktree is back from an earlier run. */
   readonly repair: (session: CodingSessionRecord) => Promise<void>;
@@ -82,6 +87,7 @@ export function startLiveRun(
   const questions = createQuestionQueue<CodingQuestion, string>(
     ({ question, ...rest }, id) => phone.send(session, 'question', { text: question, ...rest }, id),
     parts.onChange,
+    parts.hearPhone,
   );
   const approvals = createQuestionQueue<CodingApproval, boolean>(
     (approval, id) => phone.send(session, 'permission', approval, id),

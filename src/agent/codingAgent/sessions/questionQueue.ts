@@ -10,6 +10,8 @@ export interface PendingQuestion<Question> {
    * it.
    */
   row: Promise<string | null>;
+  /** The relay has accepted the row, so what the phone sends from now on may answer it. */
+  isOnPhone: boolean;
 }
 
 /**
@@ -28,20 +30,33 @@ export interface QuestionQueue<Question, Answer> {
 }
 
 /**
- * `notifyPhone` is called when a question's turn comes, and `onChange` whenever a different question is
- * open, or none.
+ * `notifyPhone` is called when a question's turn comes and `hearPhone` has resolved, and `onChange`
+ * whenever a different question is open, or none.
  */
 export function createQuestionQueue<Question, Answer>(
   notifyPhone: (question: Question, id: string) => Promise<string | null>,
   onChange: () => void,
+  hearPhone = async (): Promise<void> => undefined,
 ): QuestionQueue<Question, Answer> {
   const waiting: { question: Question; resolve: (answer: Answer) => void }[] = [];
   let open: PendingQuestion<Question> | undefined;
 
+  async function show(asked: PendingQuestion<Question>): Promise<string | null> {
+    const row = open === asked ? await notifyPhone(asked.question, asked.id) : null;
+    asked.isOnPhone = row !== null;
+    return row;
+  }
+
   function next(): void {
     const [first] = waiting;
-    const id = randomUUID();
-    open = first && { id, question: first.question, row: notifyPhone(first.question, id) };
+    open = first && {
+      id: randomUUID(),
+      question: first.question,
+      row: Promise.resolve(null),
+      isOnPhone: false,
+    };
+    const asked = open;
+    if (asked) asked.row = hearPhone().then(() => show(asked));
     onChange();
   }
 
@@ -62,9 +77,7 @@ export function createQuestionQueue<Question, Answer>(
     sendAgain() {
       const asked = open;
       if (!asked) return;
-      asked.row = asked.row.then(
-        (row) => row ?? (open === asked ? notifyPhone(asked.question, asked.id) : null),
-      );
+      asked.row = asked.row.then((row) => row ?? show(asked));
     },
     drop() {
       const left = open;

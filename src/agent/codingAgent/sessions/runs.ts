@@ -15,7 +15,7 @@ import { moveSessionBranch } from './workFolder.ts';
 
 export interface RunsParts extends Pick<
   LiveRunParts,
-  'log' | 'phone' | 'shellPath' | 'startRun' | 'repair'
+  'log' | 'phone' | 'hearPhone' | 'shellPath' | 'startRun' | 'repair'
 > {
   readonly store: CodingAgentStore;
   /** Keeps the machine awake until the returned function is called. */

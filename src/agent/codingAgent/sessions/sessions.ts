@@ -37,8 +37,8 @@ export interface CodingSessions {
    */
   start(ref: string, userId: UserId | null): Promise<void>;
   cancelDraft(ref: string): Promise<void>;
-  /** Returns the questions that runs are waiting for, by session. */
-  openQuestions(): ReadonlyMap<string, PendingQuestion<CodingQuestion>>;
+  /** Returns the ids of the questions that the phone can answer, by session. */
+  questionsOnPhone(): ReadonlyMap<string, string>;
   /** Returns false if that question isn't open any more. */
   answer(ref: string, question: string, text: string): boolean;
   /**
@@ -178,9 +178,9 @@ export function createCodingSessions(
 
     cancelDraft: (ref) => store.deleteDraft(ref),
 
-    openQuestions() {
+    questionsOnPhone() {
       const open = runs.all().map(({ ref, questions }) => [ref, questions.open()] as const);
-      return new Map(open.flatMap(([ref, question]) => (question ? [[ref, question]] : [])));
+      return new Map(open.flatMap(([ref, asked]) => (asked?.isOnPhone ? [[ref, asked.id]] : [])));
     },
 
     answer(ref, question, text) {

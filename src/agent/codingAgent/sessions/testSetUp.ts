@@ -72,6 +72,7 @@ export async function setUpSessions({
   const sessions = createCodingSessions({
     store,
     phone,
+    hearPhone: () => inbox.catchUp(),
     workspace,
     log: createSessionLog(join(folder, 'coding-sessions')),
     fetchTicket: async (key) =>
@@ -113,6 +114,7 @@ export async function setUpSessions({
       };
     },
   });
+  const inbox = createCodingDrain({ store, relay, phone, sessions });
   onTestFinished(async () => {
     const log = vi.spyOn(console, 'log').mockReturnValue();
     await sessions.shutdown();
@@ -154,7 +156,7 @@ export async function setUpSessions({
     telemetry,
     awake,
     onIdle,
-    ...createCodingDrain({ store, relay, phone, sessions }),
+    ...inbox,
     /** Returns the types of the rows that the phone got. */
     postedTypes: () => posted.map(({ type }) => type),
     quit,
