@@ -121,10 +121,8 @@ export function startLiveRun(
         cause.isFirst ? undefined : resumeNotes(session, steps, cause.words),
       ]);
       headAtStart = head;
-      if (head === undefined && session.baseSha !== null && existsSync(worktree)) {
-        const from = session.repoPath ?? worktree;
-        throw new Error(`Git can't find the worktree's repository. Was ${from} moved or deleted?`);
-      }
+      const problem = repositoryProblem(session, head);
+      if (problem !== undefined) throw new Error(problem);
       signal.throwIfAborted();
       run = parts.startRun(session, {
         worktree,
@@ -152,6 +150,11 @@ export function startLiveRun(
         },
       });
       outcome = await run.done;
+      if (outcome.status === 'finished') {
+        // It may have waited for hours. Without the repository, there is nothing to review.
+        const detail = repositoryProblem(session, await headSha(nodeExec, worktree));
+        if (detail !== undefined) outcome = { ...outcome, status: 'failed', detail };
+      }
     } catch (error) {
       outcome = signal.aborted
         ? { ...ended, status: 'stopped' }
@@ -191,6 +194,16 @@ export function startLiveRun(
       firstQuestionAt,
     }),
   };
+}
+
+/** `head` is the worktree's current commit, if git can find it. */
+function repositoryProblem(
+  { baseSha, worktreePath, repoPath }: CodingSessionRecord,
+  head: string | undefined,
+): string | undefined {
+  if (head !== undefined || baseSha === null || !existsSync(worktreePath)) return undefined;
+  const from = repoPath ?? worktreePath;
+  return `Git can't find the worktree's repository. Was ${from} moved or deleted?`;
 }
 
 async function resumeNotes(

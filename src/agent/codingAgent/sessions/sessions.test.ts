@@ -272,9 +272,16 @@ test('what the agent committed on another branch ends up on the session’s own'
 
 test('no money is spent on a worktree whose repository was moved', async () => {
   const { start, sessions, until, repository, runs, store } = await setUpSessions();
-  (await start()).end();
-  await until(() => !sessions.isActive());
+  const run = await start();
+  // The engineer does this while the run is waiting for them.
   await rename(repository.folder, join(newTestFolder(), 'moved'));
+  run.end();
+  await until(() => !sessions.isActive());
+  expect(store.session('s1')).toMatchObject({
+    state: 'interrupted',
+    endNote: expect.stringMatching(/^Failed: Git can't find the worktree's repository/) as string,
+    costUsd: 0.5,
+  });
   await sessions.resume('s1');
   sessions.input('s1', 'And the header', 'desk');
   await until(() => !sessions.isActive());
