@@ -20,6 +20,9 @@ import { fileTools } from './fileTools.ts';
 import { shellTool } from './shellTool.ts';
 import { type CodingToolOptions, createWorkbench, type Workbench } from './workbench.ts';
 
+/** The tool that asks the engineer a question. */
+export const ASK_TOOL = 'mcp__kelvo__ask_zarn';
+
 /** Everything that a run can do to the engineer's code, and the record of what it did. */
 export interface CodingTools {
   readonly tools: readonly KelvoTool[];
@@ -114,7 +117,7 @@ function commitTool({
 
 function askTool({ answer, record, engineer }: Workbench): KelvoTool {
   return defineTool({
-    name: 'mcp__kelvo__ask_zarn',
+    name: ASK_TOOL,
     description: `Asks ${engineer} ONE question, when the work needs a fact or a decision that is not in the ticket, Confluence or past meetings. Do not guess at product decisions.`,
     input: {
       question: z.string(),

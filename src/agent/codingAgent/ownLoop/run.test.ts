@@ -219,14 +219,19 @@ function stopTheClock(): void {
 
 test('the engineer may take longer than the run’s time limit', async () => {
   stopTheClock();
-  const { done } = run([calls(['ask_zarn', { question: 'Which?' }]), says('Done.')], {
+  const { done, lastHeard } = run([calls(['ask_zarn', { question: 'Which?' }]), says('Done.')], {
     hardTimeoutMs: 3_000,
+    takeInput: () => ['Yes'],
     async ask() {
       await vi.advanceTimersByTimeAsync(3_500);
       return 'The first';
     },
   });
-  expect(await done).toMatchObject({ status: 'finished', events: [{ answer: 'The first' }, {}] });
+  expect(await done).toMatchObject({
+    status: 'finished',
+    events: [{ answer: 'The first' }, { text: 'Yes' }, {}],
+  });
+  expect(lastHeard()).toContain(String.raw`sent you this before seeing your question: \"Yes\"`);
 });
 
 test('a stopped run doesn’t wait long for the model', async () => {

@@ -6,7 +6,7 @@ import { cutText } from '../../../shared/text.ts';
 import type { CodingRun, CodingRunOutcome, CodingRunRequest } from '../codingRun.ts';
 import { atSentenceStart, UNNAMED_ENGINEER } from '../engineerName.ts';
 import { codingSystemPrompt, codingUserPrompt } from './codingPrompts.ts';
-import { type CodingTools, createCodingTools } from './codingTools.ts';
+import { ASK_TOOL, type CodingTools, createCodingTools } from './codingTools.ts';
 import { CostCapExceededError, createCostCappedClient } from './costCap.ts';
 import { createTurnFeed } from './turnFeed.ts';
 
@@ -209,8 +209,11 @@ function withInput(
       const words = takeInput().filter((text) => text.trim() !== '');
       if (words.length === 0) return result;
       words.forEach(record);
+      // An earlier "yes" must not look like a second answer to a question.
+      const when =
+        tool.name === ASK_TOOL ? 'before seeing your question' : 'while you were working';
       const lines = words.map(
-        (text) => `${atSentenceStart(engineer)} sent you this while you were working: "${text}"`,
+        (text) => `${atSentenceStart(engineer)} sent you this ${when}: "${text}"`,
       );
       const block = { type: 'text', text: `\n\n${lines.join('\n')}` } as const;
       return { ...result, content: [...result.content, block] };
