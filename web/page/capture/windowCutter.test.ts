@@ -53,8 +53,22 @@ test('after the machine has slept, windows start at the current time', () => {
   const { windows, clock, hear } = record(10);
   hear(10);
   clock.ms += 60_000;
+  hear(14);
+  clock.ms += 60_000;
   hear(10);
-  expect(windows.map((window) => window.startMs - 1_000_000)).toEqual([0, 60_010]);
+  expect(windows.map((window) => window.startMs - 1_000_000)).toEqual([0, 60_010, 60_020, 120_024]);
+  expect(windows.map((window) => window.samples.length / 2 / FRAMES_PER_MS)).toEqual([
+    10, 10, 4, 10,
+  ]);
+});
+
+test('a short gap in the sound doesn’t cut a window', () => {
+  const { windows, clock, hear } = record(10_000);
+  for (const ms of [4000, 3000, 3000]) {
+    hear(ms);
+    clock.ms += 3000;
+  }
+  expect(windows.map((window) => window.startMs - 1_000_000)).toEqual([0]);
 });
 
 test('a clock that is set back or runs slightly fast doesn’t change the order of windows', () => {

@@ -48,11 +48,14 @@ export function createWindowCutter(options: {
   return {
     add({ samples, endMs }) {
       for (let position = 0; position < samples.length;) {
-        if (filled === 0 || startMs === undefined) {
-          const measured = endMs - msOf(samples.length - position);
-          // Never goes back, because a window that starts before the end of the last one would mix up
-          // their lines.
-          if (startMs === undefined || measured - startMs > MAX_LAG_MS) startMs = measured;
+        const measured = endMs - msOf(samples.length - position);
+        const lagMs = startMs === undefined ? Infinity : measured - startMs - msOf(filled);
+        // What follows a sleep gets a window of its own, or it would seem to have been said before. A
+        // shorter gap isn't worth an incomplete window. Never goes back, because a window that starts
+        // before the end of the last one would mix up their lines.
+        if (startMs === undefined || lagMs > (filled === 0 ? MAX_LAG_MS : windowMs)) {
+          cut();
+          startMs = measured;
         }
         const part = samples.subarray(position, position + length - filled);
         gathered.set(part, filled);
