@@ -1,6 +1,6 @@
 import { readdirSync } from 'node:fs';
 import { availableParallelism } from 'node:os';
-import { dirname, join } from 'node:path';
+import { join } from 'node:path';
 
 import { defineConfig } from 'vitest/config';
 import { BaseSequencer, type TestSpecification } from 'vitest/node';
@@ -12,8 +12,11 @@ const common = {
   setupFiles: ['scripts/patientTests.ts'],
 };
 
-/** Where tests start browsers and whole programs, which take many processes each. */
-const journeyFolders = [
+const testsIn = (folder: string) =>
+  readdirSync(join(import.meta.dirname, folder)).filter((name) => name.endsWith('.test.ts'));
+
+/** Tests that start browsers and whole programs, which take many processes each. */
+const journeys = [
   'src/agent/codingAgent/page',
   'src/devTools/commands',
   'src/shell/chromium',
@@ -21,7 +24,7 @@ const journeyFolders = [
   'standins/browser',
   'standins/services',
   'web',
-].map((folder) => join(import.meta.dirname, folder));
+].flatMap((folder) => testsIn(folder).map((name) => join(import.meta.dirname, folder, name)));
 
 /** Deals the journeys out evenly among the other files, so that few of them run at a time. */
 class SpreadJourneys extends BaseSequencer {
@@ -34,7 +37,7 @@ class SpreadJourneys extends BaseSequencer {
     const projects = new Set(sorted.map(({ project }) => project));
     return [...projects].flatMap((project) => {
       const all = sorted.filter((file) => file.project === project);
-      const long = all.filter(({ moduleId }) => journeyFolders.includes(dirname(moduleId)));
+      const long = all.filter(({ moduleId }) => journeys.includes(moduleId));
       const others = all.filter((file) => !long.includes(file));
       if (long.length === 0) return others;
       const isDealtTo = (pile: number) => (_: unknown, index: number) =>
@@ -43,8 +46,6 @@ class SpreadJourneys extends BaseSequencer {
     });
   }
 }
-
-const testsIn = (folder: string) => readdirSync(folder).filter((name) => name.endsWith('.test.ts'));
 
 export default defineConfig({
   test: {

@@ -1,8 +1,8 @@
 import { fileURLToPath } from 'node:url';
 
+import { build } from 'esbuild';
 import { expect, test } from 'vitest';
 
-import { bundle } from '../scripts/bundles/bundle.ts';
 import { startWebServer } from './server.ts';
 import { openTestWindow } from './testWindow.ts';
 
@@ -57,7 +57,7 @@ test('answers are shown as models write them, and nothing in them can run', asyn
       element.innerHTML.replace(/ (?!href|start|style)[a-z]+="[^"]*"/g, '');
     }`);
   try {
-    const { outputFiles } = await bundle({
+    const { outputFiles } = await build({
       entryPoints: [fileURLToPath(new URL('./page/markdown.ts', import.meta.url))],
       bundle: true,
       format: 'iife',

@@ -3,8 +3,7 @@ import { mkdtemp, open, readFile, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 
-import { build } from 'esbuild';
-
+import { bundleForNode } from '../../scripts/bundles/bundle.ts';
 import { openDatabase } from '../../src/data/memory/database.ts';
 import type { Report } from '../report.ts';
 import { killMidway } from '../shared/killMidway.ts';
@@ -49,11 +48,9 @@ export async function killWriters(kills: number): Promise<{ acknowledged: number
 /** The writer starts ten times faster when it is bundled into one file. */
 async function bundledWriter(folder: string): Promise<string> {
   const outfile = join(folder, 'writer.cjs');
-  await build({
+  await bundleForNode({
     entryPoints: [join(import.meta.dirname, 'killedWriter.ts')],
     outfile,
-    bundle: true,
-    platform: 'node',
     external: ['better-sqlite3'],
   });
   return outfile;

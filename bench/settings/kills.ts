@@ -3,8 +3,7 @@ import { mkdtemp, readFile, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 
-import { build } from 'esbuild';
-
+import { bundleForNode } from '../../scripts/bundles/bundle.ts';
 import type { Report } from '../report.ts';
 import { killMidway } from '../shared/killMidway.ts';
 import { openSettings } from './killedWriter.ts';
@@ -20,11 +19,9 @@ export async function benchKills(report: Report): Promise<void> {
   try {
     // Plain JavaScript starts many times faster than code that has to be compiled each time.
     const writer = join(root, 'writer.mjs');
-    await build({
+    await bundleForNode({
       entryPoints: [join(import.meta.dirname, 'killedWriter.ts')],
       outfile: writer,
-      bundle: true,
-      platform: 'node',
       format: 'esm',
     });
     const broken = await Promise.all(

@@ -3,8 +3,7 @@ import { mkdtemp, readFile, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 
-import { build } from 'esbuild';
-
+import { bundleForNode } from '../../scripts/bundles/bundle.ts';
 import { isRecord, parseJson } from '../../src/shared/input.ts';
 import { startWebServer } from '../../web/server.ts';
 import type { Report } from '../report.ts';
@@ -36,11 +35,9 @@ async function killUplinks(kills: number): Promise<number> {
   const web = await startWebServer({ port: 0 });
   try {
     const script = join(folder, 'uplink.cjs');
-    await build({
+    await bundleForNode({
       entryPoints: [join(import.meta.dirname, 'killedUplink.ts')],
       outfile: script,
-      bundle: true,
-      platform: 'node',
       external: ['better-sqlite3'],
     });
     const env = { ...process.env, NODE_PATH: join(import.meta.dirname, '../../node_modules') };

@@ -1,20 +1,84 @@
-import { build, stop } from 'esbuild';
+import { join } from 'node:path';
+
+import { build, type BuildOptions, type OutputFile, stop } from 'esbuild';
 
 import { refuseNodeInPages } from './onlyInNode.ts';
+
+const root = join(import.meta.dirname, '../..');
+const codingPage = join(root, 'src/agent/codingAgent/page');
+const extension = join(root, 'standins/browser/extension');
+const webApp = join(root, 'web/page');
+
+/** Everything that runs in a browser. `npm run check` bundles it all. */
+export const BROWSER_BUNDLES = {
+  /** The page in the window, and the phone's. */
+  webApp: {
+    entryPoints: {
+      dashboard: join(webApp, 'dashboard.ts'),
+      phone: join(webApp, 'phone/phone.ts'),
+      recorderWorklet: join(webApp, 'capture/recorderWorklet.ts'),
+      kelvo: join(webApp, 'styles/kelvo.css'),
+    },
+    format: 'esm',
+    target: 'chrome120',
+  },
+  /** With this script, the program's windows expose the bridge to their pages. */
+  pageScript: {
+    entryPoints: [join(root, 'src/bridge/pageScript.ts')],
+    format: 'iife',
+    target: 'es2022',
+    external: ['electron'],
+    // Electron provides it.
+    define: { process: 'process' },
+  },
+  /** Chromium doesn't load modules from files, so the page has a single script. */
+  codingPage: {
+    entryPoints: [join(codingPage, 'page.ts'), join(codingPage, 'page.css')],
+    format: 'iife',
+    target: 'chrome120',
+  },
+  extension: {
+    entryPoints: [join(extension, 'background.ts'), join(extension, 'consentPage.ts')],
+    format: 'iife',
+    target: 'es2023',
+  },
+} as const satisfies Record<string, BuildOptions>;
+
+/**
+ * Bundles code for a browser, and returns the files. Writes them if there is a folder for them. Fails
+ * if the code uses what only Node has.
+ */
+export async function bundleForBrowser(
+  name: keyof typeof BROWSER_BUNDLES,
+  folder?: string,
+): Promise<OutputFile[]> {
+  const { outputFiles = [] } = await bundle({
+    ...BROWSER_BUNDLES[name],
+    outdir: folder ?? 'assets',
+    write: folder !== undefined,
+    platform: 'browser',
+    plugins: [refuseNodeInPages],
+  });
+  return outputFiles;
+}
+
+/** Bundles code for Node, and writes it. */
+export async function bundleForNode(options: Omit<BuildOptions, 'platform'>): Promise<void> {
+  await bundle({ ...options, platform: 'node' });
+}
 
 let running = 0;
 
 /**
- * esbuild's `build`. Its process would otherwise wait for the next build, with 50 MB and forty wake-ups
- * per second for as long as Kelvo runs. So it is stopped after the last build in progress.
+ * esbuild's process would otherwise wait for the next build, with 50 MB and forty wake-ups per second
+ * for as long as Kelvo runs. So it is stopped after the last build in progress.
  */
-export const bundle: typeof build = async (options) => {
+async function bundle(options: BuildOptions) {
   running += 1;
   try {
-    const { plugins = [] } = options;
-    return await build({ ...options, plugins: [...plugins, refuseNodeInPages] });
+    return await build({ bundle: true, logLevel: 'warning', ...options });
   } finally {
     running -= 1;
     if (running === 0) await stop();
   }
-};
+}

@@ -1,10 +1,11 @@
 import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 
+import { build } from 'esbuild';
 import { expect, test } from 'vitest';
 
 import { newTestFolder } from '../../src/shared/testFolder.ts';
-import { bundle } from './bundle.ts';
+import { refuseNodeInPages } from './onlyInNode.ts';
 
 const USES_NODE =
   /helper\.ts:2:\d+: ERROR: .*Only Node has (\S+), but .*page\.ts runs in a browser/;
@@ -19,19 +20,16 @@ test.each([
   const folder = newTestFolder();
   writeFileSync(join(folder, 'helper.ts'), `\n${code}`);
   writeFileSync(join(folder, 'page.ts'), "import { system } from './helper.ts'; alert(system);");
-  const build = (platform: 'browser' | 'node') =>
-    bundle({
-      entryPoints: [join(folder, 'page.ts')],
-      outdir: folder,
-      bundle: true,
-      platform,
-      format: 'esm',
-      logLevel: 'silent',
-    });
-  const failure = await build('browser').then(
+  const failure = await build({
+    entryPoints: [join(folder, 'page.ts')],
+    outdir: folder,
+    bundle: true,
+    format: 'esm',
+    plugins: [refuseNodeInPages],
+    logLevel: 'silent',
+  }).then(
     () => '',
     (error: Error) => error.message,
   );
   expect(USES_NODE.exec(failure)?.[1]).toBe(name);
-  await build('node');
 });

@@ -20,13 +20,12 @@ const MARKED_GLOBALS = Object.fromEntries(GLOBALS.map((name, index) => [name, MA
 const USE = new RegExp(`${MARK}(\\d+)|"(node:[\\w/]+)"`, 'g');
 
 /**
- * Refuses to bundle code for a browser if it uses what only Node has, because the page would stay blank.
+ * Refuses to bundle code that uses what only Node has, because the page would stay blank.
  * A global that the page does have is listed in the bundle's `define`.
  */
 export const refuseNodeInPages: Plugin = {
   name: 'onlyInNode',
   setup({ initialOptions, onStart }) {
-    if (initialOptions.platform === 'node') return;
     initialOptions.external = ['node:*', ...(initialOptions.external ?? [])];
     // If the code can't be bundled at all, the actual build says why.
     onStart(async () => ({ errors: await findUses(initialOptions).catch(() => []) }));

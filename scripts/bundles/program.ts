@@ -5,7 +5,7 @@ import { fileURLToPath } from 'node:url';
 import type { Plugin } from 'esbuild';
 
 import { CODING_PAGE_PATH } from '../../src/bridge/names.ts';
-import { bundle } from './bundle.ts';
+import { bundleForBrowser, bundleForNode } from './bundle.ts';
 
 const root = join(import.meta.dirname, '../..');
 
@@ -20,15 +20,12 @@ const BUNDLED_PACKAGES = Object.fromEntries(
   ['zod', 'semver'].map((name) => [name, fileURLToPath(import.meta.resolve(name))]),
 );
 
-const FOR_NODE = {
-  bundle: true,
-  platform: 'node',
+const OPTIONS = {
   format: 'esm',
   target: 'node20',
   splitting: true,
   packages: 'external',
   alias: BUNDLED_PACKAGES,
-  logLevel: 'warning',
 } as const;
 
 /** Builds into a folder inside the project, where the program finds its packages. */
@@ -37,8 +34,8 @@ export async function buildProgram(folder: string = PROGRAM_FOLDER): Promise<voi
   await Promise.all([
     buildPageScript(folder),
     buildCodingPage(folder),
-    bundle({
-      ...FOR_NODE,
+    bundleForNode({
+      ...OPTIONS,
       entryPoints: {
         main: join(root, 'src/main.ts'),
         embedderThread: join(root, 'src/agent/speaker/embedderThread.ts'),
@@ -62,7 +59,12 @@ export async function buildScripts(
 ): Promise<void> {
   await Promise.all([
     symlink(join(root, 'node_modules'), join(folder, 'node_modules')),
-    bundle({ ...FOR_NODE, entryPoints: { ...sources }, outdir: folder, plugins: [keepPaths] }),
+    bundleForNode({
+      ...OPTIONS,
+      entryPoints: { ...sources },
+      outdir: folder,
+      plugins: [keepPaths],
+    }),
   ]);
 }
 
@@ -81,38 +83,16 @@ const keepPaths: Plugin = {
 
 /** Builds the script with which the program's windows expose the bridge to their pages. */
 export async function buildPageScript(folder: string): Promise<void> {
-  await bundle({
-    entryPoints: [join(root, 'src/bridge/pageScript.ts')],
-    outdir: folder,
-    bundle: true,
-    platform: 'browser',
-    format: 'iife',
-    external: ['electron'],
-    // Electron provides it.
-    define: { process: 'process' },
-    target: 'es2022',
-    logLevel: 'warning',
-  });
+  await bundleForBrowser('pageScript', folder);
 }
 
-/**
- * Builds the page of the coding agent. Chromium doesn't load modules from files, so its script is
- * bundled.
- */
+/** Builds the page of the coding agent. */
 export async function buildCodingPage(folder: string): Promise<void> {
   const source = join(root, 'src', dirname(CODING_PAGE_PATH));
   const outdir = join(folder, dirname(CODING_PAGE_PATH));
   await mkdir(outdir, { recursive: true });
   await Promise.all([
     copyFile(join(source, 'index.html'), join(outdir, 'index.html')),
-    bundle({
-      entryPoints: [join(source, 'page.ts'), join(source, 'page.css')],
-      outdir,
-      bundle: true,
-      platform: 'browser',
-      format: 'iife',
-      target: 'chrome120',
-      logLevel: 'warning',
-    }),
+    bundleForBrowser('codingPage', outdir),
   ]);
 }

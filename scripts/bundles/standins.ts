@@ -1,7 +1,7 @@
 import { chmod, symlink, writeFile } from 'node:fs/promises';
 import { basename, dirname, join, resolve } from 'node:path';
 
-import { bundle } from './bundle.ts';
+import { bundleForNode } from './bundle.ts';
 import { PROGRAM_FOLDER } from './program.ts';
 
 const root = join(import.meta.dirname, '../..');
@@ -9,15 +9,12 @@ const root = join(import.meta.dirname, '../..');
 /** Builds a module that `npm start` preloads into the program. */
 export async function buildPreload(source: string): Promise<string> {
   const outfile = join(PROGRAM_FOLDER, `${basename(source, '.ts')}.cjs`);
-  await bundle({
+  await bundleForNode({
     entryPoints: [join(root, source)],
     outfile,
-    bundle: true,
-    platform: 'node',
     format: 'cjs',
     target: 'node20',
     packages: 'external',
-    logLevel: 'warning',
   });
   return outfile;
 }
@@ -65,16 +62,13 @@ export async function buildSandbox(folder: string = PROGRAM_FOLDER): Promise<str
 
 /** Builds a program that can be started by its path. */
 async function buildCommand(source: string, path: string): Promise<void> {
-  await bundle({
+  await bundleForNode({
     entryPoints: [join(root, source)],
     outfile: path,
-    bundle: true,
-    platform: 'node',
     format: 'cjs',
     target: 'node20',
     // It may be started with another search path than this process has.
     banner: { js: `#!${process.execPath}` },
-    logLevel: 'warning',
   });
   // For a file without an extension, Node uses the nearest package.
   await writeFile(join(path, '..', 'package.json'), '{ "type": "commonjs" }');

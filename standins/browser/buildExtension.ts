@@ -1,9 +1,7 @@
 import { copyFile, mkdir, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 
-import { bundle } from '../../scripts/bundles/bundle.ts';
-
-const SOURCE = join(import.meta.dirname, 'extension');
+import { bundleForBrowser } from '../../scripts/bundles/bundle.ts';
 
 /** Fixes the id under which the program knows the extension if it is loaded from a folder. */
 const KEY =
@@ -23,15 +21,7 @@ export async function buildExtension(folder: string): Promise<void> {
   await mkdir(folder, { recursive: true });
   await Promise.all([
     writeFile(join(folder, 'manifest.json'), JSON.stringify(MANIFEST)),
-    copyFile(join(SOURCE, 'consent.html'), join(folder, 'consent.html')),
-    bundle({
-      entryPoints: [join(SOURCE, 'background.ts'), join(SOURCE, 'consentPage.ts')],
-      outdir: folder,
-      bundle: true,
-      platform: 'browser',
-      format: 'iife',
-      target: 'es2023',
-      logLevel: 'warning',
-    }),
+    copyFile(join(import.meta.dirname, 'extension/consent.html'), join(folder, 'consent.html')),
+    bundleForBrowser('extension', folder),
   ]);
 }

@@ -1,10 +1,9 @@
-import { execFileSync } from 'node:child_process';
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 
 import { expect, test } from 'vitest';
 
-const root = join(import.meta.dirname, '..');
+import { projectFiles, ROOT } from './projectFiles.ts';
 
 /**
  * Names that look like variables but aren't: lists, a word in a message, and what parts of the program
@@ -21,13 +20,10 @@ const NO_VARIABLES = [
 ];
 
 test('docs/variables.md lists every variable that the program reads', () => {
-  const files = execFileSync('git', ['ls-files', 'src/*.ts', ':!*.test.ts'], { cwd: root });
-  const used = files
-    .toString()
-    .trim()
-    .split('\n')
-    .flatMap((file) => readFileSync(join(root, file), 'utf8').match(/\bKELVO_[A-Z0-9_]+\b/g) ?? []);
-  const described = readFileSync(join(root, 'docs/variables.md'), 'utf8');
+  const used = projectFiles('src/*.ts', ':!*.test.ts').flatMap(
+    (file) => readFileSync(join(ROOT, file), 'utf8').match(/\bKELVO_[A-Z0-9_]+\b/g) ?? [],
+  );
+  const described = readFileSync(join(ROOT, 'docs/variables.md'), 'utf8');
   const missing = [...new Set(used)].filter(
     (name) => !NO_VARIABLES.includes(name) && !described.includes(`\`${name}\``),
   );

@@ -1,11 +1,11 @@
-import { execFileSync } from 'node:child_process';
 import { readFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 
 import { expect, test } from 'vitest';
 
-const root = join(import.meta.dirname, '..');
-const guide = readFileSync(join(root, 'CONTRIBUTING.md'), 'utf8');
+import { projectFiles, ROOT } from './projectFiles.ts';
+
+const guide = readFileSync(join(ROOT, 'CONTRIBUTING.md'), 'utf8');
 
 /** The folders from top to bottom, as listed in the guide's table, without `src/`. */
 const [, LAYER_TABLE = ''] = /from top to bottom \|\n(.+?)\n\n/s.exec(guide) ?? [];
@@ -22,8 +22,9 @@ const IMPORT =
 
 test('a folder imports only from folders below it in the table of CONTRIBUTING.md', () => {
   expect(LAYERS.length).toBeGreaterThan(30);
-  const wrong = ['src', 'bench', 'scripts', 'standins', 'web']
-    .flatMap(filesIn)
+  const wrong = projectFiles(
+    ...['src', 'bench', 'scripts', 'standins', 'web'].map((folder) => `${folder}/*.ts`),
+  )
     // Tests and their helpers may use everything.
     .filter((file) => !/\.test\.ts$|\/test[A-Z]\w*\.ts$/.test(file) && !MAY_LOOK_UP.includes(file))
     .flatMap((file) => {
@@ -37,17 +38,12 @@ test('a folder imports only from folders below it in the table of CONTRIBUTING.m
 });
 
 test('each step of the start-up, place of the window and settings page is in use', () => {
-  const files = [...filesIn('src/startup'), ...filesIn('web/page')];
+  const files = projectFiles('src/startup/*.ts', 'web/page/*.ts');
   const used = new Set(files.flatMap(importsOf));
   const parts = files.filter((file) => /\/(?:steps|places|settings)\//.test(file));
   expect(parts.length).toBeGreaterThan(30);
   expect(parts.filter((file) => !used.has(file))).toEqual([]);
 });
-
-function filesIn(folder: string): string[] {
-  const args = ['ls-files', '-co', '--exclude-standard', `${folder}/*.ts`];
-  return execFileSync('git', args, { cwd: root, encoding: 'utf8' }).trim().split('\n');
-}
 
 /** Returns a higher number for a lower layer. The innermost folder in the table counts. */
 function layerOf(file: string): number | undefined {
@@ -59,7 +55,7 @@ function layerOf(file: string): number | undefined {
 }
 
 function importsOf(file: string): string[] {
-  const code = readFileSync(join(root, file), 'utf8');
+  const code = readFileSync(join(ROOT, file), 'utf8');
   return [...code.matchAll(IMPORT)].map(([, from, bare, lazy]) =>
     join(dirname(file), (from ?? bare ?? lazy)!),
   );
