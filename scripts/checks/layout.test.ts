@@ -3,6 +3,7 @@ import { dirname, join } from 'node:path';
 
 import { expect, test } from 'vitest';
 
+import { STOP_ORDER } from '../../src/startup/stopOrder.ts';
 import { projectFiles, ROOT } from './projectFiles.ts';
 
 const guide = readFileSync(join(ROOT, 'CONTRIBUTING.md'), 'utf8');
@@ -43,6 +44,13 @@ test('each step of the start-up, place of the window and settings page is in use
   const parts = files.filter((file) => /\/(?:steps|places|settings)\//.test(file));
   expect(parts.length).toBeGreaterThan(30);
   expect(parts.filter((file) => !used.has(file))).toEqual([]);
+});
+
+test('everything in the stop order is ended by a step of the start-up', () => {
+  const steps = projectFiles('src/startup/steps/*.ts')
+    .map((file) => readFileSync(join(ROOT, file), 'utf8'))
+    .join('');
+  expect(STOP_ORDER.filter((part) => !steps.includes(`stops.set('${part}'`))).toEqual([]);
 });
 
 /** Returns a higher number for a lower layer. The innermost folder in the table counts. */

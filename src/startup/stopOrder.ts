@@ -3,7 +3,7 @@ import { setTimeout as wait } from 'node:timers/promises';
 import { errorText } from '../shared/errors.ts';
 
 /** What is stopped when the program quits, in this order. */
-const STOP_ORDER = [
+export const STOP_ORDER = [
   'browserExtension',
   'mobilePublisher',
   'mobileQaDrain',
