@@ -22,6 +22,7 @@ test.each([
   [['search_jira', 'CONNECTOR_ERROR'], ['search_confluence', 'CONNECTOR_ERROR'], []],
   // A ticket that doesn't exist says nothing about the tracker.
   [['get_jira_ticket', 'NOT_FOUND'], ['get_jira_ticket', 'NOT_FOUND'], []],
+  [['list_figma_frame_candidates', 'NOT_FOUND'], ['list_figma_frame_candidates', 'NOT_FOUND'], []],
   [['read_file', 'CONNECTOR_ERROR'], ['read_file', 'CONNECTOR_ERROR'], []],
 ] as const)(
   'after %j and then %j, the services switched off are %j',

@@ -1,6 +1,6 @@
 import type { MeetingId } from '../../shared/ids.ts';
 import { HARD_FAILURE_CODES } from '../connectors/errorCodes.ts';
-import type { RegisteredToolName } from '../tools/definitions/access.ts';
+import { sourceOfTool, toolsLimitedBy } from '../tools/definitions/access.ts';
 import { CONNECTOR_TOOLS_BY_SERVICE } from '../tools/registry.ts';
 import { type KelvoTool, TOOL_NAME_PREFIX, type ToolContentResult } from '../tools/toolTypes.ts';
 import { refusal } from './refusal.ts';
@@ -14,15 +14,12 @@ const SERVICE_OF_TOOL = new Map<string, string>(
 );
 
 /**
- * Their NOT_FOUND means that the model named something that doesn't exist, not that the service is
- * down.
+ * Their NOT_FOUND means that the service itself can't be found. From any other tool, it only means that
+ * the model named something that doesn't exist, and so it does for a search within a design file.
  */
-const SINGLE_ITEM_TOOLS: ReadonlySet<string> = new Set<RegisteredToolName>([
-  'mcp__kelvo__get_jira_ticket',
-  'mcp__kelvo__get_confluence_page',
-  'mcp__kelvo__slack_read_thread',
-  ...CONNECTOR_TOOLS_BY_SERVICE.figma,
-]);
+const SERVICE_SEARCHES: ReadonlySet<string> = new Set(
+  toolsLimitedBy('callsAndMisses').filter((name) => sourceOfTool(name) !== 'figma'),
+);
 
 interface ConnectorBreakerOptions {
   /** How many consecutive failures switch a service off. */
@@ -74,7 +71,7 @@ export function createConnectorBreaker({
           }
           const result = await tool.execute(args, deps);
           if (isHardFailure(result)) {
-            if (result.errorCode === 'NOT_FOUND' && SINGLE_ITEM_TOOLS.has(name)) return result;
+            if (result.errorCode === 'NOT_FOUND' && !SERVICE_SEARCHES.has(name)) return result;
             state.hardFailures += 1;
             state.streak += 1;
             if (state.streak >= consecutiveLimit) tripped.add(service);

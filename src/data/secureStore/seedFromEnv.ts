@@ -23,20 +23,21 @@ export async function seedFromEnv(store: SecureKeyStore, env: Env): Promise<Serv
       serviceEmail: `${prefix}_EMAIL`,
     });
 
-  const candidates: readonly [ServiceKey, string | undefined][] = [
-    ['claude', first('ANTHROPIC_API_KEY', 'KELVO_ANTHROPIC_API_KEY', 'CLAUDE_API_KEY')],
-    ['openai', first('OPENAI_API_KEY')],
-    ['google', first('GOOGLE_GENERATIVE_AI_API_KEY')],
-    ['figma', first('KELVO_FIGMA_TOKEN')],
-    ['figma_file_key', first('KELVO_FIGMA_FILE_KEY')],
-    ['slack', first('KELVO_SLACK_TOKEN')],
-    ['slack_session', record({ xoxc: 'KELVO_SLACK_XOXC', xoxd: 'KELVO_SLACK_XOXD' })],
-    ['jira', site('KELVO_JIRA')],
-    ['confluence', site('KELVO_CONFLUENCE')],
-    ['brave', first('BRAVE_SEARCH_API_KEY', 'KELVO_BRAVE_TOKEN')],
-  ];
+  const values: Readonly<Record<ServiceKey, string | undefined>> = {
+    claude: first('ANTHROPIC_API_KEY', 'KELVO_ANTHROPIC_API_KEY', 'CLAUDE_API_KEY'),
+    openai: first('OPENAI_API_KEY'),
+    google: first('GOOGLE_GENERATIVE_AI_API_KEY'),
+    figma: first('KELVO_FIGMA_TOKEN'),
+    figma_file_key: first('KELVO_FIGMA_FILE_KEY'),
+    slack: first('KELVO_SLACK_TOKEN'),
+    slack_session: record({ xoxc: 'KELVO_SLACK_XOXC', xoxd: 'KELVO_SLACK_XOXD' }),
+    jira: site('KELVO_JIRA'),
+    confluence: site('KELVO_CONFLUENCE'),
+    brave: first('BRAVE_SEARCH_API_KEY', 'KELVO_BRAVE_TOKEN'),
+  };
   const seeded: ServiceKey[] = [];
-  for (const [service, value] of candidates) {
+  for (const service of Object.keys(values) as ServiceKey[]) {
+    const value = values[service];
     if (value === undefined || store.has(service)) continue;
     await store.set(service, value);
     seeded.push(service);
