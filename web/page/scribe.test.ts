@@ -21,6 +21,10 @@ function setUp(failureAt: (startMs: number) => FailureClass | undefined) {
     asked.push(windowStartMs);
     frames.push(frameJpegBase64);
     const modelFailure = failureAt(windowStartMs);
+    if (modelFailure === 'NO_KEY') {
+      const error = 'live-asr:window needs a Gemini (Google) API key.';
+      return Promise.resolve({ ok: false, error });
+    }
     return Promise.resolve({ ok: true, utterances: [], ...(modelFailure ? { modelFailure } : {}) });
   };
   const scribe = createScribe({
@@ -51,7 +55,12 @@ function setUp(failureAt: (startMs: number) => FailureClass | undefined) {
     onWaiting: (unwritten) =>
       void waiting.push(
         unwritten.map(
-          ({ meeting, parts, problem }) => [meeting.id, parts, problem?.text ?? ''] as const,
+          ({ meeting, parts, problem }) =>
+            [
+              meeting.id,
+              parts,
+              `${problem?.text ?? ''}${problem?.isInSettings ? ' Open Settings' : ''}`,
+            ] as const,
         ),
       ),
   });
@@ -80,6 +89,14 @@ test('a window that the model refuses holds up no other, but an outage holds up 
     asked: [1000],
     written: [],
     waiting: [['meeting', 3, expect.stringContaining('reached')]],
+  });
+});
+
+test('without a key, windows wait, and the engineer learns where to add one', async () => {
+  expect(await tryRest('NO_KEY')).toEqual({
+    asked: [1000],
+    written: [],
+    waiting: [['meeting', 3, 'Kelvo has no key for Google yet. Open Settings']],
   });
 });
 

@@ -1,7 +1,7 @@
 import type { LiveAsrWindowReply } from '../../src/agent/asr/window/windowRequest.ts';
 import type { ProviderId } from '../../src/models/providerIds.ts';
 import type { FailureClass } from '../../src/shared/llmErrors.ts';
-import { call, type Fulfilled } from './bridge.ts';
+import { call, type Fulfilled, Refused } from './bridge.ts';
 import type { UnwrittenWindows } from './capture/unwrittenWindows.ts';
 import { wavBase64 } from './capture/wav.ts';
 import type { AudioWindow } from './capture/windowCutter.ts';
@@ -136,6 +136,10 @@ export function createScribe(options: {
     frame: string | undefined,
     isAskedAgain: boolean,
   ): Promise<WindowReply> => {
+    const noAnswer = async (failure: FailureClass): Promise<NoAnswer> => {
+      const listener = await findListener(session);
+      return new NoAnswer(failure, listener?.id ?? 'local');
+    };
     const reply = await call(
       bridge.liveAsr.window(crypto.randomUUID(), {
         userId: account.id,
@@ -148,11 +152,12 @@ export function createScribe(options: {
         ...(frame !== undefined &&
           options.isRecorded(meeting) && { frameJpegBase64: frame, frameAgeMs: 0 }),
       }),
-    );
-    if (reply.modelFailure) {
-      const listener = await findListener(session);
-      throw new NoAnswer(reply.modelFailure, listener?.id ?? 'local');
-    }
+    ).catch(async (error: unknown) => {
+      // Only the message distinguishes this from other refusals.
+      const isKeyMissing = error instanceof Refused && error.message.endsWith('API key.');
+      throw isKeyMissing ? await noAnswer('NO_KEY') : error;
+    });
+    if (reply.modelFailure) throw await noAnswer(reply.modelFailure);
     onKept(reply.isMemoryBehind !== true);
     return reply;
   };
