@@ -42,7 +42,7 @@ test('the phone makes a request, changes it, and then starts and follows a sessi
   const first = await run(0);
   expect(first.request).toBe('Fix the footer');
   const answer = first.ask({ question: 'Which one?' });
-  await until(() => posted.at(-1)?.type === 'question');
+  await until(() => sessions.questionsOnPhone().size);
   relay.rows = [row('reply', { text: 'The first' }), row('interrupt')];
   await drain();
   expect(await answer).toBe('The first');
@@ -164,7 +164,7 @@ test('a reply that was written before a question isn’t its answer', async () =
   const run = await start();
   const first = run.ask({ question: 'Which table?' });
   void run.ask({ question: 'Which column?' });
-  await until(() => posted.length === 1);
+  await until(() => sessions.questionsOnPhone().size);
   relay.rows = [row('reply', { text: 'orders' }), row('reply', { text: 'orders' })];
   await drain();
   expect(await first).toBe('orders');
@@ -208,4 +208,27 @@ test('a restart is reported once the session’s account is signed in, to nobody
       data: { reason: 'kelvo-restarted', ticketKey: 'QPX-7', title: 'The footer' },
     },
   ]);
+});
+
+test('the phone is asked again if its answer came before the relay confirmed the question', async () => {
+  const { relay, drain, start, sessions, until } = await setUpSessions();
+  const run = await start();
+  const rows = { lost: '', confirmed: '' };
+  let isConfirming = false;
+  vi.spyOn(relay, 'post').mockImplementation(async (_userId, { clientId }) => {
+    rows[isConfirming ? 'confirmed' : 'lost'] = clientId;
+    return isConfirming ? clientId : null;
+  });
+  const answer = run.ask({ question: 'Which one?' });
+  await until(() => rows.lost);
+  relay.rows = [row('reply', { text: 'The first' })];
+  await drain();
+  expect(run.takeInput()).toEqual(['The first']);
+  isConfirming = true;
+  await drain();
+  await until(() => sessions.questionsOnPhone().size);
+  expect(rows.confirmed).not.toBe(rows.lost);
+  relay.rows = [row('reply', { text: 'The first' })];
+  await drain();
+  expect(await answer).toBe('The first');
 });

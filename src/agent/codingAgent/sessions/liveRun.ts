@@ -85,7 +85,9 @@ export function startLiveRun(
   let run: CodingRun | undefined;
 
   const questions = createQuestionQueue<CodingQuestion, string>(
-    ({ question, ...rest }, id) => phone.send(session, 'question', { text: question, ...rest }, id),
+    // Sent again, this is a new row. If only the relay's reply was lost, the phone may have answered the
+    // first one, which counted as a remark, and has to see that the question is still open.
+    ({ question, ...rest }) => phone.send(session, 'question', { text: question, ...rest }),
     parts.onChange,
     parts.hearPhone,
   );
