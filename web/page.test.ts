@@ -36,7 +36,14 @@ async function openPage(
 ) {
   const sent: SentWindow[] = [];
   const active: string[] = [];
-  const model = { isAway, isDeaf: false, answersLeft: Infinity, isMemoryBehind: false };
+  const model = {
+    isAway,
+    /** Why it can't be reached. */
+    reason: 'NETWORK',
+    isDeaf: false,
+    answersLeft: Infinity,
+    isMemoryBehind: false,
+  };
   const screen = { mayUseScreen: true, hasWindow: true, sourceIds: [] as unknown[] };
   let recorder: ReturnType<typeof registerCorpusRecorderIpc> = null;
   const window = await openTestWindow(
@@ -66,7 +73,7 @@ async function openPage(
       router.handle('keys:validate', () => ({ ok: false, error: 'Invalid API key' }));
       router.handle('live-asr:is-behind', () => ({ isBehind: model.isMemoryBehind }));
       router.handle('live-asr:window', (_event, asked: SentWindow) => {
-        if (model.isAway) return { ok: true, utterances: [], modelFailure: 'NETWORK' };
+        if (model.isAway) return { ok: true, utterances: [], modelFailure: model.reason };
         sent.push(asked);
         if (model.answersLeft === 0) return new Promise(() => undefined);
         model.answersLeft -= 1;
@@ -252,6 +259,32 @@ test('untranscribed parts of the previous meeting are shown under its name, and 
     await page.load();
     await page.until(`document.querySelector('.live-problems')?.innerText.includes('Try again')`);
     await showsReason(true);
+  } finally {
+    await page.close();
+    await server.close();
+  }
+});
+
+test('after a key was fixed in the settings, the previous meeting gets its text', async () => {
+  const server = await startWebServer({
+    port: 0,
+    sampleMeeting: Buffer.from(wavBase64(new Int16Array(60 * 32_000).fill(900)), 'base64'),
+    preparedVendors: () => ['Google'],
+  });
+  const page = await openPage(server, { windowMs: 60_000, isAway: true });
+  const problems = `document.querySelector('.live-problems').innerText`;
+  try {
+    page.model.reason = 'AUTH';
+    await page.startMeeting();
+    await page.until(`document.querySelector('.meter').style.getPropertyValue('--level') > 0`);
+    await page.evaluate(`document.querySelector('.stop').click()`);
+    await page.until(`${problems}.includes('Google rejected your key')`);
+    await page.evaluate(`location.hash = 'settings'`);
+    await page.until(`document.querySelector('.settings').checkVisibility()`);
+    page.model.isAway = false;
+    await page.evaluate(`location.hash = 'live'`);
+    await page.until(`document.querySelector('.live .turns').innerText.includes('Part 1')`);
+    expect(await page.evaluate(problems)).toBe('');
   } finally {
     await page.close();
     await server.close();

@@ -177,6 +177,9 @@ export function createLiveProblems(context: PlaceContext): LiveProblems {
     element,
     checkAgain() {
       if (recorder.meeting && keyProblem) checkKey(recorder.meeting).catch(note);
+      // After a meeting, no further window would notice.
+      const isFixable = waiting.some((each) => each.problem?.isInSettings && !each.isRefused);
+      if (isFixable) recorder.writeRest().catch(note);
     },
   };
 }
