@@ -28,9 +28,14 @@ export const MODELS = {
 interface Words {
   readonly say: (model: string) => string;
   readonly isInSettings: boolean;
+  readonly isAboutContent: boolean;
 }
-const settings = (say: Words['say']): Words => ({ say, isInSettings: true });
-const retry = (say: Words['say']): Words => ({ say, isInSettings: false });
+/** The engineer has to change something before the model answers anything. */
+const settings = (say: Words['say']): Words => ({ say, isInSettings: true, isAboutContent: false });
+/** The model may answer on the next attempt. */
+const retry = (say: Words['say']): Words => ({ say, isInSettings: false, isAboutContent: false });
+/** The model won't ever answer this, but it answers other requests. Another provider may help. */
+const content = (say: Words['say']): Words => ({ say, isInSettings: true, isAboutContent: true });
 
 /** Each failure in the engineer's words. "ERROR" only says that there was one. */
 const WORDS: Readonly<Record<Exclude<FailureClass, 'ERROR'>, Words>> = {
@@ -38,7 +43,7 @@ const WORDS: Readonly<Record<Exclude<FailureClass, 'ERROR'>, Words>> = {
   AUTH: settings((model) => `${model} rejected your key.`),
   CREDITS: settings((model) => `Your ${model} account has no credit left.`),
   MODEL: settings((model) => `${model} doesn’t know the model that Kelvo asked for.`),
-  REFUSED: settings((model) => `${model} won’t process this content. Another provider may.`),
+  REFUSED: content((model) => `${model} won’t process this content. Another provider may.`),
   RATE_LIMIT: retry((model) => `${model} is rate-limiting requests. Try again shortly.`),
   OVERLOADED: retry((model) => `${model} is overloaded right now.`),
   SERVER: retry((model) => `${model} is having problems right now.`),
@@ -50,10 +55,13 @@ const WORDS: Readonly<Record<Exclude<FailureClass, 'ERROR'>, Words>> = {
   ),
 };
 
+const classesWhere = (holds: (words: Words) => boolean): readonly unknown[] =>
+  Object.entries(WORDS).flatMap(([code, words]) => (holds(words) ? code : []));
+
 /** Temporary failures, which the engineer doesn't have to fix. */
-export const PASSING: readonly unknown[] = Object.entries(WORDS).flatMap(([code, words]) =>
-  words.isInSettings ? [] : code,
-);
+export const PASSING = classesWhere(({ isInSettings }) => !isInSettings);
+/** Failures that only concern what was sent. */
+export const ABOUT_CONTENT = classesWhere(({ isAboutContent }) => isAboutContent);
 
 /** Returns why a run had no answer, in the engineer's words. */
 export async function problemOf(session: Session, failure: Failure): Promise<Problem> {

@@ -6,7 +6,7 @@ import type { UnwrittenWindows } from './capture/unwrittenWindows.ts';
 import { wavBase64 } from './capture/wav.ts';
 import type { AudioWindow } from './capture/windowCutter.ts';
 import { findListener } from './live/listener.ts';
-import { PASSING, type Problem, problemWith } from './problems.ts';
+import { ABOUT_CONTENT, PASSING, type Problem, problemWith } from './problems.ts';
 import type { Session } from './session.ts';
 import type { Line, Meeting, Notice, Part, Transcripts } from './transcripts.ts';
 import { note, reasonOf } from './ui.ts';
@@ -204,7 +204,7 @@ export function createScribe(options: {
       waiting = waiting.filter((each) => each !== next);
       const read = () => unwritten.read(meeting.id, startMs);
       // The frame may be what it refuses.
-      const frame = next.failure?.code === 'REFUSED' ? undefined : next.frame;
+      const frame = ABOUT_CONTENT.includes(next.failure?.code) ? undefined : next.frame;
       const failure = await write({ ...next, frame }, read, true);
       reportWaiting();
       // The model's refusal of one window is no reason to hold up the others.
@@ -227,7 +227,7 @@ export function createScribe(options: {
       const { startMs } = window;
       const failure = await write({ meeting, startMs, frame }, async () => window, false);
       // A refusal is an answer too.
-      if (!failure || failure.code === 'REFUSED') await catchUp(meeting);
+      if (!failure || ABOUT_CONTENT.includes(failure.code)) await catchUp(meeting);
     },
     async writeRest(mayGoOn = () => true, isAskedFor = false) {
       await loaded;
@@ -250,12 +250,12 @@ export function createScribe(options: {
 
 /** Returns whether the window itself may be the reason why there is no text. */
 function isOwnFault(failure: Failure | undefined): failure is Failure {
-  return failure?.code === 'ERROR' || failure?.code === 'REFUSED';
+  return failure?.code === 'ERROR' || ABOUT_CONTENT.includes(failure?.code);
 }
 
 /** Returns whether the model refuses the window, even without its frame. */
 function isRefused({ failure }: WaitingWindow): boolean {
-  return failure?.code === 'REFUSED' && failure.isAgain;
+  return ABOUT_CONTENT.includes(failure?.code) && failure?.isAgain === true;
 }
 
 function partOf(startMs: number, reply: WindowReply, engineer: string): Part {
