@@ -145,6 +145,9 @@ test('a browser is paired by a link, asks, and reads the evening’s bundle', as
       phone.answerProgram(mira, `POST /api/mobile/dispatch/${route}`, { id: row?.id, ...body });
     post('status', { status: 'running', trigger: 'poll', statusNote: 'checking Jira' });
     await says('checking Jira');
+    // The desktop fell asleep a minute ago.
+    row!.heardAt! -= 60_000;
+    await says('waiting for your desktop');
     post('respond', { answer: { answerMarkdown: '57 of them.', freshnessNote: 'just now' } });
     await says('57 of them.');
 

@@ -11,7 +11,8 @@ export interface MailboxRow {
   state: 'queued' | 'running' | 'settled';
   /** Why the program fetched it. */
   trigger?: string;
-  claimedAt?: number;
+  /** When the program last reported that it is working on this, in epoch milliseconds. */
+  heardAt?: number;
   statusNote?: string;
   answer?: UnknownRecord;
   trace?: unknown;
@@ -47,7 +48,7 @@ export function createMailbox(
   const status = (row: MailboxRow, body: unknown): ApiReply => {
     if (row.state !== 'settled') {
       row.state = 'running';
-      row.claimedAt ??= Date.now();
+      row.heardAt = Date.now();
       row.trigger ??= textField(body, 'trigger') ?? '';
       row.statusNote = textField(body, 'statusNote') ?? row.statusNote ?? '';
     }

@@ -41,6 +41,8 @@ export interface ShownQuestion {
 /** Without letters and digits that people confuse. */
 const CODE_ALPHABET = 'ABCDEFGHJKLMNPQRSTUVWXYZ23456789';
 const CODE_LIFETIME_MS = 10 * 60_000;
+/** After this long without a report, the program is asleep, has ended, or serves another account. */
+const SILENCE_MS = 20_000;
 
 export function createPhoneSide(records: PhoneRecords, getDatabaseUrl: () => string): PhoneSide {
   const { phones, bundles } = records;
@@ -129,7 +131,7 @@ export function createPhoneSide(records: PhoneRecords, getDatabaseUrl: () => str
             json: { name: account.name, bundle: bundles.get(account.id) ?? null },
           };
         case 'GET /api/phone/questions':
-          return { status: 200, json: { questions: mailbox.rowsOf(account.id).flatMap(shown) } };
+          return { status: 200, json: { questions: shownQuestions(mailbox.rowsOf(account.id)) } };
         case 'POST /api/phone/questions':
           return ask(account, body);
         default:
@@ -140,17 +142,24 @@ export function createPhoneSide(records: PhoneRecords, getDatabaseUrl: () => str
   return side;
 }
 
-function shown({ kind, payload, state, statusNote = '', answer }: MailboxRow): ShownQuestion[] {
-  if (kind !== 'question') return [];
-  return [
-    {
-      id: textField(payload, 'id') ?? '',
-      question: textField(payload, 'question') ?? '',
-      at: textField(payload, 'at') ?? '',
-      state,
-      statusNote,
-      answerMarkdown: textField(answer, 'answerMarkdown') ?? '',
-      freshnessNote: textField(answer, 'freshnessNote') ?? '',
-    },
-  ];
+/**
+ * While the program answers one of the questions, it reports every few seconds. If it has gone silent,
+ * all of them are waiting for it again.
+ */
+function shownQuestions(rows: readonly MailboxRow[]): ShownQuestion[] {
+  const isSilent = rows.every(({ heardAt = 0 }) => Date.now() - heardAt > SILENCE_MS);
+  return rows.flatMap(({ kind, payload, state, statusNote = '', answer }) => {
+    if (kind !== 'question') return [];
+    return [
+      {
+        id: textField(payload, 'id') ?? '',
+        question: textField(payload, 'question') ?? '',
+        at: textField(payload, 'at') ?? '',
+        state: state === 'running' && isSilent ? 'queued' : state,
+        statusNote,
+        answerMarkdown: textField(answer, 'answerMarkdown') ?? '',
+        freshnessNote: textField(answer, 'freshnessNote') ?? '',
+      },
+    ];
+  });
 }
