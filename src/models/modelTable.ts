@@ -139,7 +139,7 @@ export const MODELS = {
 export type ModelId<Provider extends keyof typeof MODELS> = keyof (typeof MODELS)[Provider];
 
 /** The price of models that only transcribe speech, in US dollars per minute. */
-export const OPENAI_ASR_PER_MIN_USD: Readonly<Record<string, number>> = {
+export const OPENAI_ASR_PER_MIN_USD = {
   'gpt-4o-transcribe-diarize': 0.006,
   'gpt-4o-transcribe': 0.006,
   'gpt-4o-mini-transcribe': 0.003,

@@ -10,8 +10,11 @@ import {
   type TranscribePort,
 } from './openaiTranscription.ts';
 
-const OPENAI_ASR_DEFAULT_MODEL = 'gpt-4o-transcribe-diarize';
+const OPENAI_ASR_DEFAULT_MODEL =
+  'gpt-4o-transcribe-diarize' satisfies keyof typeof OPENAI_ASR_PER_MIN_USD;
 
+/** A variable may name any other model. */
+const PER_MIN_USD: Readonly<Record<string, number>> = OPENAI_ASR_PER_MIN_USD;
 const OTHER_MODEL_PER_MIN_USD = 0.006;
 
 const DEFAULT_SELF_MARGIN = 1;
@@ -33,7 +36,7 @@ export interface OpenAIAsrOptions {
 export function createOpenAIAsrService(options: OpenAIAsrOptions): AsrService {
   const { env = process.env, openaiApiKey = '', createClient, buildFile } = options;
   const model = options.model ?? env['KELVO_OPENAI_ASR_MODEL'] ?? OPENAI_ASR_DEFAULT_MODEL;
-  const usdPerMinute = OPENAI_ASR_PER_MIN_USD[model] ?? OTHER_MODEL_PER_MIN_USD;
+  const usdPerMinute = PER_MIN_USD[model] ?? OTHER_MODEL_PER_MIN_USD;
   const measure = {
     transcribe:
       options.transcribe ?? createOpenAITranscribe(openaiApiKey, model, createClient, buildFile),
