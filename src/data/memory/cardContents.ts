@@ -82,7 +82,7 @@ export function pointsOf(contents: CardContents): string[] {
 }
 
 const SUBSTANCE: CardForm<unknown> = {
-  ...POINTS,
+  sections: POINTS.sections,
   diagrams: (diagrams) => diagrams,
   sideBySideDiagrams: (pair) => [pair],
 };
