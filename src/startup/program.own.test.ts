@@ -8,8 +8,7 @@ import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vi
 import { buildPageScript } from '../../scripts/bundles/program.ts';
 import { startWebServer, type WebServer } from '../../web/server.ts';
 import type { RequestChannel } from '../bridge/contract.ts';
-import type { BridgeTable } from '../bridge/members.ts';
-import { CODING_PAGE_BRIDGE, DESKTOP_BRIDGE } from '../bridge/table.ts';
+import { calledChannels } from '../bridge/testChannels.ts';
 import { readMeta } from '../data/recording/corpusBundle.ts';
 import { createChromiumShell } from '../shell/chromium/chromiumShell.ts';
 import { composeApp } from './composeApp.ts';
@@ -59,7 +58,7 @@ async function start(takenChannels: readonly RequestChannel[] = []) {
   const exit = vi.fn();
   const shell = createChromiumShell({ exit });
   for (const channel of takenChannels) shell.ipcMain.handle(channel, () => undefined);
-  const handle = vi.spyOn(shell.ipcMain, 'handle');
+  const handlers = [vi.spyOn(shell.ipcMain, 'handle'), vi.spyOn(shell.ipcMain, 'on')];
   const mainWindow = composeApp({ shell, flavour: 'dev', programFolder: folder });
   const evaluate = async (code: string) =>
     await mainWindow.current()?.webContents.executeJavaScript(code, true);
@@ -67,7 +66,7 @@ async function start(takenChannels: readonly RequestChannel[] = []) {
     window: mainWindow.current,
     evaluate,
     /** The channels that have a handler. */
-    handled: () => handle.mock.calls.map(([channel]) => channel),
+    handled: () => handlers.flatMap(({ mock }) => mock.calls.map(([channel]) => channel)),
     /** Calls the bridge that the page received. */
     ask: (expression: string) => evaluate(`kelvoDesktop.${expression}`),
     async untilTrue(condition: string) {
@@ -82,15 +81,6 @@ async function start(takenChannels: readonly RequestChannel[] = []) {
       await this.untilEnded();
     },
   };
-}
-
-/** Returns the channels that a page's requests use. */
-function requestChannels(table: BridgeTable): string[] {
-  return Object.values(table).flatMap((entry) => {
-    if (typeof entry.kind !== 'string') return requestChannels(entry as BridgeTable);
-    if (entry.kind === 'choice') return [entry.withArgument, entry.withoutArgument];
-    return entry.kind === 'request' ? [entry.channel] : [];
-  });
 }
 
 /** Starts the program and waits until its window shows the web app. */
@@ -137,9 +127,10 @@ test('what the page stores is there after a restart, and has reached the back en
   expect(await first.ask(`corpus.frame('QUFB', 2)`)).toMatchObject({ ok: false });
   await first.quit();
   const handled = first.handled();
-  const channels = [DESKTOP_BRIDGE, CODING_PAGE_BRIDGE].flatMap(requestChannels);
   // This one exists only in development mode.
-  expect(channels.filter((channel) => !handled.includes(channel))).toEqual(['memory:debugAppend']);
+  expect(calledChannels().filter((channel) => !handled.includes(channel))).toEqual([
+    'memory:debugAppend',
+  ]);
   expect(await readMeta('mtg-1')).toMatchObject({ userId: 'unknown' });
   expect(await readEvents()).toMatch(/"kind":"app_session","hasProviderKey":/);
 
