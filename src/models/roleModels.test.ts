@@ -2,6 +2,7 @@ import { expect, test } from 'vitest';
 
 import {
   builtInRoleModel,
+  MODEL_REGISTRY,
   type ModelRole,
   resolveBrowseModel,
   resolveRoleModel,
@@ -10,12 +11,33 @@ import {
 const pushed = { surfacingGather: { google: 'gemini-9', openai: ' ', anthropic: { id: 'x' } } };
 
 test.each<[string, ModelRole, Record<string, string>, string | undefined, object, string]>([
-  ['the built-in model', 'surfacingDetect', {}, 'google', {}, 'gemini-3.1-flash-lite'],
+  [
+    'the built-in model',
+    'surfacingDetect',
+    {},
+    'google',
+    {},
+    MODEL_REGISTRY.surfacingDetect.google,
+  ],
   ['a pushed model', 'surfacingGather', {}, 'google', pushed, 'gemini-9'],
-  ['a blank pushed model', 'surfacingGather', {}, 'openai', pushed, 'gpt-5.6-luna'],
-  ['a pushed record', 'surfacingGather', {}, 'anthropic', pushed, 'claude-sonnet-4-6'],
-  ['an unknown provider', 'enrichment', {}, 'Google', {}, 'claude-opus-4-8'],
-  ['no provider', 'chat', {}, undefined, {}, 'claude-sonnet-4-6'],
+  [
+    'a blank pushed model',
+    'surfacingGather',
+    {},
+    'openai',
+    pushed,
+    MODEL_REGISTRY.surfacingGather.openai,
+  ],
+  [
+    'a pushed record',
+    'surfacingGather',
+    {},
+    'anthropic',
+    pushed,
+    MODEL_REGISTRY.surfacingGather.anthropic,
+  ],
+  ['an unknown provider', 'enrichment', {}, 'Google', {}, MODEL_REGISTRY.enrichment.anthropic],
+  ['no provider', 'chat', {}, undefined, {}, MODEL_REGISTRY.chat.anthropic],
   [
     'the environment takes priority',
     'surfacingGather',
@@ -45,6 +67,6 @@ test.each<[string, ModelRole, Record<string, string>, string | undefined, object
 });
 
 test('browsing always uses Gemini', () => {
-  expect(resolveBrowseModel({}, { browse: { openai: 'x' } })).toBe('gemini-3.8-flash');
+  expect(resolveBrowseModel({}, { browse: { openai: 'x' } })).toBe(MODEL_REGISTRY.browse.google);
   expect(builtInRoleModel('browse', 'openai')).toBe('');
 });

@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import { expect, test } from 'vitest';
 
 import type { ProviderId } from '../../models/providerIds.ts';
+import { MODEL_REGISTRY } from '../../models/roleModels.ts';
 import { unpackedPath } from '../../shared/unpackedPath.ts';
 import { resolveAgentCliPath } from './agentCliPath.ts';
 import { resolveEngine } from './engine.ts';
@@ -12,7 +13,7 @@ const stored: Record<string, string> = { google: 'stored-google', claude: '' };
 const env = { ANTHROPIC_API_KEY: 'shell-anthropic', OPENAI_API_KEY: 'shell-openai' };
 
 test.each<[ProviderId | null, Record<string, string>, string, string]>([
-  [null, {}, 'gemini-3.6-flash', 'stored-google'],
+  [null, {}, MODEL_REGISTRY.chat.google, 'stored-google'],
   ['anthropic', {}, 'claude-pushed', 'shell-anthropic'],
   [
     'google',

@@ -121,7 +121,12 @@ test('there is no verdict if the tracker answers with a sign-in page, or if the 
   expect(models.google.requests).toEqual([]);
 
   services.reset();
-  const cut = await runTool('refinementReplay', [], { ...env, RR_BUDGET_USD: '0.01' });
+  const cut = await runTool('refinementReplay', [], {
+    ...env,
+    KELVO_SURFACE_DETECT_MODEL: 'gemini-3.1-flash-lite',
+    KELVO_SURFACE_GATHER_MODEL: 'gemini-3-flash-preview',
+    RR_BUDGET_USD: '0.01',
+  });
   expect(cut).toMatchObject({ code: 1, stdout: expect.stringContaining('FAILED BUDGET_SPENT') });
   expect(lines()).toMatchObject([{ failedSteps: [3, 4, 5], cards: 2 }]);
   expect(edits()).toEqual(['before', 'before']);

@@ -16,6 +16,7 @@ import { sampleMeetingAnswers } from '../../../standins/sampleMeeting/sampleMeet
 import { SCRIPT } from '../../../standins/sampleMeeting/script.ts';
 import { corpusPaths } from '../../data/recording/corpusBundle.ts';
 import { createCorpusRecorder } from '../../data/recording/corpusRecorder.ts';
+import { MODEL_REGISTRY } from '../../models/roleModels.ts';
 import { newTestFolder } from '../../shared/testFolder.ts';
 import { runTool } from '../toolkit/testTool.ts';
 import {
@@ -206,7 +207,11 @@ test('the two-stage detector runs on the transcript, and a replay shows its resu
     stderr: expect.stringContaining('no reply could be read'),
   });
   const report = readReport<{ cards: number; pumps: number }>(`detect-replay-${BUNDLE}.json`);
-  expect(report).toMatchObject({ pumps: 3, cards: 2, detectModel: 'gemini-3.1-flash-lite' });
+  expect(report).toMatchObject({
+    pumps: 3,
+    cards: 2,
+    detectModel: MODEL_REGISTRY.surfacingDetect.google,
+  });
   await run('fusedReplay', args);
   expect(readReport(`fused-replay-${BUNDLE}.json`)).toMatchObject({ baseline: { cards: 2 } });
 });

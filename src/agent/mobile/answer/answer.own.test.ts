@@ -18,6 +18,7 @@ import { newTestArchive } from '../../../core/meetings/testArchive.ts';
 import { resolveEngine } from '../../../core/run/engine.ts';
 import type { ServiceKey } from '../../../data/secureStore/serviceKeys.ts';
 import { PROVIDER_IDS, type ProviderId } from '../../../models/providerIds.ts';
+import { MODEL_REGISTRY } from '../../../models/roleModels.ts';
 import type { UnknownRecord } from '../../../shared/input.ts';
 import { newTestFolder } from '../../../shared/testFolder.ts';
 import { holdTimers } from '../../../shared/testTimers.ts';
@@ -220,10 +221,9 @@ test('each question uses the settings at the moment when it arrives', async () =
   await desk.ask();
   await desk.ask({ source: 'conversation' });
   const asked = new Set(models.google.requests.map(({ path }) => path.split('/').at(-1)));
-  expect([...asked]).toEqual([
-    'gemini-3.6-flash:generateContent',
-    'gemini-3.8-flash:generateContent',
-  ]);
+  const { chat, conversationAnswer } = MODEL_REGISTRY;
+  const expected = [chat.google, conversationAnswer.google];
+  expect(asked).toEqual(new Set(expected.map((model) => `${model}:generateContent`)));
 
   models.google.reset();
   delete desk.keys.google;
