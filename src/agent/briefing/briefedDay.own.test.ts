@@ -128,8 +128,8 @@ test('a stored briefing is outdated once something about the last meeting is cor
   await saveMeetingSeriesInstance(store, 'u', instance);
   const kept = { bullets: null, generatedAt: new Date(Date.now() - 1).toISOString() };
   const isKeptOutdated = async () => {
-    const event = { seriesMasterId: 's', scheduledAt: '2026-10-06T09:00:00.000Z' };
-    return isOutdated(kept, await localPriorInstanceProvider(store).forEvent(event));
+    const event = { title: 'Sync', seriesMasterId: 's', scheduledAt: '2026-10-06T09:00:00.000Z' };
+    return isOutdated(kept, event, await localPriorInstanceProvider(store).forEvent(event));
   };
   const correct = async (sourceMeetingId: MeetingId) => {
     const note = { kind: 'correction', section: 'user', content: 'It is Priya.', sourceMeetingId };

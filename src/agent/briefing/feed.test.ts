@@ -107,6 +107,20 @@ test('a briefing is made again once the last meeting of its series has been writ
   expect(regenerated.sent[1]).toMatchObject({ type: 'briefing', briefing: draft('anew') });
 });
 
+test('a briefing is made again, once, if its invitation has changed', async () => {
+  const cache = createInMemoryBriefingCache();
+  const typesWith = async (change: object) => {
+    const [event] = await calendarOf('a').listRange(0, 1);
+    const listRange = async () => [{ ...event!, ...change }];
+    return (await run({ cache, calendar: { listRange } })).types;
+  };
+  const [again, kept] = ['events,briefing,complete', 'events,complete'];
+  expect(await typesWith({})).toBe(again);
+  for (const change of [{ title: 'The budget' }, { bodyPreview: 'Bring the figures.' }]) {
+    expect([await typesWith(change), await typesWith(change)]).toEqual([again, kept]);
+  }
+});
+
 test('a briefing is made again if the last meeting is written up in the meantime', async () => {
   vi.setSystemTime(NOW);
   const cache = createInMemoryBriefingCache();

@@ -33,12 +33,22 @@ export function briefingAttempts(db: MemoryDb): BriefingAttempts {
   return known;
 }
 
+type Invitation = Pick<BriefingEvent, 'title' | 'calendarNotes'>;
+
+const textOf = ({ title, calendarNotes = '' }: Invitation): string => `${title}\n${calendarNotes}`;
+
 /**
- * Returns whether a stored briefing doesn't include the outcome of the series' last meeting yet, or
- * what the engineer has corrected about it. Both meetings may have been on the same day.
+ * Returns whether a stored briefing is based on an earlier version of the invitation, or doesn't include
+ * the outcome of the series' last meeting yet, or what the engineer has corrected about it. Both
+ * meetings may have been on the same day.
  */
-export function isOutdated(kept: BriefingDraft, prior: PriorInstanceContext | null): boolean {
-  return hasChangedSince(kept.begunAt ?? kept.generatedAt, prior);
+export function isOutdated(
+  kept: BriefingDraft,
+  event: Invitation,
+  prior: PriorInstanceContext | null,
+): boolean {
+  const { invitation = textOf(event) } = kept;
+  return invitation !== textOf(event) || hasChangedSince(kept.begunAt ?? kept.generatedAt, prior);
 }
 
 function hasChangedSince(time: string, prior: PriorInstanceContext | null): boolean {
@@ -85,7 +95,8 @@ export async function makeBriefing(
   attempt.hasFailed = !briefing?.bullets || briefing === kept;
   if (briefing && !attempt.hasFailed) {
     try {
-      cache.set(key, event.seriesMasterId ? { ...briefing, begunAt } : briefing);
+      const invitation = textOf(event);
+      cache.set(key, { ...briefing, invitation, ...(event.seriesMasterId && { begunAt }) });
       attempts.delete(key);
     } catch (failure) {
       onUnstored(failure);
