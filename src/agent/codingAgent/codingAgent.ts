@@ -92,9 +92,7 @@ export async function startCodingAgent(parts: CodingAgentParts): Promise<CodingA
     store,
     log,
     phone,
-    async hearPhone() {
-      if (store.settings().enabled) await inbox.catchUp();
-    },
+    hearPhone: async () => store.settings().enabled && (await inbox.catchUp()),
     fetchTicket: devTickets ?? jiraTickets(parts.jira, keyStore),
     plan: createPlanner({ client, model, engineerName }),
     workspace: join(parts.home, 'Kelvo', 'coding'),
@@ -142,7 +140,7 @@ export async function startCodingAgent(parts: CodingAgentParts): Promise<CodingA
   account.onCurrent(() => {
     // Makes open pages show this account's sessions.
     parts.push({ type: 'sessions' });
-    sessions.tellPhone();
+    phone.sendAgain();
     drain();
   });
 

@@ -183,6 +183,22 @@ test('a reply that was written before a question isn’t its answer', async () =
     question: { text: 'Delete all orders?' },
     queued: ['orders', 'Yes'],
   });
+
+  // The first request after that often fails, while the next one already works.
+  relay.rows = [row('reply', { text: 'Yes' })];
+  vi.spyOn(relay, 'pending').mockResolvedValueOnce(undefined);
+  const last = (await sessions.view('s1'))?.question?.id ?? '';
+  expect(sessions.answer('s1', last, 'No')).toBe(true);
+  void run.ask({ question: 'Delete the backup?' });
+  await until(() => vi.mocked(relay.pending).mock.settledResults.length);
+  await drain();
+  await drain();
+  await until(() => posted.at(-1)?.data['text'] === 'Delete the backup?');
+  await drain();
+  expect(await sessions.view('s1')).toMatchObject({
+    question: { text: 'Delete the backup?' },
+    queued: ['orders', 'Yes', 'Yes'],
+  });
 });
 
 test('a restart is reported once the session’s account is signed in, to nobody else and only once', async () => {
@@ -210,25 +226,29 @@ test('a restart is reported once the session’s account is signed in, to nobody
   ]);
 });
 
-test('the phone is asked again if its answer came before the relay confirmed the question', async () => {
-  const { relay, drain, start, sessions, until } = await setUpSessions();
-  const run = await start();
-  const rows = { lost: '', confirmed: '' };
-  let isConfirming = false;
-  vi.spyOn(relay, 'post').mockImplementation(async (_userId, { clientId }) => {
-    rows[isConfirming ? 'confirmed' : 'lost'] = clientId;
-    return isConfirming ? clientId : null;
-  });
-  const answer = run.ask({ question: 'Which one?' });
-  await until(() => rows.lost);
-  relay.rows = [row('reply', { text: 'The first' })];
-  await drain();
-  expect(run.takeInput()).toEqual(['The first']);
-  isConfirming = true;
-  await drain();
-  await until(() => sessions.questionsOnPhone().size);
-  expect(rows.confirmed).not.toBe(rows.lost);
-  relay.rows = [row('reply', { text: 'The first' })];
-  await drain();
-  expect(await answer).toBe('The first');
-});
+test.each(['lost', 'late'])(
+  'the phone is asked again if it answered while the relay’s confirmation was %s',
+  async (how) => {
+    const { relay, drain, start, sessions, until } = await setUpSessions();
+    const run = await start();
+    const sent: string[] = [];
+    let confirm: (() => void) | undefined;
+    vi.spyOn(relay, 'post').mockImplementation(async (_userId, { clientId }) => {
+      sent.push(clientId);
+      if (sent.length > 1) return clientId;
+      await new Promise<void>((resolve) => (confirm = resolve));
+      return how === 'late' ? clientId : null;
+    });
+    const answer = run.ask({ question: 'Which one?' });
+    await until(() => confirm);
+    relay.rows = [row('reply', { text: 'The first' })];
+    await drain();
+    expect(run.takeInput()).toEqual(['The first']);
+    confirm?.();
+    await until(() => sent.length === 2 && sessions.questionsOnPhone().size);
+    expect(sent[1]).not.toBe(sent[0]);
+    relay.rows = [row('reply', { text: 'The first' })];
+    await drain();
+    expect(await answer).toBe('The first');
+  },
+);

@@ -18,27 +18,28 @@ interface DrainParts {
 /** Handles what the engineer's phone sends. */
 interface CodingDrain {
   /**
-   * Handles the rows that are waiting at the relay. Overlapping calls share one pass. Never rejects.
+   * Handles the rows that are waiting at the relay. Overlapping calls share one pass. Resolves to false
+   * if they couldn't be fetched. Never rejects.
    */
-  drain(): Promise<void>;
-  /** Resolves once everything is handled that the phone had sent by now. Never rejects. */
-  catchUp(): Promise<void>;
+  drain(): Promise<boolean>;
+  /** Like `drain`, but handles everything that the phone had sent by now. */
+  catchUp(): Promise<boolean>;
   /** For when the program ends. The remaining rows wait for its next start. */
   stop(): void;
 }
 
 export function createCodingDrain({ store, relay, phone, sessions }: DrainParts): CodingDrain {
-  let pass: Promise<void> | undefined;
+  let pass: Promise<boolean> | undefined;
   let isStopped = false;
 
-  async function drainOnce(): Promise<void> {
+  async function drainOnce(): Promise<boolean> {
     // What the phone has sent can't answer anything that is asked after this.
     const asked = sessions.questionsOnPhone();
     const pending = await relay.pending();
-    if (!pending) return;
+    if (!pending) return false;
     const { userId, events } = pending;
     for (const event of events) {
-      if (isStopped) return;
+      if (isStopped) return false;
       // An earlier pass handled this row, but couldn't report that to the relay.
       if (store.handledRows().includes(event.id)) continue;
       await handle(event, userId, asked).catch((error: unknown) =>
@@ -55,6 +56,7 @@ export function createCodingDrain({ store, relay, phone, sessions }: DrainParts)
     const ids = events.map(({ id }) => id);
     if (await relay.consume(userId, ids)) await store.deleteHandledRows(ids);
     sessions.tellPhone();
+    return true;
   }
 
   async function handle(
@@ -142,13 +144,14 @@ export function createCodingDrain({ store, relay, phone, sessions }: DrainParts)
     }
   }
 
-  async function drain(): Promise<void> {
+  async function drain(): Promise<boolean> {
     pass ??= drainOnce()
-      .catch((error: unknown) =>
-        console.warn('[coding-agent] relay pass failed:', errorText(error)),
-      )
+      .catch((error: unknown) => {
+        console.warn('[coding-agent] relay pass failed:', errorText(error));
+        return false;
+      })
       .finally(() => (pass = undefined));
-    await pass;
+    return await pass;
   }
 
   return {
@@ -157,7 +160,7 @@ export function createCodingDrain({ store, relay, phone, sessions }: DrainParts)
     async catchUp() {
       // It may have asked the relay too early.
       await pass;
-      await drain();
+      return await drain();
     },
   };
 }

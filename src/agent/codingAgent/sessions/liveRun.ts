@@ -35,10 +35,11 @@ export interface LiveRunParts {
   readonly log: SessionLog;
   readonly phone: PhoneRows;
   /**
-   * Resolves once everything that the phone had sent by now is handled. Otherwise, an answer that has
-   * been waiting at the relay would be taken for that to the next question.
+   * Resolves to true once everything that the phone had sent by now is handled, or to false if that
+   * isn't possible now. An answer that has been waiting at the relay would be taken for that to the next
+   * question.
    */
-  readonly hearPhone: () => Promise<void>;
+  readonly hearPhone: () => Promise<boolean>;
   readonly shellPath: () => Promise<string | undefined>;
   /** Resolves once the worktree is back from an earlier run. */
   readonly repair: (session: CodingSessionRecord) => Promise<void>;

@@ -10,6 +10,8 @@ export interface PendingQuestion<Question> {
    * it.
    */
   row: Promise<string | null>;
+  /** `hearPhone` has resolved for it. Only then may it be sent. */
+  isDue: boolean;
   /** The relay has accepted the row, so what the phone sends from now on may answer it. */
   isOnPhone: boolean;
 }
@@ -25,18 +27,23 @@ export interface QuestionQueue<Question, Answer> {
   answer(id: string, answer: Answer): boolean;
   /** Sends the open question to the phone again, if the relay hasn't accepted it. */
   sendAgain(): void;
+  /**
+   * The phone's answer to the open question may have been taken for a remark, and then both sides would
+   * wait. `sendAgain` sends it even if the relay has accepted it.
+   */
+  mayBeMissed(): void;
   /** Drops all questions, because nobody is waiting any more. Returns the open one. */
   drop(): PendingQuestion<Question> | undefined;
 }
 
 /**
- * `notifyPhone` is called when a question's turn comes and `hearPhone` has resolved, and `onChange`
- * whenever a different question is open, or none.
+ * `notifyPhone` is called when a question's turn comes and `hearPhone` has resolved to true, and
+ * `onChange` whenever a different question is open, or none.
  */
 export function createQuestionQueue<Question, Answer>(
   notifyPhone: (question: Question, id: string) => Promise<string | null>,
   onChange: () => void,
-  hearPhone = async (): Promise<void> => undefined,
+  hearPhone = async (): Promise<boolean> => true,
 ): QuestionQueue<Question, Answer> {
   const waiting: { question: Question; resolve: (answer: Answer) => void }[] = [];
   let open: PendingQuestion<Question> | undefined;
@@ -47,16 +54,23 @@ export function createQuestionQueue<Question, Answer>(
     return row;
   }
 
+  async function showFirst(asked: PendingQuestion<Question>): Promise<string | null> {
+    const isHeard = await hearPhone();
+    asked.isDue = true;
+    return isHeard ? await show(asked) : null;
+  }
+
   function next(): void {
     const [first] = waiting;
     open = first && {
       id: randomUUID(),
       question: first.question,
       row: Promise.resolve(null),
+      isDue: false,
       isOnPhone: false,
     };
     const asked = open;
-    if (asked) asked.row = hearPhone().then(() => show(asked));
+    if (asked) asked.row = showFirst(asked);
     onChange();
   }
 
@@ -76,8 +90,10 @@ export function createQuestionQueue<Question, Answer>(
     },
     sendAgain() {
       const asked = open;
-      if (!asked) return;
-      asked.row = asked.row.then((row) => row ?? show(asked));
+      if (asked?.isDue) asked.row = asked.row.then((row) => row ?? show(asked));
+    },
+    mayBeMissed() {
+      if (open?.isDue) open.row = open.row.then(() => null);
     },
     drop() {
       const left = open;

@@ -55,7 +55,10 @@ export interface CodingSessions {
   /** Deletes the session, and also its folder and branch unless they were handed off. */
   remove(ref: string): Promise<void>;
   view(ref: string): Promise<CodingSessionView | null>;
-  /** Sends the phone everything that the relay hasn't accepted yet. */
+  /**
+   * Sends the phone everything that the relay hasn't accepted yet. Call it once the phone has been heard,
+   * since what it sends after a question may be its answer.
+   */
   tellPhone(): void;
   /**
    * Gives worktrees back that a program that was killed has left to its runs. Runs and the engineer's
@@ -200,6 +203,7 @@ export function createCodingSessions(
         runs.launch(ref, { origin: from, conversation, words: text });
       } else {
         live.words.push(text);
+        if (from === 'phone') live.questions.mayBeMissed();
         updates.notify({ type: 'sessions' });
       }
     },
