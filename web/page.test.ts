@@ -397,6 +397,13 @@ test('while recording, every place shows it, a wrong key is reported immediately
       );
     }
 
+    // The next person to sign in here must not get her words.
+    const databases = (await page.evaluate(
+      `indexedDB.databases().then((all) => all.map(({ name }) => name))`,
+    )) as string[];
+    expect(databases).toContain('kelvo.unwritten.mira-solberg');
+    expect(databases.filter((name) => !name.endsWith('.mira-solberg'))).toEqual([]);
+
     const signOut = async (answer: string) => {
       await page.evaluate(`document.querySelector('.account button').click()`);
       await page.evaluate(`document.querySelector('dialog button[value="${answer}"]').click()`);

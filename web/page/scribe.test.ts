@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 
+import type { AsrUtterance } from '../../src/agent/asr/types.ts';
 import { asMeetingId } from '../../src/shared/ids.ts';
 import type { FailureClass } from '../../src/shared/llmErrors.ts';
 import { SAMPLE_ACCOUNTS } from '../../standins/backEnd/accounts.ts';
@@ -9,7 +10,10 @@ import { createScribe } from './scribe.ts';
 import type { Meeting, Transcripts } from './transcripts.ts';
 
 /** Three windows have been waiting since an earlier run of the program. */
-function setUp(failureAt: (startMs: number) => FailureClass | undefined) {
+function setUp(
+  failureAt: (startMs: number) => FailureClass | undefined,
+  { stored, utterances = [] }: { stored?: Meeting; utterances?: AsrUtterance[] } = {},
+) {
   const asked: number[] = [];
   const frames: (string | undefined)[] = [];
   const written: number[] = [];
@@ -25,7 +29,7 @@ function setUp(failureAt: (startMs: number) => FailureClass | undefined) {
       const error = 'live-asr:window needs a Gemini (Google) API key.';
       return Promise.resolve({ ok: false, error });
     }
-    return Promise.resolve({ ok: true, utterances: [], ...(modelFailure ? { modelFailure } : {}) });
+    return Promise.resolve({ ok: true, utterances, ...(modelFailure ? { modelFailure } : {}) });
   };
   const scribe = createScribe({
     session: {
@@ -37,7 +41,7 @@ function setUp(failureAt: (startMs: number) => FailureClass | undefined) {
       account: SAMPLE_ACCOUNTS[0]!,
     },
     transcripts: {
-      get: () => Promise.resolve(undefined),
+      get: () => Promise.resolve(stored),
       save: () => undefined,
     } as unknown as Transcripts,
     unwritten: {
@@ -140,6 +144,27 @@ test('what the model refuses is sent once more, without its frame, and then only
   await scribe.writeRest(ofNow, true);
   expect(asked.slice(3)).toEqual([5000]);
   expect(waiting.at(-1)).toContainEqual(['now', 1, expect.stringContaining('won’t process')]);
+});
+
+test('a window that was transcribed just before a crash is not transcribed again', async () => {
+  const stored: Meeting = { id: 'meeting', startedAt: 0, parts: [{ startMs: 2000, lines: [] }] };
+  const { scribe, asked } = setUp(() => undefined, { stored });
+  await scribe.writeRest();
+  expect(asked).toEqual([1000, 3000]);
+});
+
+test('a line is the engineer’s by its channel or by its name', async () => {
+  const line = { text: 'Yes', isZarn: false, tsMs: 0 };
+  const utterances = [
+    { ...line, speaker: 'Priya' },
+    { ...line, speaker: SAMPLE_ACCOUNTS[0]!.name },
+    { ...line, speaker: '', isZarn: true },
+  ];
+  const meeting: Meeting = { id: 'now', startedAt: 0, parts: [] };
+  const window = { startMs: 0, samples: new Int16Array(2) };
+  const { scribe } = setUp(() => undefined, { utterances });
+  await scribe.write(meeting, window, Promise.resolve(undefined));
+  expect(meeting.parts[0]?.lines.map(({ mine }) => mine)).toEqual([false, true, true]);
 });
 
 test('waiting windows are listed and given up by meeting', async () => {
