@@ -55,6 +55,8 @@ it('passes on the variable parts of the path, the query and the JSON body', asyn
 
 it('answers only loopback hosts, and only pages that are allowed to call', async () => {
   await server.start();
+  // Otherwise every machine in the network could connect.
+  await expect(fetch(`http://[::1]:${port}/`)).rejects.toThrow();
   const refused = { status: 403, json: { error: { code: 'CORS_ERROR' } } };
   for (const headers of [
     { host: `evil.example:${port}` },

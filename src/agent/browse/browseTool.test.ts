@@ -8,6 +8,7 @@ import { pruneBrowseAudit } from './browseAudit.ts';
 import { browseUnavailableReason, type BrowseToolDeps } from './browseTool.ts';
 import { browseWindowBounds } from './browseWindow.ts';
 import type { ExtensionBridge } from './extension/extensionBridge.ts';
+import type { SiteDecision } from './extension/extensionRun.ts';
 import { emptyRunResult } from './loop/browseRun.ts';
 import { offeredTabs } from './openTabs.ts';
 import { browseToolResult, formatPageText } from './resultText.ts';
@@ -53,15 +54,15 @@ test('of tabs on other sites, the model sees only that they are open', () => {
 
 test('the engineer is asked only once about a site, and never about blocked ones', async () => {
   const allowedHosts = ['known.test'];
-  const askSite = vi.fn(async (host: string) =>
-    host === 'new.test' ? ('always' as const) : ('deny' as const),
-  );
-  const allowAlways = vi.fn(() => Promise.reject(new Error('disk full')));
+  const answersTo: Record<string, SiteDecision> = { 'new.test': 'always', 'once.test': 'once' };
+  const askSite = vi.fn(async (host: string) => answersTo[host] ?? 'deny');
+  const allowAlways = vi.fn((_host: string) => Promise.reject(new Error('disk full')));
   const { allows, prompts } = createSiteConsent({ allowedHosts, askSite, allowAlways });
   const urls = [
     'https://known.test/',
     'https://new.test/',
     'https://new.test/2',
+    'https://once.test/',
     'https://no.test/',
   ];
   const blocked = [
@@ -72,11 +73,11 @@ test('the engineer is asked only once about a site, and never about blocked ones
   ];
   const answers = [];
   for (const url of [...urls, ...blocked]) answers.push(await allows(url));
-  expect(answers).toEqual([true, true, true, false, false, false, false, false]);
-  expect(askSite.mock.calls).toEqual([['new.test'], ['no.test']]);
-  expect(allowAlways).toHaveBeenCalledWith('new.test');
-  expect(allowedHosts).toEqual(['known.test', 'new.test']);
-  expect(prompts).toEqual({ once: 0, always: 1, deny: 1, blocked: 3 });
+  expect(answers).toEqual([true, true, true, true, false, false, false, false, false]);
+  expect(askSite.mock.calls).toEqual([['new.test'], ['once.test'], ['no.test']]);
+  expect(allowAlways.mock.calls).toEqual([['new.test']]);
+  expect(allowedHosts).toEqual(['known.test', 'new.test', 'once.test']);
+  expect(prompts).toEqual({ once: 1, always: 1, deny: 1, blocked: 3 });
 });
 
 test('a long answer is cut, and the text of a page is fenced', () => {
