@@ -1,6 +1,7 @@
 import { setImmediate as nextTurn } from 'node:timers/promises';
 
 import { errorText } from '../../shared/errors.ts';
+import { readTimeZone } from '../../shared/followTimeZone.ts';
 import { localMidnight } from '../../shared/localTime.ts';
 import { runProgram } from '../../shared/runProgram.ts';
 import type { BridgeCalendarEvent } from './calendarEvent.ts';
@@ -115,6 +116,8 @@ export async function runOsascript(script: string): Promise<string> {
     timeoutMs: TIMEOUT_MS,
     maxOutputBytes: MAX_OUTPUT_BYTES,
   });
+  // The client prints local times, and the machine may have just woken up in another country.
+  readTimeZone();
   if (code === 0 && !reason) return stdout;
   throw new Error(stderr.trim() || `osascript failed (${reason ?? `exit code ${code}`})`);
 }
