@@ -150,7 +150,7 @@ async function converse(
       state.numTurns = answered.size;
       failure = readMessage(message, run) ?? failure;
     }
-    // The SDK returns only the last part of an answer that broke off.
+    // The SDK returns only the last part of an answer that was interrupted.
     if (state.text && said.endsWith(state.text)) state.text = said;
   } catch (thrown) {
     // After an unsuccessful result, the SDK throws as well.
@@ -165,7 +165,7 @@ const textOf = ({ message }: SDKAssistantMessage): string =>
   message.content.map((block) => (block.type === 'text' ? block.text : '')).join('');
 
 /**
- * Returns whether the SDK asks the model to go on where its answer broke off: at the limit, or because
+ * Returns whether the SDK asks the model to go on where its answer was interrupted: at the limit, or because
  * the connection did. After a refusal, it asks for another answer.
  */
 const isToGoOn = (message: SDKUserMessage | SDKUserMessageReplay): boolean =>
