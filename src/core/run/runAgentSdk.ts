@@ -165,8 +165,8 @@ const textOf = ({ message }: SDKAssistantMessage): string =>
   message.content.map((block) => (block.type === 'text' ? block.text : '')).join('');
 
 /**
- * Returns whether the SDK asks the model to go on where its answer was interrupted: at the limit, or because
- * the connection did. After a refusal, it asks for another answer.
+ * Returns whether the SDK asks the model to go on with an answer that reached its limit or lost its
+ * connection. After a refusal, it asks for another answer.
  */
 const isToGoOn = (message: SDKUserMessage | SDKUserMessageReplay): boolean =>
   message.isSynthetic === true && !('refusal_retry' in message);
