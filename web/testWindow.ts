@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import { buildPageScript } from '../scripts/bundles/program.ts';
 import { newTestFolder } from '../src/shared/testFolder.ts';
 import { createChromiumShell } from '../src/shell/chromium/chromiumShell.ts';
-import { testPage } from '../src/shell/chromium/testPage.ts';
+import { testInPage } from '../src/shell/chromium/testInPage.ts';
 import type { ShellRouter } from '../src/shell/types.ts';
 import { appOriginArg } from '../src/trust/appOrigin.ts';
 import type { WebServer } from './server.ts';
@@ -39,7 +39,7 @@ export async function openTestWindow(
       additionalArguments: [appOriginArg(server.url)],
     },
   });
-  const { evaluate, until } = testPage(window.webContents);
+  const { evaluate, until } = testInPage(window.webContents);
   const load = () => window.loadURL(`${server.url}/dashboard`);
   await load();
   return {

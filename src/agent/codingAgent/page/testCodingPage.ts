@@ -6,7 +6,7 @@ import { CODING_PAGE_PATH } from '../../../bridge/names.ts';
 import { CODING_PAGE_BRIDGE } from '../../../bridge/table.ts';
 import { createChromiumShell } from '../../../shell/chromium/chromiumShell.ts';
 import type { Page } from '../../../shell/chromium/page.ts';
-import { testPage } from '../../../shell/chromium/testPage.ts';
+import { testInPage } from '../../../shell/chromium/testInPage.ts';
 import type { CodingSettings } from '../codingSession.ts';
 import type { CodingPageEvent, CodingSessionView } from '../sessions/views.ts';
 
@@ -63,7 +63,7 @@ export async function openCodingPage(folder: string, query = '') {
     webPreferences: { preload: join(folder, 'pageScript.js') },
   });
   const page = window.webContents as Page;
-  const inPage = testPage(page);
+  const inPage = testInPage(page);
   await window.loadURL(`${pathToFileURL(join(folder, CODING_PAGE_PATH)).href}${query}`);
   const browser = await page.ready;
   return {

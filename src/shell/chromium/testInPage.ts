@@ -3,7 +3,7 @@ import { inject, onTestFailed } from 'vitest';
 import type { ShellPage } from '../types.ts';
 
 /** Runs code in a page. If the test fails, it prints the errors that the page reported. */
-export function testPage(page: ShellPage) {
+export function testInPage(page: ShellPage) {
   const errors = new Set<string>();
   page.on('console-message', ({ level, message, sourceId, lineNumber }) => {
     if (level === 'error') errors.add(`${message} (${sourceId}:${lineNumber})`);
