@@ -1,3 +1,5 @@
+import { createHash } from 'node:crypto';
+
 import type { BriefingDraft } from '../../core/tools/deliveries/briefingSections.ts';
 import type { MemoryDb } from '../../data/memory/database.ts';
 import type { PriorInstanceContext } from '../../data/prompts/briefingPrompt.ts';
@@ -35,7 +37,10 @@ export function briefingAttempts(db: MemoryDb): BriefingAttempts {
 
 type Invitation = Pick<BriefingEvent, 'title' | 'calendarNotes'>;
 
-const textOf = ({ title, calendarNotes = '' }: Invitation): string => `${title}\n${calendarNotes}`;
+/** The page gets each briefing as it is stored, but never the text of an invitation. */
+function hashOf({ title, calendarNotes = '' }: Invitation): string {
+  return createHash('sha256').update(`${title}\n${calendarNotes}`).digest('hex');
+}
 
 /**
  * Returns whether a stored briefing is based on an earlier version of the invitation, or doesn't include
@@ -47,8 +52,9 @@ export function isOutdated(
   event: Invitation,
   prior: PriorInstanceContext | null,
 ): boolean {
-  const { invitation = textOf(event) } = kept;
-  return invitation !== textOf(event) || hasChangedSince(kept.begunAt ?? kept.generatedAt, prior);
+  const hash = hashOf(event);
+  const { invitationHash = hash } = kept;
+  return invitationHash !== hash || hasChangedSince(kept.begunAt ?? kept.generatedAt, prior);
 }
 
 function hasChangedSince(time: string, prior: PriorInstanceContext | null): boolean {
@@ -95,8 +101,8 @@ export async function makeBriefing(
   attempt.hasFailed = !briefing?.bullets || briefing === kept;
   if (briefing && !attempt.hasFailed) {
     try {
-      const invitation = textOf(event);
-      cache.set(key, { ...briefing, invitation, ...(event.seriesMasterId && { begunAt }) });
+      const invitationHash = hashOf(event);
+      cache.set(key, { ...briefing, invitationHash, ...(event.seriesMasterId && { begunAt }) });
       attempts.delete(key);
     } catch (failure) {
       onUnstored(failure);

@@ -29,8 +29,8 @@ export interface BriefingDraft {
    * written up later.
    */
   readonly begunAt?: string;
-  /** Set on a stored briefing: the invitation's title and text, on which it is based. */
-  readonly invitation?: string;
+  /** Set on a stored briefing: identifies the version of the invitation on which it is based. */
+  readonly invitationHash?: string;
 }
 
 const MAX_BULLETS = 3;
