@@ -8,6 +8,8 @@ export const BROWSE_CALLS_PER_ANSWER = 2;
 
 export interface BrowseToolDeps extends BrowseDeps {
   readonly bridge: () => ExtensionBridge | undefined;
+  /** After a start of the program, an open browser takes a moment to connect. */
+  readonly ready?: Promise<unknown> | undefined;
 }
 
 /** A browser has one window for runs, so there can be only one run at a time. */

@@ -14,6 +14,9 @@ import type { SecureKeyStore } from '../../data/secureStore/keyStore.ts';
 import { errorText } from '../../shared/errors.ts';
 import type { AppParts } from '../appParts.ts';
 
+/** The browser tries to connect every two seconds. */
+const CONNECTS_WITHIN_MS = 4_000;
+
 /**
  * Lets the browser's extension connect, without waiting for it. Returns what answers need to browse.
  */
@@ -29,9 +32,13 @@ export async function startBrowse(
     extensionConnected: () => bridge?.connected() ?? false,
     openInChrome,
   });
+  let ready: Promise<unknown> | undefined;
   if (!runtime.isTestMode) {
-    void acceptExtension(app).then(
-      (opened) => (bridge = opened),
+    ready = acceptExtension(app).then(
+      async (opened) => {
+        bridge = opened;
+        await opened.waitForExtension(CONNECTS_WITHIN_MS).catch(() => undefined);
+      },
       (error: unknown) =>
         console.warn('[KELVO Desktop] Browse extension bridge failed to start:', errorText(error)),
     );
@@ -41,6 +48,7 @@ export async function startBrowse(
   void mainWindow.isUp.then(() => pruneBrowseAudit(auditDir, Date.now()));
   return {
     bridge: () => bridge,
+    ready,
     googleApiKey: () => resolveRunKey('google', keyStore),
     settings: settings.get,
     allowAlways: settings.allowHostAlways,

@@ -1,4 +1,6 @@
 /** Questions from the phone, on every provider. Vendors and work tools are stand-ins. */
+import { setTimeout as sleep } from 'node:timers/promises';
+
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 
 import type { ModelAnswer } from '../../../../standins/models/answers.ts';
@@ -272,8 +274,11 @@ test.each(PROVIDER_IDS)(
 );
 
 test('pages are browsed twice at most, and never for a phone that has stopped waiting', async () => {
+  let isConnected = false;
   const desk = openDesk('google', {
-    bridge: () => ({ connected: () => true }) as ReturnType<BrowseToolDeps['bridge']>,
+    // The question was waiting when the program started.
+    ready: sleep(50).then(() => (isConnected = true)),
+    bridge: () => ({ connected: () => isConnected }) as ReturnType<BrowseToolDeps['bridge']>,
     googleApiKey: () => 'a-google-key',
     settings: () => ({ mode: 'read', allowedHosts: ['shop.example'] }),
     allowAlways: () => undefined,

@@ -33,6 +33,8 @@ export function createMobileAnswerRunAnswer(
     const { head, consultHead, identity, repoMap } = context.warmed.read(userId);
     const { manifest, compactRepoMap } = parts.repoWarmer.read();
     const calendar = await parts.calendarWarmer.read();
+    const browse = parts.getBrowse();
+    await browse?.ready;
     const userName = userNameOf(context, userId);
     // To compare answers with and without the name: "prompt", "tool", "both" or anything else.
     const nameGoesTo = envText(env, 'KELVO_IDENTITY_MODE')?.toLowerCase() ?? 'both';
@@ -52,7 +54,7 @@ export function createMobileAnswerRunAnswer(
         compactRepoMap: repoMap || compactRepoMap,
         codingSessions: parts.getCodingSessions(userId),
       },
-      browse: parts.getBrowse(),
+      browse,
       warmed: {
         userName: nameFor('prompt'),
         projectIdentity: identity,
