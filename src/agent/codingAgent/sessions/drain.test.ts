@@ -124,8 +124,8 @@ test('another account’s phone can’t reach a session, and malformed rows are 
 });
 
 test('what the relay has missed is sent once it can be reached, in order and to nobody else', async () => {
-  const { relay, drain, start, posted, postedTypes, store, sessions, until } =
-    await setUpSessions();
+  const setUp = await setUpSessions();
+  const { relay, drain, start, posted, postedTypes, store, sessions, until, run: nextRun } = setUp;
   const run = await start();
   relay.userId = undefined;
   const answer = run.ask({ question: 'Which one?' });
@@ -157,6 +157,17 @@ test('what the relay has missed is sent once it can be reached, in order and to 
   sessions.tellPhone();
   await until(() => store.unsentRows().length === 0);
   expect(posted.slice(2)).toMatchObject([{ type: 'done', ref: 's1', userId: 'aase' }]);
+
+  // The session is closed before the phone has heard how it ended.
+  await sessions.resume('s1');
+  relay.userId = undefined;
+  (await nextRun(1)).end();
+  await until(() => !sessions.isActive());
+  relay.userId = 'aase';
+  await sessions.handOff('s1');
+  await drain();
+  await until(() => store.unsentRows().length === 0);
+  expect(postedTypes().slice(3)).toEqual(['handed-off']);
 });
 
 test('a reply that was written before a question isn’t its answer', async () => {

@@ -24,7 +24,7 @@ export interface PhoneRows {
   confirm(userId: UserId | null, card: CodingConfirmView): Promise<string | null>;
   /** Sends what the relay hasn't accepted yet. */
   sendAgain(): void;
-  /** The session is active again, so how it ended before is no news any more. */
+  /** The session has gone on since, so how it ended before is no news any more. */
   forgetEnd(ref: string): void;
   /** For when the program ends. What it still has to say waits for its next start. */
   stop(): void;
@@ -55,6 +55,13 @@ export function createPhoneRows(
     return id;
   }
 
+  function forgetEnd(ref: string): void {
+    const old = store
+      .unsentRows()
+      .filter(({ sessionRef, type }) => sessionRef === ref && type !== 'permission-cleared');
+    void saved(store.deleteUnsentRows(old.map(({ clientId }) => clientId)));
+  }
+
   async function add(
     userId: UserId | null | undefined,
     sessionRef: string,
@@ -64,7 +71,11 @@ export function createPhoneRows(
   ): Promise<string | null> {
     if (!userId) return null;
     const row = { userId, clientId, sessionRef, type, data };
-    if (!PASSING.includes(type)) void saved(store.putUnsentRow(row));
+    if (!PASSING.includes(type)) {
+      // The phone would get the older news last.
+      if (type !== 'permission-cleared') forgetEnd(sessionRef);
+      void saved(store.putUnsentRow(row));
+    }
     return await inOrder(sessionRef, () => post(row));
   }
 
@@ -83,12 +94,7 @@ export function createPhoneRows(
         });
       }
     },
-    forgetEnd(ref) {
-      const old = store
-        .unsentRows()
-        .filter(({ sessionRef, type }) => sessionRef === ref && type !== 'permission-cleared');
-      void saved(store.deleteUnsentRows(old.map(({ clientId }) => clientId)));
-    },
+    forgetEnd,
     stop: () => void (isStopped = true),
   };
 }
