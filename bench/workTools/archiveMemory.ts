@@ -13,7 +13,7 @@ const deps = { db, store: createLocalStore(db), userId: USER } as const;
 await searchTranscriptImpl({ meetingId: 'meeting-0' }, deps);
 const before = process.memoryUsage.rss();
 for (let offset = 0; offset < 500_000; offset += 50_000) {
-  const { resultCount } = await searchTranscriptImpl({ speaker: 'speaker', offset }, deps);
+  const { resultCount } = await searchTranscriptImpl({ speaker: 'colleague', offset }, deps);
   if (resultCount !== 20) throw new Error(`${resultCount} utterances were found instead of 20`);
 }
 process.send?.(process.resourceUsage().maxRSS * 1024 - before);

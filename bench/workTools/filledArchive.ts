@@ -24,7 +24,7 @@ export async function fillArchive(path: string): Promise<void> {
     const start = Date.UTC(2025, 0, 1) + meeting * 8 * 3_600_000;
     const utterances = Array.from({ length: UTTERANCES_EACH }, (_, n) => ({
       text: words(16),
-      speaker: `Speaker ${n % 5}`,
+      speaker: `Colleague ${n % 5}`,
       timestamp: new Date(start + n * 6_000).toISOString(),
       isFinal: true,
     }));
@@ -39,7 +39,7 @@ export async function fillArchive(path: string): Promise<void> {
       summary: words(80),
       shortSummary: words(12),
       decisions: times(6, () => ({ decision: words(12), context: words(20) })),
-      actions: times(6, () => ({ action: words(12), owner: 'Speaker 1', context: words(20) })),
+      actions: times(6, () => ({ action: words(12), owner: 'Colleague 1', context: words(20) })),
       topics: times(5, () => ({ name: words(3), summary: words(20) })),
       openQuestions: times(2, () => ({ text: words(12) })),
       nextSteps: [],

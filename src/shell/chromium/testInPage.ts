@@ -11,13 +11,18 @@ export function testInPage(page: ShellPage) {
   onTestFailed(() => {
     if (errors.size > 0) console.error(`The page reported:\n${[...errors].join('\n')}`);
   });
+  return runInPage(page, inject('patienceMs'));
+}
+
+/** Runs code in a page, also outside of a test. */
+export function runInPage(page: ShellPage, patienceMs: number) {
   const evaluate = (code: string) => page.executeJavaScript(code, true);
   return {
     evaluate,
     /** Waits until the expression is true in the page. */
     until: (condition: string) =>
       evaluate(`new Promise((done, fail) => {
-        const isOver = AbortSignal.timeout(${inject('patienceMs')});
+        const isOver = AbortSignal.timeout(${patienceMs});
         const look = () => {
           if (${condition}) done();
           else if (isOver.aborted) fail(new Error('It never came true: ' + ${JSON.stringify(condition)}));

@@ -27,8 +27,11 @@ const KEYS = {
   '/': { windowsVirtualKeyCode: 191, text: '/' },
 };
 
-/** Opens the local coding page in a real window, with a fake program. */
-export async function openCodingPage(folder: string, query = '') {
+/**
+ * Opens the local coding page in a real window, with a fake program. Outside of a test, `runIn` replaces
+ * `testInPage`.
+ */
+export async function openCodingPage(folder: string, query = '', runIn = testInPage) {
   await Promise.all([buildCodingPage(folder), buildPageScript(folder)]);
   let onExit = (): void => undefined;
   const exited = new Promise<void>((resolve) => (onExit = resolve));
@@ -63,7 +66,7 @@ export async function openCodingPage(folder: string, query = '') {
     webPreferences: { preload: join(folder, 'pageScript.js') },
   });
   const page = window.webContents as Page;
-  const inPage = testInPage(page);
+  const inPage = runIn(page);
   await window.loadURL(`${pathToFileURL(join(folder, CODING_PAGE_PATH)).href}${query}`);
   const browser = await page.ready;
   return {
