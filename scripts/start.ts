@@ -110,8 +110,7 @@ const [preload, endWithStandins, calendar, sandbox] = await Promise.all([
 // At the end, because a Mac has the real program.
 const path = [process.env['PATH'], calendar].join(delimiter);
 
-const toolPreload = await writeToolPreload(preload, join(ownFolder, 'standins'), {
-  ...standins.toolEnv,
+const toolPreload = await writeToolPreload(preload, join(ownFolder, 'standins'), standins.toolEnv, {
   KELVO_TITANET_MODEL,
   ...(sandbox && { KELVO_SANDBOX_EXEC: sandbox }),
 });

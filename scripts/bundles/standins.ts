@@ -22,22 +22,25 @@ export async function buildPreload(source: string): Promise<string> {
 /**
  * Writes a module to preload into a developers' tool. It sets the variables that the tool needs, and then
  * loads `preload`. They override those of the shell, unlike the ones in an `.env` file: with the
- * developer's own key and address, the tool would cost money.
+ * developer's own key and address, the tool would cost money. Only `defaults` yield to the shell.
  *
- * They include the secret of the back end, so the module is in `folder`, which others can't read. Returns
+ * The variables include the secret of the back end, so the module is in `folder`, which others can't read. Returns
  * a link to it next to `preload`.
  */
 export async function writeToolPreload(
   preload: string,
   folder: string,
   variables: Readonly<Record<string, string>>,
+  defaults: Readonly<Record<string, string>>,
 ): Promise<string> {
   const file = resolve(folder, 'standins.cjs');
   const link = join(dirname(preload), 'standins.cjs');
-  const settings = JSON.stringify(variables, null, 2);
+  const [first, last] = [defaults, variables].map((part) => JSON.stringify(part, null, 2));
   await writeFile(
     file,
-    `Object.assign(process.env, ${settings});\nrequire(${JSON.stringify(preload)});\n`,
+    `Object.assign(process.env, ${first}, { ...process.env }, ${last});
+require(${JSON.stringify(preload)});
+`,
     { mode: 0o600 },
   );
   await symlink(file, link);
