@@ -200,6 +200,32 @@ test('a decision applies to what the engineer has read, even if the same appears
   expect(await evaluate(`document.querySelector('#sessions').checkVisibility()`)).toBe(false);
 });
 
+test('in a small window at twice the zoom, nothing covers a decision', async () => {
+  page = await openCodingPage(newTestFolder(), '?ref=s1');
+  const { program, browser, push, until, evaluate } = page;
+  await browser.send('Emulation.setDeviceMetricsOverride', {
+    width: 450,
+    height: 300,
+    deviceScaleFactor: 2,
+    mobile: false,
+  });
+  const text = 'I look at how the table is filled. '.repeat(20);
+  program.views[0] = viewOf({
+    events: steps({ type: 'message', text }),
+    permission: { id: 'a1', command: 'git push', reason: 'it leaves the worktree' },
+  });
+  push({ type: 'sessions' });
+  await until(`document.querySelector('#approve').checkVisibility()`);
+  const ids = ['permission-command', 'approve', 'words', 'delete'];
+  const reached = `${JSON.stringify(ids)}.filter((id) => {
+    const element = document.getElementById(id);
+    element.scrollIntoView();
+    const { x, y, width, height } = element.getBoundingClientRect();
+    return element.contains(document.elementFromPoint(x + width / 2, y + height / 2));
+  })`;
+  expect(await evaluate(reached)).toEqual(ids);
+});
+
 test('each step is drawn once, in order, and the end stays visible while it is being read', async () => {
   page = await openCodingPage(newTestFolder());
   const { program, push, until, evaluate } = page;
