@@ -4,7 +4,8 @@ import { textField } from '../../../src/shared/input.ts';
 import { call, NotAvailable } from '../bridge.ts';
 import { contentViews } from '../cards/cardParts.ts';
 import { MODELS } from '../problems.ts';
-import { el, fill, group, quiet, taskButton } from '../ui.ts';
+import type { Session } from '../session.ts';
+import { el, fill, group, type Group, quiet, taskButton } from '../ui.ts';
 import { newPairingCode } from '../webApp.ts';
 import type { SettingsPage } from './settingsPage.ts';
 
@@ -62,15 +63,26 @@ export const phonePage: SettingsPage = {
         return [taskButton('Pair a browser', show), status];
       },
     ),
-    group('Asked on the phone', '', async () => {
-      const { groups } = await call(bridge.mobileQa.list(account.id));
-      const cards = groups.flatMap((day) => day.cards.toReversed()).slice(0, MAX_SHOWN);
-      return cards.length > 0 ? cards.map(exchangeView) : [quiet('Nothing yet.')];
-    }),
+    exchanges({ bridge, account }),
   ],
 };
 
 const MAX_SHOWN = 50;
+const REFRESH_MS = 5000;
+
+function exchanges({ bridge, account }: Session): Group {
+  const asked = group('Asked on the phone', '', async () => {
+    const { groups } = await call(bridge.mobileQa.list(account.id));
+    const cards = groups.flatMap((day) => day.cards.toReversed()).slice(0, MAX_SHOWN);
+    return cards.length > 0 ? cards.map(exchangeView) : [quiet('Nothing yet.')];
+  });
+  // Questions are asked elsewhere while this page is open. An answer that is being read stays.
+  setInterval(() => {
+    const { element } = asked;
+    if (element.checkVisibility() && !element.querySelector('[open], :focus')) void asked.refresh();
+  }, REFRESH_MS);
+  return asked;
+}
 
 function exchangeView({ card }: StoredCard): HTMLElement {
   const question = textField(card, 'requestedQuery') ?? '';
