@@ -11,6 +11,7 @@ import { readJsonFile, writeJsonFile } from '../../shared/jsonFile.ts';
 import { isDetectVerdict } from '../detect/detectReply.ts';
 import { buildPumpWindow } from '../detect/pumpWindow.ts';
 import { positiveOr, runCommand } from '../toolkit/commandLine.ts';
+import { writtenBy } from '../toolkit/inputFile.ts';
 import { resumableCalls, openPaidReplies } from '../toolkit/paidReplies.ts';
 import { googleKey } from '../toolkit/toolKeys.ts';
 import { readHeardUtterances } from '../windowReplay/fusedRuns.ts';
@@ -48,7 +49,7 @@ GOOGLE_API_KEY.`,
     const tickMs = positiveOr(more.tickMs, DEFAULT_TICK_MS);
     const windowMs = positiveOr(more.windowMs, DEFAULT_WINDOW_MS);
 
-    const file = join(dir, 'transcript-current.json');
+    const file = writtenBy('transcribeCorpus', join(dir, 'transcript-current.json'));
     if (!Array.isArray(asRecord(await readJsonFile(file))['utterances'])) {
       throw new Error(`${file} has no utterances`);
     }

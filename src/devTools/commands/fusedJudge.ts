@@ -5,6 +5,7 @@ import { createAnthropicComplete } from '../../core/providers/anthropic/complete
 import { findBundle } from '../../data/recording/corpusBundle.ts';
 import { writeJsonFile } from '../../shared/jsonFile.ts';
 import { positiveOr, runCommand } from '../toolkit/commandLine.ts';
+import { writtenBy } from '../toolkit/inputFile.ts';
 import { resumableCalls, openPaidReplies } from '../toolkit/paidReplies.ts';
 import { anthropicKey } from '../toolkit/toolKeys.ts';
 import {
@@ -45,10 +46,9 @@ ANTHROPIC_API_KEY.`,
     if (!key) throw new Error('ANTHROPIC_API_KEY (or CLAUDE_API_KEY) required for the judge');
     const { dir, runsDir } = findBundle(corpus, root);
     const reference = fusedRunFiles(runsDir, corpus);
-    const local = await readRunReport(
-      more.local ?? fusedRunFiles(runsDir, corpus, '.local').report,
-    );
-    const gold = await readRunReport(more.gold ?? reference.report);
+    const localReport = more.local ?? fusedRunFiles(runsDir, corpus, '.local').report;
+    const local = await readRunReport(writtenBy('fusedReplay --backend local', localReport));
+    const gold = await readRunReport(writtenBy('fusedReplay', more.gold ?? reference.report));
     const grounding = [
       more.transcript,
       reference.transcript,

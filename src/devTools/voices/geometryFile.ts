@@ -1,5 +1,6 @@
 import { z } from 'zod';
 
+import { writtenBy } from '../toolkit/inputFile.ts';
 import { readJsonFile } from './jsonFile.ts';
 import { REPLAY_OUT } from './referenceReplay.ts';
 
@@ -40,5 +41,6 @@ export const GEOMETRY_FLAG = {
 } as const;
 
 export async function readGeometryFile(path: string | undefined): Promise<StoredRecord[]> {
-  return (await readJsonFile(path || `${REPLAY_OUT}/spanGeometry.json`, File)).recs;
+  const file = writtenBy('spanGeometryReplay', path || `${REPLAY_OUT}/spanGeometry.json`);
+  return (await readJsonFile(file, File)).recs;
 }
