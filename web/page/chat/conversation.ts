@@ -13,7 +13,16 @@ export interface Exchange {
   isInSettings?: boolean;
 }
 
-/** The program remembers no conversation, so this page keeps the current one and sends all of it. */
+/**
+ * How much of a conversation a question is sent with. Each of the model's turns reads and pays for all of
+ * it, and a conversation that nobody ends would at some point be too long for the model.
+ */
+const SENT_CHARS = 60_000;
+
+/** How much is stored. Everything on this page shares 5 million characters. */
+const STORED_CHARS = 1_000_000;
+
+/** The program remembers no conversation, so this page keeps the current one and sends its end. */
 export interface Conversation {
   readonly exchanges: Exchange[];
   save(): void;
@@ -38,7 +47,7 @@ export function openConversation(userId: UserId): Conversation {
     exchanges,
     save() {
       try {
-        localStorage.setItem(key, JSON.stringify(exchanges));
+        localStorage.setItem(key, JSON.stringify(newest(exchanges, STORED_CHARS)));
       } catch {
         // The storage is full, so the conversation lasts only as long as this page.
       }
@@ -50,13 +59,24 @@ export function openConversation(userId: UserId): Conversation {
   };
 }
 
-/** Returns what to send to the program: everything that was answered, followed by the last question. */
+/** Returns what to send to the program: the latest answered exchanges, followed by the last question. */
 export function messagesOf(
   exchanges: readonly Exchange[],
 ): { role: 'user' | 'assistant'; text: string }[] {
-  return exchanges.flatMap(({ question, answer }, index) => {
+  const last = exchanges.at(-1);
+  const sent = exchanges.filter((each) => each.answer !== undefined || each === last);
+  return newest(sent, SENT_CHARS).flatMap(({ question, answer }) => {
     const asked = { role: 'user' as const, text: question };
-    if (answer !== undefined) return [asked, { role: 'assistant' as const, text: answer }];
-    return index === exchanges.length - 1 ? [asked] : [];
+    return answer === undefined ? [asked] : [asked, { role: 'assistant' as const, text: answer }];
   });
+}
+
+/** Returns the last exchanges that fit, and always the very last one. */
+function newest(exchanges: readonly Exchange[], maxChars: number): readonly Exchange[] {
+  let chars = 0;
+  const firstKept = exchanges.findLastIndex(({ question, answer = '' }) => {
+    chars += question.length + answer.length;
+    return chars > maxChars;
+  });
+  return exchanges.slice(Math.min(firstKept + 1, exchanges.length - 1));
 }
