@@ -30,6 +30,15 @@ test.each<[string, () => [string | Request, RequestInit?]]>([
   expect((await refusedWith(reason, request())).message).toBe(reason);
 });
 
+test('a page with a successful status quotes nothing either', async () => {
+  for (const page of [`You asked: ${BODY}`, JSON.stringify(BODY)]) {
+    const reply = await discreetFetch(() => Promise.resolve(new Response(page)))(url, {
+      body: BODY,
+    });
+    expect(await reply.text()).not.toMatch(/Henrik|Friday|merger/);
+  }
+});
+
 test.each([200, 500])('an endless answer with status %d ends', async (status) => {
   const onCancel = vi.fn();
   const endless = new ReadableStream({

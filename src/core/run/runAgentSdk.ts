@@ -16,6 +16,7 @@ import { withClass } from '../../shared/llmErrors.ts';
 import { anthropicClassOf } from '../providers/anthropic/errors.ts';
 import { queryWithModelFallback } from '../providers/anthropic/queryWithModelFallback.ts';
 import type { ToolLoopRequest, ToolLoopResult } from '../providers/contracts.ts';
+import { maskPassages } from '../providers/maskPassages.ts';
 import { makeModelFallbackLogger } from '../providers/modelFallback.ts';
 import { AnswerInterrupted, NoAnswer } from '../providers/noAnswer.ts';
 import type { ModelTurn } from '../providers/toolLoop/conversation.ts';
@@ -125,6 +126,8 @@ async function converse(
     },
   });
 
+  /** The conversation. A refusal may quote any of it. */
+  let sent = `${request.systemPrompt} ${request.userPrompt}`;
   /** What the model has said since it last had to read something. */
   let said = '';
   const answered = new Set<string>();
@@ -143,12 +146,18 @@ async function converse(
           answered.add(message.message.id);
           request.onTurn?.();
         }
-        if (!message.error) said += textOf(message);
+        if (!message.error) {
+          said += textOf(message);
+          sent += JSON.stringify(message.message.content);
+        }
       }
-      if (message.type === 'user' && !isToGoOn(message)) said = '';
+      if (message.type === 'user') {
+        if (!isToGoOn(message)) said = '';
+        sent += JSON.stringify(message.message.content);
+      }
       // The SDK's own count treats the result of each call as a turn.
       state.numTurns = answered.size;
-      failure = readMessage(message, run) ?? failure;
+      failure = readMessage(message, run, sent) ?? failure;
     }
     // The SDK returns only the last part of an answer that was interrupted.
     if (state.text && said.endsWith(state.text)) state.text = said;
@@ -188,6 +197,7 @@ function countTokens(event: SDKPartialAssistantMessage['event'], sum: ToolLoopUs
 function readMessage(
   message: SDKMessage,
   { state, emitChunk }: LiveRun<ModelTurn>,
+  sent: string,
 ): Error | undefined {
   if (message.type === 'assistant') {
     // The vendor's failures arrive as an answer from the model.
@@ -210,7 +220,8 @@ function readMessage(
   }
   state.cappedOut = message.subtype === 'error_max_turns';
   if (state.cappedOut) return undefined;
-  const text = 'errors' in message ? message.errors.join('\n') : message.result;
+  const words = 'errors' in message ? message.errors.join('\n') : message.result;
+  const text = maskPassages(words, sent);
   if (message.stop_reason === 'refusal') return new NoAnswer(text);
   if (TOO_LONG_ANSWER.test(text)) return new AnswerInterrupted('max_tokens');
   // The SDK's program returns only the title of a web page.

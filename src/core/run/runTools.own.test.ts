@@ -385,8 +385,9 @@ test.each<[string, HttpReply, string]>([
   },
 );
 
-test.each(PROVIDER_IDS)('never quotes a key that %s refuses', async (provider) => {
-  const message = 'Wrong key: the-secret-key, see "the-secret-key".';
+test.each(PROVIDER_IDS)('never quotes the key or the words that %s refuses', async (provider) => {
+  const userPrompt = 'On Friday we tell them that the merger is off.';
+  const message = `Wrong key: the-secret-key, see "the-secret-key" with ${userPrompt}`;
   const refusal = {
     anthropic: { type: 'error', error: { type: 'authentication_error', message } },
     google: { error: { code: 400, message, details: [{ reason: 'API_KEY_INVALID' }] } },
@@ -395,12 +396,12 @@ test.each(PROVIDER_IDS)('never quotes a key that %s refuses', async (provider) =
   }[provider];
   const logged = vi.mocked(console.error).mockClear();
   standins[provider].script(...Array(4).fill({ status: 401, body: refusal }));
-  const { run, chunks, events } = start(provider);
+  const { run, chunks, events } = start(provider, { userPrompt });
   const failure = (await run.catch((error: unknown) => error)) as Error;
   expect(failureCode(failure, CODES)).toBe('AUTH');
   const reported = JSON.stringify([failure.message, chunks, events, logged.mock.calls]);
   expect(reported).toContain('Wrong key: ***');
-  expect(reported).not.toContain('the-secret-key');
+  expect(reported).not.toMatch(/the-secret-key|merger/);
 });
 
 test('a run whose time is up before its child starts never calls the vendor', async () => {
