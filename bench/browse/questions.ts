@@ -6,6 +6,7 @@ import { BROWSE_THINKING_LEVEL, type BrowseStep } from '../../src/agent/browse/l
 import { createInteractions } from '../../src/agent/browse/loop/interactions.ts';
 import { runBrowseLoop } from '../../src/agent/browse/loop/runBrowseLoop.ts';
 import { readList, runCommand, withCleanUp } from '../../src/devTools/toolkit/commandLine.ts';
+import { assertWritableFolder } from '../../src/devTools/toolkit/outputFolder.ts';
 import { numberSwitch } from '../../src/devTools/toolkit/paidBench.ts';
 import { resolveBrowseModel } from '../../src/models/roleModels.ts';
 import { envSwitch, envText } from '../../src/shared/env.ts';
@@ -51,6 +52,7 @@ key in GOOGLE_GENERATIVE_AI_API_KEY. Its options are environment variables:
   async run() {
     const out = envText(env, 'CU_OUT');
     if (out === undefined) throw new Error('CU_OUT required');
+    assertWritableFolder(out);
     const apiKey = envText(env, 'GOOGLE_GENERATIVE_AI_API_KEY');
     if (apiKey === undefined) {
       throw new Error('GOOGLE_GENERATIVE_AI_API_KEY missing (KELVO_LIVE_EVALS=1?)');

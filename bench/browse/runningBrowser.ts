@@ -8,15 +8,16 @@ import { connectProtocol, type Protocol } from '../../src/shell/chromium/protoco
 export async function connectRunningBrowser(
   endpoint: string,
 ): Promise<{ readonly protocol: Protocol; disconnect(): void }> {
-  const version = await fetch(new URL('/json/version', endpoint));
+  const fail = (): never => {
+    throw new Error(`No browser is listening at ${endpoint}`);
+  };
+  const version = await fetch(new URL('/json/version', endpoint)).catch(fail);
   const { webSocketDebuggerUrl } = (await version.json()) as { webSocketDebuggerUrl: string };
   const socket = new WebSocket(webSocketDebuggerUrl);
-  await new Promise<void>((resolve, reject) => {
-    socket.addEventListener('open', () => resolve());
-    socket.addEventListener('error', () =>
-      reject(new Error(`No browser is listening at ${endpoint}`)),
-    );
-  });
+  await new Promise((resolve, reject) => {
+    socket.addEventListener('open', resolve);
+    socket.addEventListener('error', reject);
+  }).catch(fail);
   // The same messages as over pipes, where each ends with a zero byte.
   const received = new PassThrough();
   socket.addEventListener('message', ({ data }) => received.write(`${String(data)}\0`));
