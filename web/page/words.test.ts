@@ -14,6 +14,8 @@ test('words are found by any part and in other forms; those that begin with it r
     [2, 'ORDER warehouse', 'The warehouse has the order'],
     [2, 'Ursula Gomez', 'Úrsula Gómez'],
     [2, 'cafe\u0301', 'the café'],
+    [2, 'Strasse', 'die Straße'],
+    [2, 'Straße', 'Neue Strasse'],
     [2, 'request_id', 'the id of a request'],
     [2, 'can’t', "It can't tell."],
     [2, 'ordre', 'L’ordre est arrivé.'],

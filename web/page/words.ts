@@ -73,7 +73,7 @@ interface Found {
 
 /** Finds words by any part, and in the other forms that the program's own search knows. */
 export function lookFor(typed: string): SearchWords {
-  const wanted = plain(typed).replace(new RegExp(OPTIONAL, 'g'), '');
+  const wanted = plain(typed).replace(new RegExp(OPTIONAL, 'g'), '').replaceAll('ß', 'ss');
   const words = [...new Set(wanted.match(WORD))].slice(0, MAX_WORDS).map(finder);
   const ranksIn = (text: string): number[] =>
     words.map((find) => {
@@ -136,7 +136,10 @@ function finder(word: string): (text: string) => Iterable<Found> {
   /** The common beginning of all forms of the word. */
   const start = stem.slice(0, Math.max(2, stem.length - 1));
   const similar = new RegExp(`(?<!${SPACED_LETTER})${start}(?:${SPACED_LETTER})*`, 'gu');
-  const same = new RegExp(word.replace(/./gu, `$&${OPTIONAL}`), 'gu');
+  const same = new RegExp(
+    word.replace(/ss|./gu, (part) => `${part === 'ss' ? '(?:ss|ß)' : part}${OPTIONAL}`),
+    'gu',
+  );
   return function* find(text) {
     for (const { 0: written, index } of text.matchAll(same)) {
       STARTS_WORD.lastIndex = index;
