@@ -15,7 +15,6 @@ const NAME_BLOCKLIST = new Set(
 const NAME = '([a-z]{3,})';
 
 const TIME = String.raw`(?:\d|(?:last|this|earlier|before|now|tonight|\w+day)\b)`;
-const THING = String.raw`(?:\d|(?:the|an?|its|our|my|your|all|no|some)\b)`;
 /** For example "the data team", but not "the team dashboard". */
 const TEAM = String.raw`(?:the|an?|our|my|your)\s+(?:[\w-]+\s+){0,2}(?:team|squad|department|office)(?=\s*(?:[,.!?:;–—-]|$)|\s+(?:and|at|here|i|in|so|today|we)\b)`;
 
@@ -27,16 +26,21 @@ const patterns = (...sources: string[]): RegExp[] =>
  * "It's Postgres, right?" and "We run Redis here" are about things. So "it's" followed by at most a
  * comma needs a greeting, and the word before "here" is a name only if the two form a separate clause.
  * "This is Grafana from last night" and "This is Redis with the new index" present something: people
- * are from a place, and at or with a team or something that has a name.
+ * are from a place, and at or with a team or something that has a name. Only its capital letter tells
+ * "with Northwind" from "with replication".
  */
-const SELF_INTRO_PATTERNS = patterns(
-  String.raw`\b(?:hi|hey|hello)[,.]?\s+(?:i'm|i am|this is)\s+NAME`,
-  String.raw`\b(?:hi|hey|hello)[,.]?\s+(?:it's|it is)\s+NAME,`,
-  String.raw`(?:^|[,.!?]\s+|\b(?:it's|it is|hi|hey|hello)\s+)NAME\s+(?:here|speaking)(?=\s*(?:[,.!:;–—-]|$)|\s+from\b)`,
-  String.raw`\bmy name(?:'s| is)\s+NAME`,
-  String.raw`\bthis is\s+NAME\s+(?:from\b(?!\s+${TIME})|(?:at|with)\b(?:\s+${TEAM}|(?!\s+${THING})))`,
-  String.raw`\b(?:i'm|i am)\s+NAME[,.]?\s+(?:and i|i'll|i will|i can)`,
-);
+const SELF_INTRO_PATTERNS = [
+  ...patterns(
+    String.raw`\b(?:hi|hey|hello)[,.]?\s+(?:i'm|i am|this is)\s+NAME`,
+    String.raw`\b(?:hi|hey|hello)[,.]?\s+(?:it's|it is)\s+NAME,`,
+    String.raw`(?:^|[,.!?]\s+|\b(?:it's|it is|hi|hey|hello)\s+)NAME\s+(?:here|speaking)(?=\s*(?:[,.!:;–—-]|$)|\s+from\b)`,
+    String.raw`\bmy name(?:'s| is)\s+NAME`,
+  ),
+  new RegExp(
+    String.raw`\b[Tt]his is\s+([A-Z][a-z]{2,})\s+(?:from\b(?!\s+${TIME})|(?:at|with)\s+(?:${TEAM}|[A-Z]))`,
+  ),
+  ...patterns(String.raw`\b(?:i'm|i am)\s+NAME[,.]?\s+(?:and i|i'll|i will|i can)`),
+];
 
 const DIRECT_ADDRESS_PATTERNS = patterns(
   String.raw`\bNAME,\s+(?:what do you|can you|could you|would you|do you)\b`,

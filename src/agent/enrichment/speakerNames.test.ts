@@ -25,6 +25,7 @@ test.each([
   ['Postgres here would be slow', undefined],
   ['This is Grafana from last night.', undefined],
   ['This is Redis with the new index', undefined],
+  ['This is Redis with replication', undefined],
   ['This is Ana with the data team.', 'Ana'],
   ['This is Ana at our Lisbon office and I have news', 'Ana'],
   ['This is Redis with the team’s new index', undefined],
