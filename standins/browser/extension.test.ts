@@ -194,4 +194,12 @@ describe('asked whether a site may be read', () => {
     await (await prompt()).close();
     expect(await decision).toBe('deny');
   });
+
+  test('the question closes with its run', async () => {
+    const { askSite, close } = await open();
+    const decision = askSite('localhost');
+    await prompt();
+    await close();
+    expect(await decision).toBe('deny');
+  });
 });

@@ -4,11 +4,19 @@ import { chrome } from './chrome.ts';
 
 const PATIENCE_MS = 30_000;
 
+let openWindow: number | undefined;
+
+/** Closes the question once its run is over. */
+export function dropQuestion(): void {
+  if (openWindow !== undefined) void chrome.windows.remove(openWindow).catch(() => undefined);
+}
+
 /** Asks the engineer in a small window. Closing it, or not answering, means no. */
 export async function askForSite(host: string): Promise<SiteDecision> {
   const url = `consent.html?${new URLSearchParams({ host }).toString()}`;
   const options = { url, type: 'popup', width: 420, height: 190, focused: true } as const;
   const { id } = await chrome.windows.create(options);
+  openWindow = id;
   const decision = await new Promise<SiteDecision>((resolve) => {
     const onAnswer = (message: unknown): void => {
       if (textField(message, 'host') !== host) return;
@@ -28,6 +36,7 @@ export async function askForSite(host: string): Promise<SiteDecision> {
     chrome.runtime.onMessage.addListener(onAnswer);
     chrome.windows.onRemoved.addListener(onClosed);
   });
+  openWindow = undefined;
   await chrome.windows.remove(id).catch(() => undefined);
   return decision;
 }

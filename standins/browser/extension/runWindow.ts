@@ -3,6 +3,7 @@ import type { RunBounds } from '../../../src/agent/browse/extension/extensionRun
 import { checkRelayCommand } from '../../../src/agent/browse/extension/relayPolicy.ts';
 import { asRecord, textField, type UnknownRecord } from '../../../src/shared/input.ts';
 import { chrome, type Tab } from './chrome.ts';
+import { dropQuestion } from './consent.ts';
 
 export interface RunRequest {
   readonly startUrl: string;
@@ -121,6 +122,7 @@ export function createRunWindow(notify: (event: UnknownRecord) => void) {
 
   async function close(closed: Run): Promise<void> {
     if (run === closed) run = undefined;
+    dropQuestion();
     const detached = Array.from(closed.tabs, (tabId) => chrome.debugger.detach({ tabId }));
     await Promise.allSettled(detached);
   }
