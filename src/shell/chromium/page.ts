@@ -391,6 +391,8 @@ export class Page extends EventEmitter implements ShellPage {
       this.load(url).catch(() => undefined);
       return;
     }
+    // Nobody should be able to go back to the blank page.
+    if (this.#url === '') this.#connection?.session.post('Page.resetNavigationHistory');
     this.#isUnreachable = frame.unreachableUrl !== undefined;
     this.#url = frame.unreachableUrl ?? url;
     if (!this.#isUnreachable) this.emit('did-navigate');
