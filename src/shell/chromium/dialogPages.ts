@@ -107,7 +107,10 @@ export function folderPage(options: OpenDialogOptions): DialogPage {
     `const [input, list] = document.querySelectorAll('input, select');
     const [cancel, choose] = document.querySelectorAll('button');
     function show(path, folders, unreadable) {
+      const isFirst = input.value === '';
       input.value = unreadable ?? path;
+      // Typing then replaces the path, so that "~" stands at its start.
+      if (isFirst) input.select();
       input.setCustomValidity(unreadable === undefined ? '' : 'Kelvo can’t open this folder.');
       input.reportValidity();
       list.replaceChildren(...folders.map(({ name, path }) => new Option(name, path)));
