@@ -3,7 +3,7 @@ import { join } from 'node:path';
 
 import { afterAll, beforeAll, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 
-import { geminiAnswer } from '../../../standins/models/gemini.ts';
+import { geminiAnswer, geminiFailures } from '../../../standins/models/gemini.ts';
 import { startModelStandins } from '../../../standins/models/modelStandins.ts';
 import { HANG, startScriptedServer } from '../../../standins/models/scriptedServer.ts';
 import { enrichmentAnswers } from '../../../standins/sampleMeeting/enrichmentAnswers.ts';
@@ -171,6 +171,12 @@ test('a fact that comes up every week is stored in the project memory once', asy
     diag: { stage: 'ok', rawEntries: 2, keptEntries: 0 },
   });
   expect(getProjectMemory(memory.store)).toEqual(known);
+});
+
+test('a model that the provider doesn’t know costs no meeting its write-up', async () => {
+  const { enrichMeeting } = await startOn({ KELVO_ENRICHMENT_MODEL: 'gone' });
+  models.google.script(geminiFailures.unknownModel('gone'));
+  expect(await enrichMeeting(USER, 'm', undefined, {})).toMatchObject({ diag: { stage: 'ok' } });
 });
 
 test('a meeting of which nothing could be stored does not count as written up', async () => {

@@ -1,6 +1,7 @@
 import { setImmediate as nextTurn, setTimeout as wait } from 'node:timers/promises';
 
 import type { Readable } from '../../core/providers/inferenceRouting.ts';
+import { completeWithFallback } from '../../core/providers/modelFallback.ts';
 import { resolveProviderId } from '../../core/providers/providerSelection.ts';
 import { resolveRunKey } from '../../core/providers/runKeys.ts';
 import {
@@ -91,7 +92,12 @@ export function createEnrichMeeting(services: EnrichmentServices): EnrichMeeting
       transcript,
       ...(participants.length > 0 ? { participants } : {}),
       store: memory.store,
-      llm: createEnrichmentLlm(provider, apiKey, model, addUsage),
+      llm: completeWithFallback((each) => createEnrichmentLlm(provider, apiKey, each, addUsage), {
+        role: 'enrichment',
+        model,
+        provider,
+        telemetry,
+      }),
       prompts: composeEnrichmentPrompts(bundle ?? DEFAULT_BUNDLE),
       captureRaw: env['KELVO_ENRICH_DEBUG'] === '1',
       ...(localUserName ? { userName: localUserName } : {}),

@@ -1,3 +1,4 @@
+import { completeWithFallback } from '../../core/providers/modelFallback.ts';
 import { normalizeSurfacedRefs } from '../../data/prompts/surfacedRefs.ts';
 import { type ToolLoopUsage, estimateCostUsd, sumOfUsage } from '../../models/pricing.ts';
 import { errorText } from '../../shared/errors.ts';
@@ -10,7 +11,10 @@ import { newTopicIn } from './knownTopics.ts';
 import type { LiveSurfaceDeps, LiveSurfaceInput } from './liveSurfaceTypes.ts';
 import { readSurfacingTopic, type SurfacingTopic } from './surfacingTopic.ts';
 
-type DetectDeps = Pick<LiveSurfaceDeps, 'engine' | 'detectModel' | 'detectSystemPrompt'>;
+type DetectDeps = Pick<
+  LiveSurfaceDeps,
+  'engine' | 'detectModel' | 'detectSystemPrompt' | 'telemetry'
+>;
 
 export interface FoundTopic {
   /** Undefined for a run about something else. */
@@ -37,15 +41,19 @@ export async function findTopic(input: LiveSurfaceInput, deps: DetectDeps): Prom
 
 async function detect(
   { transcriptWindow, alreadySurfacedTitles }: LiveSurfaceInput,
-  { engine: { provider, apiKey, googleClient }, detectModel, detectSystemPrompt }: DetectDeps,
+  { engine, detectModel, detectSystemPrompt, telemetry }: DetectDeps,
 ): Promise<FoundTopic> {
+  const { provider, apiKey, googleClient } = engine;
   const titles = normalizeSurfacedRefs(alreadySurfacedTitles).length;
   const snippet = JSON.stringify(cutText(transcriptWindow, 220));
   debugLine(`INPUT len=${transcriptWindow.length} titles=${titles} snippet=${snippet}`);
   let usage: ToolLoopUsage | undefined;
   try {
     const onUsage = (request: ToolLoopUsage): void => void (usage = sumOfUsage(usage, request));
-    const complete = createDetectComplete(provider, apiKey, detectModel, onUsage, googleClient);
+    const complete = completeWithFallback(
+      (model) => createDetectComplete(provider, apiKey, model, onUsage, googleClient),
+      { role: 'surfacingDetect', model: detectModel, provider, telemetry },
+    );
     const verdict = await detectSurfacingTopic(
       { transcriptWindow, alreadySurfacedTitles },
       { complete, systemPrompt: detectSystemPrompt },

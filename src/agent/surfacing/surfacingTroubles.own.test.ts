@@ -8,10 +8,12 @@ import {
   anthropicStream,
 } from '../../../standins/models/anthropic.ts';
 import { geminiFailures } from '../../../standins/models/gemini.ts';
+import { openaiFailures } from '../../../standins/models/openai.ts';
 import { ASKED, TOPIC } from '../../../standins/sampleMeeting/verdicts.ts';
 import { fetchFrom } from '../../../standins/services/sampleConnectors.ts';
 import { createConnectorClients } from '../../core/connectors/connectors.ts';
 import { newTestArchive } from '../../core/meetings/testArchive.ts';
+import { DEFAULT_BUNDLE } from '../../data/config/builtInBundle.ts';
 import { listCards } from '../../data/memory/cardStore.ts';
 import type { MemoryManager } from '../../data/memory/memoryManager.ts';
 import { PROVIDER_IDS } from '../../models/providerIds.ts';
@@ -102,6 +104,27 @@ test.each<[string, PreparedAnswer, { cards: string[]; turns: number }]>([
     cards.map((title) => ({ id: 'srf_r1', type: 'context', title, sections, affectsUser: true })),
   );
 });
+
+test.each([
+  ['google', geminiFailures],
+  ['openai', openaiFailures],
+  ['anthropic', anthropicFailures],
+] as const)(
+  'on %s, topics are found even if their model is unknown there',
+  async (id, failures) => {
+    const meeting = openMeeting(world, id, {
+      getBundle: () => ({
+        ...DEFAULT_BUNDLE,
+        models: { surfacingDetect: { [id]: 'gone' } },
+        pricing: {},
+        tunables: {},
+      }),
+    });
+    world.models[id].script(failures.unknownModel('gone'));
+    expect(await meeting.run()).toEqual({ ok: true, topicDetected: true });
+    expect(meeting.events).toContainEqual(expect.objectContaining({ kind: 'model_fallback' }));
+  },
+);
 
 test('a card is shown and stored even if its run fails afterwards', async () => {
   const meeting = openMeeting(world, 'anthropic');

@@ -4,6 +4,7 @@ import { errorText } from '../../shared/errors.ts';
 import type { UserId } from '../../shared/ids.ts';
 import type { JiraService } from '../connectors/clients/jira.ts';
 import { resolveJiraCreds } from '../connectors/credentials.ts';
+import { completeWithFallback } from '../providers/modelFallback.ts';
 import { type EngineSources, resolveEngine } from '../run/engine.ts';
 import { canCreateEnrichmentLlm, createEnrichmentLlm } from '../run/enrichmentLlm.ts';
 import type { RepoServices } from '../tools/localRepoServices.ts';
@@ -47,7 +48,11 @@ export function createWarmUpForUser(services: WarmUpServices): WarmArchitectureF
     return async (fingerprint: string) => {
       const attempt = `${model} ${fingerprint}`;
       if (paidInVain.has(attempt) || !canCreateEnrichmentLlm(provider, apiKey)) return undefined;
-      const llm = createEnrichmentLlm(provider, apiKey, model);
+      const llm = completeWithFallback((each) => createEnrichmentLlm(provider, apiKey, each), {
+        role: 'enrichment',
+        model,
+        provider,
+      });
       const digest = await buildRepoDigest(repoServices, llm);
       if (digest === null) paidInVain.add(attempt);
       return digest ?? undefined;

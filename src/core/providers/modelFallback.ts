@@ -3,7 +3,9 @@
  * then switches, once, to the built-in model for its role.
  */
 import type { ProviderId } from '../../models/providerIds.ts';
+import { builtInRoleModel, type ModelRole } from '../../models/roleModels.ts';
 import type { TelemetrySink } from '../../shared/telemetry.ts';
+import type { LlmComplete } from './contracts.ts';
 import { isModelNotFoundError } from './providerErrors.ts';
 import { runTracesOn } from './runTraces.ts';
 
@@ -48,6 +50,33 @@ export async function callWithModelFallback<T>(
   }
   await onFallback?.(refused, state.activeModel);
   return await attempt(state.activeModel);
+}
+
+/**
+ * Returns a completion function for the model. If the provider doesn't know it, the role's built-in
+ * model answers instead.
+ */
+export function completeWithFallback(
+  make: (model: string) => LlmComplete,
+  options: {
+    role: ModelRole;
+    model: string;
+    provider: ProviderId;
+    telemetry?: TelemetrySink | undefined;
+  },
+): LlmComplete {
+  const { role, model, provider } = options;
+  const fallbackModel = builtInRoleModel(role, provider);
+  const onFallback = makeModelFallbackLogger(options);
+  const complete = make(model);
+  // Calls may run in parallel, so each one switches by itself.
+  return (call) =>
+    callWithModelFallback((active) => (active === model ? complete : make(active))(call), {
+      state: newModelFallbackState(model),
+      fallbackModel,
+      provider,
+      onFallback,
+    });
 }
 
 /** Reports a fallback in telemetry, and on the console if runs are traced. */
