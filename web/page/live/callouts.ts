@@ -29,7 +29,9 @@ export function askForCallouts(
         meeting.id,
       );
       if (mayListen === false) clearInterval(timer);
-      if (calledOut && !signal.aborted) capture.cut();
+      // If the window has ended in the meantime, the question is already on its way.
+      const isSameWindow = capture.recent(SECONDS).length >= recent.length;
+      if (calledOut && isSameWindow && !signal.aborted) capture.cut();
     } catch {
       // The question still arrives with the normal end of the window, only later.
     } finally {
