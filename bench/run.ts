@@ -1,3 +1,5 @@
+import { fork } from 'node:child_process';
+import { once } from 'node:events';
 import { readdir } from 'node:fs/promises';
 
 import { type Bench, printFigure } from './report.ts';
@@ -14,8 +16,15 @@ if (unknown.length > 0) {
   console.error(`Unknown bench: ${unknown.join(', ')}. Available: ${known.join(', ')}`);
   process.exit(2);
 }
-for (const name of asked.length > 0 ? asked : known) {
-  const { default: bench } = (await import(`./${name}.ts`)) as { default: Bench };
+const names = asked.length > 0 ? asked : known;
+if (names.length === 1) {
+  const { default: bench } = (await import(`./${names[0]}.ts`)) as { default: Bench };
   await bench(printFigure);
+  process.exit(0);
 }
-process.exit(0);
+// In a process each, because a new process starts with its parent's peak memory, and would report what an
+// earlier bench needed.
+for (const name of names) {
+  const [code] = (await once(fork(import.meta.filename, [name]), 'exit')) as [number | null];
+  if (code !== 0) process.exit(code ?? 1);
+}
