@@ -158,6 +158,7 @@ export async function startStandins(options: {
     [SERVICES_VARIABLE]: services.url,
     FIREBASE_WEB_API_KEY: SAMPLE_TOKENS.database,
     PROD_RELAY: web.url,
+    F0_RELAY: web.url,
   };
   for (const { provider, keys, address, path } of VENDORS) {
     toolEnv[address] = `${models[provider].url}${path}`;

@@ -12,7 +12,7 @@ const MAIN_DOMAIN = '.my.salesforce.com';
  */
 export async function crmSignInUrl(): Promise<string> {
   const org = envText(process.env, 'CU_ORG') ?? 'kelvo-bench';
-  const { stdout } = await runProgram(
+  const { stdout, reason } = await runProgram(
     'sf',
     ['org', 'open', '--url-only', '--json', '--target-org', org],
     {
@@ -21,6 +21,9 @@ export async function crmSignInUrl(): Promise<string> {
       timeoutMs: SIGN_IN_MS,
     },
   );
+  if (reason === 'missing') {
+    throw new Error("The sf command is needed for this, but isn't installed.");
+  }
   const url = textField(asRecord(parseJson(stdout))['result'], 'url') ?? '';
   if (URL.canParse(url) && new URL(url).host.endsWith(MAIN_DOMAIN)) return url;
   throw new Error(`The sf command isn't signed in to the org ${org}: see "sf org list"`);

@@ -64,8 +64,8 @@ test.each([
 test('a question that a real person is waiting on never gets a bench’s answer', async () => {
   const phone = await openTestPhone();
   const row = phone.ask(mira, 'real');
-  const args = ['--arm=poll', `--relay=${phone.web.url}`];
-  const refused = await runTool('pickupLatencyConsumer', args, environment());
+  const env = { ...environment(), F0_RELAY: phone.web.url };
+  const refused = await runTool('pickupLatencyConsumer', ['--arm=poll'], env);
   expect(refused).toMatchObject({
     code: 1,
     stderr: expect.stringContaining('1 question(s) are waiting'),

@@ -15,17 +15,18 @@ records when each question arrived and when it was taken.
 F0_DESKTOP_TOKEN and F0_USER_ID identify the account, FIREBASE_WEB_API_KEY the doorbell's project.`,
   flags: {
     arm: { value: 'doorbell|poll', help: 'how it learns about questions; required' },
-    relay: { value: 'URL', help: 'the relay (http://127.0.0.1:4102)' },
+    relay: { value: 'URL', help: 'the relay (F0_RELAY, or port 4102)' },
     'poll-ms': { value: 'NUMBER', isNumber: true, help: 'how often to poll (60000)' },
   },
   failure: '[f0] FATAL:',
-  async run({ arm, relay: relayUrl = 'http://127.0.0.1:4102', 'poll-ms': pollOption }) {
+  async run({ arm, relay: chosenRelay, 'poll-ms': pollOption }) {
     if (!arm) throw new Error('missing --arm=');
     if (arm !== 'doorbell' && arm !== 'poll') {
       throw new Error(`--arm must be 'doorbell' or 'poll', got '${arm}'`);
     }
     const pollMs = clampTimerMs(readNumber(pollOption) ?? 60_000);
     if (pollMs <= 0) throw new Error('--poll-ms must be above 0');
+    const relayUrl = chosenRelay ?? envText(process.env, 'F0_RELAY') ?? 'http://127.0.0.1:4102';
     const token = envText(process.env, 'F0_DESKTOP_TOKEN');
     const userId = asUserId(envText(process.env, 'F0_USER_ID'));
     if (!token || !userId) throw new Error('F0_DESKTOP_TOKEN and F0_USER_ID must be set');

@@ -1,5 +1,6 @@
 import { join } from 'node:path';
 
+import { resolveLocalBaseUrl } from '../../core/providers/local/client.ts';
 import { bindTools } from '../../core/run/bindTools.ts';
 import { KELVO_TOOLS } from '../../core/tools/registry.ts';
 import { shortToolName, TOOL_NAME_PREFIX } from '../../core/tools/toolTypes.ts';
@@ -25,7 +26,7 @@ await runCommand({
   about: `Does a model look things up well? Asks a model server questions about an invented issue tracker and
 wiki, with Kelvo's own tools, and counts turns, calls in one turn and invented facts.`,
   flags: {
-    base: { value: 'URL', help: 'the server’s address (http://127.0.0.1:8080/v1)' },
+    base: { value: 'URL', help: 'the server’s address (KELVO_LOCAL_BASE_URL, or port 8080)' },
     model: { value: 'MODEL', help: 'its model (local)' },
     profile: { value: 'NAME', help: 'the model’s profile in modelProfiles.json (shipped)' },
     label: { value: 'TEXT', help: 'name of this run (unlabelled)' },
@@ -36,7 +37,7 @@ wiki, with Kelvo's own tools, and counts turns, calls in one turn and invented f
   },
   failure: '[toolcall] failed:',
   async run({ maxTurns, only, rep, out = RESULTS, ...more }) {
-    const { base = 'http://127.0.0.1:8080/v1', model = 'local', profile = 'shipped' } = more;
+    const { base = resolveLocalBaseUrl(), model = 'local', profile = 'shipped' } = more;
     const label = `${more.label ?? 'unlabelled'}_${profile}`;
     const defaultCap = readCount(maxTurns, '--maxTurns') ?? 12;
     const { overrides, sampler, known } = loadProfile(model, profile);
