@@ -26,9 +26,10 @@ beforeAll(async () => {
 beforeEach(() => void ask.mockReset());
 afterAll(() => desk.close());
 
-/** Opens the window and starts recording in it, like a user who has clicked there. */
+/** Opens the window and starts recording on its second page, like a user who has clicked there. */
 async function record(): Promise<void> {
-  window = await desk.open('/meeting');
+  window = await desk.open('/');
+  await window.loadURL(`${desk.site}/meeting`);
   setRecording(true);
   await inPage('1');
 }

@@ -176,6 +176,15 @@ test('everything that a page logs or leaves uncaught is reported, with its posit
   shown.close();
 });
 
+test('going back ends at the first page, not at a blank one', async () => {
+  const shown = await desk.open('/');
+  await shown.loadURL(`${desk.site}/next`);
+  await inPage('history.go(-2); history.back()', shown);
+  await vi.waitFor(() => expect(shown.webContents.getURL()).toBe(`${desk.site}/`));
+  expect(await inPage('history.length', shown)).toBe(2);
+  shown.close();
+});
+
 test('a page that crashes says so, and can be loaded again', async () => {
   const shown = await desk.open('/');
   const gone = vi.fn();
