@@ -285,7 +285,7 @@ test('transcript and cards stay scrolled to their ends, however fast they grow, 
   await until(`!document.querySelector('.asking .news').checkVisibility()`);
 });
 
-test('a point that is too long for its card ends with an ellipsis', async () => {
+test('a title or point that is too long for its card ends with an ellipsis', async () => {
   const [run] = page.runs;
   const question = { topic: TOPIC, directedQuestion: 'Can we switch it off?' };
   run!.report({ type: 'topic_detected', data: question });
@@ -300,6 +300,15 @@ test('a point that is too long for its card ends with an ellipsis', async () => 
   expect(hasRoomFor).toBeGreaterThan(0);
   const lines = `getComputedStyle(document.querySelector('.finding .points li')).webkitLineClamp`;
   expect(await page.evaluate(lines)).toBe(String(hasRoomFor));
+
+  // Its beginning is on the right.
+  await page.ask('هل يمكن إيقافه قبل الترحيل؟ '.repeat(12));
+  await page.until(`document.querySelector('.finding [dir=rtl]')`);
+  const isCutOff = await page.evaluate(`(() => {
+    const title = document.querySelector('.finding [dir=rtl]');
+    return title.getBoundingClientRect().right > title.parentElement.getBoundingClientRect().right + 1;
+  })()`);
+  expect(isCutOff).toBe(false);
 });
 
 test('a card that arrives while the disk is full is stored once there is room', async () => {
