@@ -60,6 +60,7 @@ async function startMeeting() {
     const cards = router as unknown as MessageRouter;
     registerCardStoreIpc(cards, { manager });
     registerCardCorrectionIpc(cards, { manager });
+    router.handle('memory:status', () => ({ ok: true, ...store.count() }));
     router.handle('projectMemory:get', () => ({ ok: true, data: getProjectMemory(store) }));
     router.handle('asr-config:get', () => ({ windowMs: 60_000 }));
     router.handle('keys:status', () => ({ services: ['google', 'jira'], secure: true }));
@@ -151,6 +152,10 @@ test('a topic becomes a card in its place, can be asked about and corrected, and
   expect(await height()).toBe(before);
   expect(await page.textOf('.finding')).toMatch(/A key removes .+<img.+From Jira and code/s);
   expect(await page.textOf('.announced')).toBe(`New card: ${CARD.title}`);
+
+  await evaluate(`location.hash = 'project'`);
+  await until(`document.querySelector('.project .quiet')`);
+  await evaluate(`location.hash = 'live'`);
 
   // The whole card is its link.
   await evaluate(`(() => {

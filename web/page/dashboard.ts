@@ -13,6 +13,7 @@ import { reportRepair } from './memoryRepair.ts';
 import { hideOwnAddresses } from './ownLinks.ts';
 import { isPaired, unpair } from './phone/backEnd.ts';
 import { PLACES } from './places/index.ts';
+import { createProjectMemory } from './projectMemory.ts';
 import { connectSampleWorld } from './sampleWorld.ts';
 import { createSummaries } from './summaries.ts';
 import { currentMeeting } from './today/currentMeeting.ts';
@@ -113,6 +114,7 @@ async function signIn(
   showFrame(PLACES, {
     ...session,
     transcripts,
+    readProjectMemory: createProjectMemory(session),
     recorder,
     cards,
     day,

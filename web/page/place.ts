@@ -1,3 +1,4 @@
+import type { ProjectMemory } from '../../src/data/memory/projectMemory.ts';
 import type { LiveCards } from './cards/liveCards.ts';
 import type { IconName } from './icons.ts';
 import type { MeetingRecorder } from './live/meetingRecorder.ts';
@@ -13,6 +14,7 @@ export interface PlaceContext extends Session {
   readonly day: Day;
   readonly summaries: Summaries;
   readonly transcripts: Transcripts;
+  readProjectMemory(): Promise<ProjectMemory>;
   /** There is no display, so the sample meeting plays automatically. */
   readonly isUnattended: boolean;
   /** Ends the session. While a meeting is being recorded, asks first. */

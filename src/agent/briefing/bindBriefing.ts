@@ -3,7 +3,10 @@ import { connectorsOf } from '../../core/context/runSources.ts';
 import { resolveEngine } from '../../core/run/engine.ts';
 import { resolveSystemPrompt } from '../../data/config/builtInBundle.ts';
 import type { UserMemory } from '../../data/memory/memoryManager.ts';
-import { formatProjectMemoryForPrompt, getProjectMemory } from '../../data/memory/projectMemory.ts';
+import {
+  formatProjectMemoryForPrompt,
+  readProjectMemory,
+} from '../../data/memory/projectMemory.ts';
 import type { GenerateBriefing } from './makeBriefing.ts';
 import { type BriefingRunDeps, runBriefing } from './runBriefing.ts';
 
@@ -15,10 +18,9 @@ export function bindBriefingGenerate(
   context: AgentContext,
   { userId, db, store }: Pick<UserMemory, 'userId' | 'db' | 'store'>,
 ): GenerateBriefing {
-  const deps: BriefingRunDeps = {
+  const deps: Omit<BriefingRunDeps, 'projectMemoryMarkdown'> = {
     engine: resolveEngine('briefing', context),
     systemPrompt: resolveSystemPrompt(context.getBundle(), 'briefing'),
-    projectMemoryMarkdown: formatProjectMemoryForPrompt(getProjectMemory(store)),
     sources: {
       calendar: context.calendar,
       repoServices: context.repoServices,
@@ -27,5 +29,11 @@ export function bindBriefingGenerate(
     },
     telemetry: context.telemetry,
   };
-  return (event, priorInstance) => runBriefing(event, priorInstance, deps);
+  /** Only read if a briefing is missing. */
+  let projectMemory: Promise<string> | undefined;
+  return async (event, priorInstance) => {
+    projectMemory ??= readProjectMemory(db).then(formatProjectMemoryForPrompt);
+    const projectMemoryMarkdown = await projectMemory;
+    return await runBriefing(event, priorInstance, { ...deps, projectMemoryMarkdown });
+  };
 }

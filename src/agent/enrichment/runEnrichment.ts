@@ -7,7 +7,7 @@ import type { MeetingAnalysis } from '../../data/memory/meetingAnalysis.ts';
 import {
   addNewFacts,
   formatProjectMemoryForPrompt,
-  getProjectMemory,
+  readProjectMemory,
 } from '../../data/memory/projectMemory.ts';
 import { errorText } from '../../shared/errors.ts';
 import type { MeetingId, UserId } from '../../shared/ids.ts';
@@ -104,7 +104,7 @@ export async function runMeetingEnrichment(options: EnrichmentOptions): Promise<
   if (transcript.trim() === '') return end();
 
   // Both passes see the memory as it was before this meeting.
-  const projectMemory = formatProjectMemoryForPrompt(getProjectMemory(store));
+  const projectMemory = formatProjectMemoryForPrompt(await readProjectMemory(store.db));
 
   diag = { ...diag, stage: 'analysis' };
   try {

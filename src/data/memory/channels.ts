@@ -13,7 +13,7 @@ import { getMeetingAnalysis, listMeetings } from './analysisStore.ts';
 import { lastRepairedAt } from './damagedFile.ts';
 import { logUnreadableMemory } from './failureLog.ts';
 import type { MemoryManager, UserMemory } from './memoryManager.ts';
-import { getProjectMemory } from './projectMemory.ts';
+import { readProjectMemory } from './projectMemory.ts';
 import type { SeriesFields } from './seriesStore.ts';
 
 /** The page receives the reply unchanged. */
@@ -68,10 +68,10 @@ export function registerMemoryIpc(router: MessageRouter, options: MemoryIpcOptio
 
   async function read<Fields extends object>(
     userId: UserId,
-    answer: (memory: UserMemory) => Fields,
+    answer: (memory: UserMemory) => Fields | Promise<Fields>,
   ): Promise<Answer<Fields>> {
     try {
-      return { ok: true, ...answer(await manager.forUser(userId)) };
+      return { ok: true, ...(await answer(await manager.forUser(userId))) };
     } catch (error) {
       logUnreadableMemory(error);
       return refusal('read failed');
@@ -84,7 +84,7 @@ export function registerMemoryIpc(router: MessageRouter, options: MemoryIpcOptio
   });
 
   handle('projectMemory:get', (userId) =>
-    read(userId, ({ store }) => ({ data: getProjectMemory(store) })),
+    read(userId, async ({ db }) => ({ data: await readProjectMemory(db) })),
   );
 
   handle('meetings:list', (userId) =>

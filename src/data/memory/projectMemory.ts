@@ -98,7 +98,7 @@ export async function addNewFacts(
   userId: UserId,
   entries: readonly (NewProjectMemoryEntry & { readonly section: ProjectMemorySection })[],
 ): Promise<number> {
-  const { sections } = getProjectMemory(store);
+  const { sections } = await readProjectMemory(store.db);
   const known = new Set(
     PROJECT_MEMORY_SECTIONS.flatMap((section) =>
       sections[section].map(({ content }) => factIn(section, content)),

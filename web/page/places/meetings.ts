@@ -199,8 +199,8 @@ export const meetingsPlace: Place = {
 
     /** Returns the facts that the project memory learnt from the meeting and still believes. */
     const learntFrom = async (meetingId: MeetingId): Promise<string[]> => {
-      const { data } = await call(bridge.projectMemory.get(account.id));
-      return Object.values(data.sections)
+      const { sections } = await context.readProjectMemory();
+      return Object.values(sections)
         .flat()
         .flatMap(({ content, sourceMeetingId }) => (sourceMeetingId === meetingId ? content : []));
     };

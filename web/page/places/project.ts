@@ -26,15 +26,15 @@ export const projectPlace: Place = {
   id: 'project',
   name: 'Project',
   icon: 'project',
-  open({ bar, log, stage }, { bridge, account }) {
+  open({ bar, log, stage }, { bridge, account, readProjectMemory }) {
     const sections = el('div', { className: 'read' });
     log.hidden = true;
     stage.append(sections);
 
     const refresh = filler(sections, async () => {
-      const { data } = await call(bridge.projectMemory.get(account.id));
+      const known = await readProjectMemory();
       const entries = Object.entries(TITLES).flatMap(([section, title]) =>
-        data.sections[section as ProjectMemorySection].map((entry) => ({
+        known.sections[section as ProjectMemorySection].map((entry) => ({
           ...entry,
           title: isCardCorrection(entry) ? CORRECTIONS : title,
         })),
