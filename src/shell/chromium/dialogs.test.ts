@@ -133,7 +133,14 @@ test('the path has the focus, every dialog declares its language, and Escape fin
     window.webContents.on('did-start-navigation', onNavigation);
     window.once('ready-to-show', () => {
       void window.webContents
-        .executeJavaScript(`[document.documentElement.lang, document.activeElement.ariaLabel]`)
+        .executeJavaScript(
+          `(async () => {
+            while (document.activeElement === document.body) {
+              await new Promise((resolve) => setTimeout(resolve, 5));
+            }
+            return [document.documentElement.lang, document.activeElement.ariaLabel];
+          })()`,
+        )
         .then((facts) => seen.push(facts))
         .finally(() => window.close());
     });
