@@ -84,6 +84,17 @@ test('the day is sent immediately, each briefing when it is ready, and everythin
   expect(again.types).toBe('events,briefing,briefing,complete');
 });
 
+test('in the evening, the meetings of tonight can still be found', async () => {
+  const now = () => new Date(2026, 5, 1, 18);
+  const endAt = new Date(2026, 5, 2, 18).toISOString();
+  const listRange = async (from: number, to: number) => {
+    const events = await calendarOf(from === 0 ? 'tonight' : 'tomorrow').listRange(from, to);
+    return events.map((event) => ({ ...event, endAt }));
+  };
+  const { sent } = await run({ calendar: { listRange }, now, exceptFailed: true });
+  expect(sent[0]).toMatchObject({ events: [{ id: 'tomorrow' }], today: [{ id: 'tonight' }] });
+});
+
 test('a briefing is made again once the last meeting of its series has been written up', async () => {
   const cache = createInMemoryBriefingCache();
   const prior = { title: 'a', startedAt: NOW.toISOString() };

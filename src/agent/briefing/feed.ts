@@ -26,11 +26,11 @@ export interface BriefingFeedDeps {
   readonly limit?: number;
 }
 
+export type ScheduledMeeting = Pick<BriefingEvent, 'id' | 'title' | 'scheduledAt'>;
+
 /** One meeting of the day, with its briefing if there already is one. */
-export interface BriefingFeedItem extends Pick<
-  BriefingEvent,
-  'id' | 'title' | 'scheduledAt' | 'source' | 'joinUrl'
-> {
+export interface BriefingFeedItem
+  extends ScheduledMeeting, Pick<BriefingEvent, 'source' | 'joinUrl'> {
   readonly series: null;
   readonly briefing: BriefingDraft | null;
   /** The last meeting of the series. The id is that of the upcoming meeting. */
@@ -42,7 +42,12 @@ export interface BriefingFeedItem extends Pick<
 }
 
 export type BriefingFeedEvent =
-  | { readonly type: 'events'; readonly events: readonly BriefingFeedItem[] }
+  | {
+      readonly type: 'events';
+      readonly events: readonly BriefingFeedItem[];
+      /** What is left of today, if the events are those of a later day. */
+      readonly today?: readonly ScheduledMeeting[];
+    }
   | {
       readonly type: 'briefing';
       readonly eventId: string;
@@ -64,11 +69,17 @@ export async function runTodayBriefing(
   const now = deps.now?.() ?? new Date();
 
   let events: BriefingEvent[];
+  let today: BriefingEvent[] | undefined;
   try {
-    events = await listBriefingEvents(calendar, resolveBriefingWindow(now), {
+    const window = resolveBriefingWindow(now);
+    events = await listBriefingEvents(calendar, window, {
       now,
       ...(limit === undefined ? {} : { limit }),
     });
+    // Another read takes a while. The page needs it for the name of a meeting that has just started.
+    if (exceptFailed && window.startDays > 0) {
+      today = await listBriefingEvents(calendar, { startDays: 0, endDays: 1 }, { now });
+    }
   } catch (error) {
     // The failure's own message may quote the calendar.
     console.error(`[briefing] calendar read FAILED (${calendarFailure(error)})`);
@@ -84,7 +95,13 @@ export async function runTodayBriefing(
       return { event, prior, cached: kept && !isOutdated(kept, event, prior) ? kept : null };
     }),
   );
-  onEvent({ type: 'events', events: meetings.map(toItem) });
+  onEvent({
+    type: 'events',
+    events: meetings.map(toItem),
+    ...(today && {
+      today: today.map(({ id, title, scheduledAt }) => ({ id, title, scheduledAt })),
+    }),
+  });
 
   const failures: unknown[] = [];
   await Promise.all(

@@ -1,4 +1,4 @@
-import type { BriefingFeedItem } from '../../../src/agent/briefing/feed.ts';
+import type { ScheduledMeeting } from '../../../src/agent/briefing/feed.ts';
 import { roughly } from '../times.ts';
 import type { CalendarMeeting } from '../transcripts.ts';
 
@@ -13,11 +13,11 @@ const LATE_MS = 5 * 60_000;
 /** The series, followed by the start of this occurrence. */
 const OCCURRENCE = /^(.+)::\d{4}-\d\d-\d\dT[\d:.]+Z$/;
 
-const startOf = ({ scheduledAt }: BriefingFeedItem): number => Date.parse(scheduledAt);
+const startOf = ({ scheduledAt }: ScheduledMeeting): number => Date.parse(scheduledAt);
 
 /** For example "Order service starts in 3 minutes". Undefined if no meeting starts around that time. */
 export function startingSoon(
-  meetings: readonly BriefingFeedItem[],
+  meetings: readonly ScheduledMeeting[],
   now: number,
 ): string | undefined {
   const [next] = meetings
@@ -32,10 +32,10 @@ export function startingSoon(
 
 /**
  * Returns the meeting that is in progress at the given time, or the one that is about to start. The
- * day's meetings are sorted by start, and don't include those that are over.
+ * meetings are sorted by start, and don't include those that are over.
  */
 export function currentMeeting(
-  meetings: readonly BriefingFeedItem[],
+  meetings: readonly ScheduledMeeting[],
   now: number,
 ): CalendarMeeting | undefined {
   const found =

@@ -1,4 +1,4 @@
-import type { BriefingFeedItem } from '../../../src/agent/briefing/feed.ts';
+import type { BriefingFeedItem, ScheduledMeeting } from '../../../src/agent/briefing/feed.ts';
 import { call, NotAvailable } from '../bridge.ts';
 import type { Session } from '../session.ts';
 import { reasonOf } from '../ui.ts';
@@ -25,9 +25,10 @@ export interface Day {
   listen(listener: () => void): void;
   /**
    * Reads the calendar again, and has missing briefings prepared. Returns what the calendar says. For
-   * reads that nobody is waiting for, `exceptFailed` avoids paying for failed briefings again.
+   * reads that nobody is waiting for, `exceptFailed` avoids paying for failed briefings again, and
+   * today's meetings are included even if a later day is being prepared.
    */
-  read(options?: { readonly exceptFailed?: boolean }): Promise<readonly BriefingFeedItem[]>;
+  read(options?: { readonly exceptFailed?: boolean }): Promise<readonly ScheduledMeeting[]>;
 }
 
 interface Reading {
@@ -39,7 +40,7 @@ interface Reading {
 export function createDay({ bridge, account }: Session): Day {
   const listeners: (() => void)[] = [];
   /** Reads that are waiting for the calendar. */
-  const readings = new Map<string, (meetings: readonly BriefingFeedItem[]) => void>();
+  const readings = new Map<string, (meetings: readonly ScheduledMeeting[]) => void>();
   let latest: Reading | undefined;
   let state: DayState = { meetings: undefined, isReading: false, failure: undefined };
   const set = (change: Partial<DayState>): void => {
@@ -57,7 +58,9 @@ export function createDay({ bridge, account }: Session): Day {
   };
 
   bridge.briefing.onEvent(({ requestId, event }) => {
-    if (event.type === 'events') readings.get(requestId)?.(event.events);
+    if (event.type === 'events') {
+      readings.get(requestId)?.([...(event.today ?? []), ...event.events]);
+    }
     // A later read reports everything again.
     if (requestId !== latest?.id) return;
     if (event.type === 'events') {
