@@ -181,6 +181,9 @@ test('a browser is paired by a link, asks, and reads the evening’s bundle', as
     postEvent('confirm', { brief: 'I remove the duplicates.', problem: null });
     await press('Start');
     await vi.waitFor(() => expect(pending()[1]?.response).toEqual({ action: 'start' }));
+    const command = 'npm test # before we go on\ndropdb orders';
+    postEvent('permission', { command, reason: 'changes a database' });
+    await says(command);
     postEvent('question', { text: 'Which one?', options: ['The first'] });
     await press('The first');
     await vi.waitFor(() => expect(pending()[2]?.data).toEqual({ text: 'The first' }));

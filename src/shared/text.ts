@@ -20,6 +20,17 @@ export function logText(text: string, max = 1000): string {
 }
 
 /**
+ * Returns a command as it has to be shown for approval. Invisible characters are written out, because
+ * some of them rearrange the text, so that it reads like another command.
+ */
+export function commandText(command: string): string {
+  return command.replace(
+    /(?![\n\t])[\p{Cc}\p{Cf}\p{Zl}\p{Zp}]/gu,
+    (hidden) => `[U+${hidden.codePointAt(0)?.toString(16).toUpperCase().padStart(4, '0')}]`,
+  );
+}
+
+/**
  * Compares strings by their UTF-16 units, as the database does for stored times, so the order is the
  * same on every machine.
  */

@@ -4,6 +4,7 @@ import type {
   DesktopEventType,
 } from '../../../src/agent/codingAgent/relayContract.ts';
 import { recordsOf, textField, textsOf } from '../../../src/shared/input.ts';
+import { commandText } from '../../../src/shared/text.ts';
 import { isTicketPrefix } from '../../../src/shared/ticketPrefix.ts';
 import { markdown } from '../markdown.ts';
 import { type Child, el, fill, quiet, runTask, taskButton } from '../ui.ts';
@@ -151,7 +152,13 @@ function rowView(row: CodingAgentEvent, all: readonly CodingAgentEvent[]): Child
         ['Deny', respond({ allow: false })],
       );
       return [
-        el('p', {}, 'Kelvo wants to run ', el('code', {}, text('command')), `: ${text('reason')}.`),
+        el(
+          'p',
+          {},
+          'Kelvo wants to run ',
+          el('code', {}, commandText(text('command'))),
+          `: ${text('reason')}.`,
+        ),
         !response && !isOver && buttons,
       ];
     }

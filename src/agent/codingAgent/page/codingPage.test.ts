@@ -170,7 +170,7 @@ test('a decision applies to what the engineer has read, even if the same appears
   const wants = async (id: string) => {
     program.views[0] = viewOf({
       question: { id: `question ${id}`, text: `Which one, ${id}?`, options: ['The first'] },
-      permission: { id, command: 'git push', reason: 'it leaves the worktree' },
+      permission: { id, command: 'git push\u202e', reason: 'it leaves the worktree' },
     });
     push({ type: 'sessions' });
     await until(`document.querySelector('#question').innerText.includes('${id}')`);
@@ -182,7 +182,7 @@ test('a decision applies to what the engineer has read, even if the same appears
   await endWaits();
   await wants('a1');
   expect(await textOf('#permission p')).toBe(
-    'Kelvo wants to run git push — it leaves the worktree.',
+    'Kelvo wants to run git push[U+202E] — it leaves the worktree.',
   );
   await endWaits();
   await wants('a2');

@@ -1,3 +1,4 @@
+import { commandText } from '../../../shared/text.ts';
 import type { CodingSessionView } from '../sessions/views.ts';
 import { isClosed, labelOf, metaOf, showState } from './labels.ts';
 import { busy, el, holdBriefly, part } from './ui.ts';
@@ -29,7 +30,7 @@ export function createSessionView(say: Say) {
       part('permission').hidden = !permission;
       if (permission && permission.id !== approval) holdBriefly(part('approve'), part('deny'));
       approval = permission?.id;
-      part('permission-command').textContent = permission?.command ?? '';
+      part('permission-command').textContent = commandText(permission?.command ?? '');
       part('permission-reason').textContent = permission?.reason ?? '';
     },
     /** These return the ids of what the engineer has seen and is now deciding on. */
