@@ -106,12 +106,12 @@ test.each(['Australia/Sydney', 'America/New_York'])(
         startedAt: at(hour).toISOString(),
       });
     }
-    const priorOf = async (hour: number) =>
-      (await provider.forEvent({ seriesMasterId: 's', scheduledAt: toLocalISO(at(hour)) }))?.title;
-    expect([await priorOf(9), await priorOf(14), await priorOf(16)]).toEqual([
-      undefined,
-      'At 9',
-      'At 14',
+    const priorOf = (hour: number) =>
+      provider.forEvent({ seriesMasterId: 's', scheduledAt: toLocalISO(at(hour)) });
+    expect([await priorOf(9), await priorOf(14), await priorOf(16)]).toMatchObject([
+      null,
+      { title: 'At 9', startedAt: expect.stringMatching(/^2026-10-05T09:00:00[+-]/) },
+      { title: 'At 14' },
     ]);
   },
 );

@@ -5,6 +5,7 @@ import { getPriorSeriesInstance } from '../../data/memory/seriesStore.ts';
 import type { PriorInstanceContext } from '../../data/prompts/briefingPrompt.ts';
 import type { MeetingId } from '../../shared/ids.ts';
 import { recordsOf, textField } from '../../shared/input.ts';
+import { toLocalISO } from '../../shared/localTime.ts';
 import type { BriefingEvent } from './briefingEvents.ts';
 
 type InSeries = Pick<BriefingEvent, 'seriesMasterId' | 'scheduledAt'>;
@@ -61,7 +62,7 @@ export function priorInstanceContext(prior: PriorInstance): PriorInstanceContext
   const { analysis, createdAt } = written ?? {};
   return {
     title,
-    startedAt,
+    startedAt: toLocalISO(new Date(startedAt)),
     summary: textField(analysis, 'summary') ?? null,
     keyTopics: listOf(analysis?.topics, (topic) => textField(topic, 'name')),
     decisions: listOf(analysis?.decisions, (decision) => textField(decision, 'decision')),

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 
+import { toLocalISO } from '../../shared/localTime.ts';
 import { newTestRepository } from '../../shared/testRepository.ts';
 import type { CodingSessionRecord } from './codingSession.ts';
 import type { CodingStep } from './codingStep.ts';
@@ -33,7 +34,7 @@ test('a session is found by its ticket or its title, newest first, and only by i
   const list = await read(' ');
   expect(list.split('\n')).toHaveLength(11);
   expect(list).toContain(
-    `Recent coding sessions:\n- QPX-7: New footer — ready for review; branch kelvo/fix-the-footer; updated ${day(3)}\n- More 0`,
+    `Recent coding sessions:\n- QPX-7: New footer — ready for review; branch kelvo/fix-the-footer; updated ${toLocalISO(new Date(day(3)))}\n- More 0`,
   );
   expect(await read('qpx-7')).toMatch(/^QPX-7: New footer\n\nState: ready for review\./);
   expect(await read('FOOTER')).toMatch(/^QPX-7: New footer\n/);

@@ -1,5 +1,6 @@
 import type { CodingSessionReader } from '../../core/tools/codingSessionReader.ts';
 import type { UserId } from '../../shared/ids.ts';
+import { toLocalISO } from '../../shared/localTime.ts';
 import { compareTexts, cutText } from '../../shared/text.ts';
 import type { CodingSessionRecord, CodingSessionState } from './codingSession.ts';
 import type { CodingStepEvent } from './codingStep.ts';
@@ -61,7 +62,7 @@ async function answer(
       .slice(0, LISTED_SESSIONS)
       .map(
         (session) =>
-          `- ${labelOf(session)} — ${stateOf(session, sources)}; branch ${session.branch}; updated ${session.updatedAt}`,
+          `- ${labelOf(session)} — ${stateOf(session, sources)}; branch ${session.branch}; updated ${toLocalISO(new Date(session.updatedAt))}`,
       ),
   ].join('\n');
   if (query === '') return list;

@@ -1,6 +1,7 @@
 import type { BridgeCalendarEvent } from '../../data/outlookBridge/calendarEvent.ts';
 import type { CalendarService } from '../../data/outlookBridge/calendarService.ts';
 import type { CaptureStartBriefEvent } from '../../data/prompts/captureStartBriefPrompt.ts';
+import { toLocalISO } from '../../shared/localTime.ts';
 import { normalizeAttendeeName } from '../asr/roster/calendarNames.ts';
 
 /** People join early, but not this early, or the next slot of a full day would count. */
@@ -42,5 +43,10 @@ export async function resolveCaptureStartBriefContext(
   const names = await calendar.attendeeNamesForEvent(event.id).catch(() => []);
   const attendeeNames = new Set(names.map(normalizeAttendeeName).filter((name) => name !== ''));
   const { title, startAt, bodyPreview } = event;
-  return { title, startAt, attendeeNames: [...attendeeNames], bodyPreview };
+  return {
+    title,
+    startAt: toLocalISO(new Date(startAt)),
+    attendeeNames: [...attendeeNames],
+    bodyPreview,
+  };
 }

@@ -17,7 +17,7 @@ function memoryOf(notes: Partial<Record<ProjectMemorySection, string[]>>) {
       id: content,
       content,
       reason: '',
-      createdAt: '2026-08-10T09:00:00.000Z',
+      createdAt: new Date(2026, 7, 10, 0, 30).toISOString(),
     }));
   }
   return { sections };

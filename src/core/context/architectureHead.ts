@@ -1,4 +1,5 @@
 import type { ProjectMemory } from '../../data/memory/projectMemory.ts';
+import { dayOf } from '../meetings/meetingIndex.ts';
 import type { RepoDigest } from './repoDigest.ts';
 
 /** Every turn of every gather includes this, so it stays short. */
@@ -42,7 +43,7 @@ export function composeArchitectureHead(input: HeadInput): string {
 function notesOf({ sections }: ProjectMemory, section: (typeof SLOW_SECTIONS)[number]): string[] {
   return sections[section]
     .toReversed()
-    .map(({ content, createdAt }) => ({ text: content.trim(), day: createdAt.slice(0, 10) }))
+    .map(({ content, createdAt }) => ({ text: content.trim(), day: dayOf(createdAt) }))
     .filter(({ text }) => text !== '')
     .map(({ text, day }) => (day ? `- [${day}] ${text}` : `- ${text}`));
 }

@@ -8,7 +8,7 @@ export const EMIT_BRIEFING_TOOL = 'emit_briefing';
  */
 export interface PriorInstanceContext {
   readonly title: string;
-  /** As recorded. */
+  /** Local time with its offset, like that of the upcoming meeting. */
   readonly startedAt: string;
   readonly summary?: string | null | undefined;
   readonly keyTopics?: readonly string[] | null | undefined;

@@ -3,7 +3,7 @@ import { EMIT_SURFACING_CARD_TOOL } from './emitSurfacingCardTool.ts';
 /** The calendar invitation for the meeting that is about to start. */
 export interface CaptureStartBriefEvent {
   readonly title: string;
-  /** As returned by the calendar. */
+  /** Local time with its offset. */
   readonly startAt: string;
   readonly attendeeNames: readonly string[];
   readonly bodyPreview?: string | undefined;
