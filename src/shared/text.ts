@@ -49,6 +49,8 @@ export function escapePattern(text: string): string {
  * one. Every later part of a meeting is sent together with what was said before.
  */
 export function withWholeCharacters(json: string): string {
+  // Looking at every escape takes long if a megabyte of code was read.
+  if (!json.includes(String.raw`\ud`)) return json;
   return json.replace(/\\(?:ud[\da-f]{3}|.)/g, (escape) =>
     escape.startsWith('\\ud') ? '\\ufffd' : escape,
   );
