@@ -30,6 +30,24 @@ test.each<[string, () => [string | Request, RequestInit?]]>([
   expect((await refusedWith(reason, request())).message).toBe(reason);
 });
 
+test.each([
+  'Für Müller gibt es ab März höchstens fünf Übergangsgehälter.',
+  '我们下周要裁掉四十个人。',
+])(
+  'quotes no other language either, nor characters written as escape sequences: %s',
+  async (said) => {
+    const body = JSON.stringify({ input: [{ text: said }] });
+    const escaped = body.replace(
+      /[^\0-~]/g,
+      (letter) => `\\u${letter.charCodeAt(0).toString(16).padStart(4, '0')}`,
+    );
+    for (const quotation of [said, body, escaped]) {
+      const refused = await refusedWith(`Blocked by policy 7: ${quotation}`, [url, { body }]);
+      expect(refused.message).toMatch(/^Blocked by policy 7: [\W_]*$/);
+    }
+  },
+);
+
 test('a page with a successful status quotes nothing either', async () => {
   for (const page of [`You asked: ${BODY}`, JSON.stringify(BODY)]) {
     const reply = await discreetFetch(() => Promise.resolve(new Response(page)))(url, {
