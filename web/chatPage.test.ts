@@ -106,6 +106,17 @@ test('the chat sends the conversation, shows where it looks things up, and write
     await ask('What is new?');
     expect(runs.at(-1)).toMatchObject({ messages: [{ role: 'user', text: 'What is new?' }] });
     expect(await shown()).not.toContain('ORD-423');
+
+    // A question stays in view below a long answer.
+    finish({ ok: true, text: 'Nothing.\n\n'.repeat(60) });
+    await until(`!document.querySelector('.busy')`);
+    await ask('Nothing at all?');
+    const bottomGap = await evaluate(`new Promise((done) => {
+      const { parentElement: stage } = document.querySelector('.conversation');
+      const measure = () => done(stage.scrollHeight - stage.clientHeight - stage.scrollTop);
+      requestAnimationFrame(() => requestAnimationFrame(measure));
+    })`);
+    expect(bottomGap).toBeLessThan(2);
   } finally {
     await window.close();
     await server.close();
