@@ -113,7 +113,7 @@ function decisionsIn(page = ''): string[] {
     ([, point]) => point,
   );
   return [
-    `The last time was in “${title}” on ${dayName(new Date(`${day}T12:00`))}. ${summary}`,
+    `You last talked about it in “${title}” on ${dayName(new Date(`${day}T12:00`))}. ${summary}`,
     ...(points.length > 0 ? ['', ...points.map((point) => `- **${point}**`)] : []),
   ];
 }

@@ -7,7 +7,7 @@ const CODING_TICKET = 'ORD-423';
 const MIGRATION = 'migrations/013_unique_request.sql';
 
 const PLAN =
-  'I’ll count the duplicate requests and remove them in a new migration, then make the column unique. What the request doesn’t say I look up in the ticket and in your last order-service meetings.';
+  'I’ll count the duplicate requests and remove them in a new migration, then make the column unique. Whatever the request doesn’t say, I’ll look up in the ticket and in your last order-service meetings.';
 
 const migration = (kept: string) => `-- ${CODING_TICKET}: one row a request.
 -- Of each pair the ${kept} attempt stays.

@@ -44,7 +44,7 @@ const TOPICS: readonly Topic[] = [
       const source = /^SOURCE: (.+)/m.exec(page)?.[1];
       const spokenAnswer =
         answer ??
-        'I could not look it up. Under Settings, Computer use, choose Read and open the sample browser.';
+        'I couldn’t look it up. Under Settings, Computer use, choose Read and open the sample browser.';
       const answerMarkdown = source ? `${spokenAnswer}\n\n- ${source}` : spokenAnswer;
       return { spokenAnswer, answerMarkdown, freshnessNote: LIVE };
     },

@@ -60,7 +60,7 @@ export function createPhoneSide(records: PhoneRecords, getDatabaseUrl: () => str
     const known = codes.get(code);
     codes.delete(code);
     if (!known || known.until < Date.now()) {
-      return { status: 404, json: { error: 'This code is not known, or no longer good.' } };
+      return { status: 404, json: { error: 'This code is wrong or has expired.' } };
     }
     const token = `phone-${randomUUID()}`;
     phones.delete(earlier);

@@ -1,24 +1,22 @@
 import type { RepoListEntry } from '../../../src/data/localRepoServer/repoList.ts';
-import type { RepoConfig } from '../../../src/data/localRepoServer/services/repoConfig.ts';
 import { call } from '../bridge.ts';
 import { icon } from '../icons.ts';
 import type { Session } from '../session.ts';
 import { el, group, type Group, quiet, reasonOf, state, taskButton } from '../ui.ts';
-
-const LANGUAGES = new Intl.ListFormat('en', { type: 'conjunction' });
 
 /** The folders of code that Kelvo may read. */
 export function repositories({ bridge }: Session): Group {
   const row = async (entry: RepoListEntry): Promise<HTMLElement> => {
     // The branch may have changed since the last time, and the folder may be gone.
     const shown = await call(bridge.repos.refresh(entry.id)).then(
-      ({ repo }) => el('span', { className: 'quiet' }, describe(repo, entry.languages)),
-      (error: unknown) => state(false, reasonOf(error)),
+      ({ repo: { path, currentBranch } }) =>
+        el('span', { className: 'quiet' }, path, currentBranch && `, branch ${currentBranch}`),
+      (error: unknown) => el('div', {}, state(false, reasonOf(error)), quiet(entry.path)),
     );
     return el(
       'li',
       {},
-      el('strong', { title: entry.path }, entry.name),
+      el('strong', {}, entry.name),
       shown,
       taskButton(
         'Remove',
@@ -52,11 +50,4 @@ export function repositories({ bridge }: Session): Group {
     add,
   );
   return repos;
-}
-
-function describe({ currentBranch }: RepoConfig, languages: readonly string[]): string {
-  return [
-    ...(currentBranch === undefined ? [] : [`branch ${currentBranch}`]),
-    ...(languages.length === 0 ? [] : [LANGUAGES.format(languages)]),
-  ].join(', ');
 }
