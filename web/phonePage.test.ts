@@ -99,11 +99,11 @@ test('a browser is paired by a link, asks, and reads the evening’s bundle', as
     const shows = async (selector: string) =>
       expect(await evaluate(`document.querySelector('${selector}') !== null`)).toBe(true);
     await vi.waitFor(() => shows('.pairing'));
-    await says('not known');
+    await says('has expired');
     await enter(phone.newPairingCode(tomas).toLowerCase());
     await says('Tomas Okoro’s desktop');
     // What was wrong with the other code doesn't matter any more.
-    expect(await evaluate(`document.documentElement.innerText`)).not.toContain('not known');
+    expect(await evaluate(`document.documentElement.innerText`)).not.toContain('has expired');
     // Her link replaces his pairing, and may be opened twice.
     for (let time = 0; time < 2; time++) {
       await evaluate(`location.href = ${JSON.stringify(link)}`);
