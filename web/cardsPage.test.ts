@@ -201,6 +201,20 @@ test('a topic becomes a card in its place, can be asked about and corrected, and
   await evaluate(`document.querySelector('.meetings .facts a').click()`);
   await until(`document.querySelector('.meetings .opened')`);
   expect(await page.textOf('.opened')).toMatch(/removes .+You corrected this: It waits 45 s\./s);
+
+  // A detail that arrives after the card was left doesn't open it again.
+  await evaluate(`document.querySelector('.meetings .opened .row button').click()`);
+  await vi.waitFor(() => expect(questions).toHaveLength(2));
+  await page.press('Escape');
+  await until(`!document.querySelector('.meetings .opened').checkVisibility()`);
+  const detail = { sections: [{ items: ['Line 4 sets it.'] }] };
+  questions[1]!.answer({ ok: true, mode: 'detail', detail });
+  await until(
+    `document.querySelector('.meetings .opened').textContent.includes('Line 4 sets it.')`,
+  );
+  expect(await evaluate(`document.querySelector('.meetings .opened').checkVisibility()`)).toBe(
+    false,
+  );
 });
 
 test('nothing moves while the user is reading: new cards are counted, and an empty one keeps its place', async () => {

@@ -70,11 +70,7 @@ export function createCardStage(
       {
         meetingId: cards.meeting?.id ?? '',
         talk: () => recorder.meeting && recentTalk(recorder.meeting),
-        change(id, content) {
-          cards.change(id, content);
-          // Another card may have replaced it while it was being read.
-          if (!cards.cards.some((each) => each.id === id)) openCard({ ...card, content });
-        },
+        onChange: cards.change,
       },
       { href: ADDRESS, label: 'All cards' },
     );

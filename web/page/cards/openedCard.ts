@@ -15,8 +15,8 @@ export interface CardPlace {
   readonly meetingId: MeetingId;
   /** Returns what was said most recently, while the meeting is going on. */
   talk(): string | undefined;
-  /** Applies what the engineer did to the card. */
-  change(id: string, content: CardContent): void;
+  /** Called with the card's new content after the engineer has changed it. */
+  onChange?(id: string, content: CardContent): void;
 }
 
 /** A single card with all its contents, its sources, and the conversation about it. */
@@ -39,6 +39,7 @@ export function createOpenedCard(
   const { id } = first;
   const { meetingId } = place;
   let card = first;
+  let shownIn: EntryContext | undefined;
   let shown = '';
   const reportAction = (action: 'expanded' | 'drilldown'): void =>
     bridge.telemetry.emitUxEvent({ kind: 'card_event', action, cardId: id, meetingId });
@@ -70,8 +71,40 @@ export function createOpenedCard(
     thread.element,
   );
 
+  const show = (next: MeetingCard, context: EntryContext): void => {
+    card = next;
+    shownIn = context;
+    const key = JSON.stringify([card, context.sources]);
+    if (key === shown) return;
+    shown = key;
+    const { content } = card;
+    title.textContent = card.title;
+    actions.hidden = !content;
+    if (!content) {
+      fill(
+        body,
+        ...gistOf(card, context),
+        el('p', { className: 'from' }, ...originOf(card, context)),
+      );
+      return;
+    }
+    const { detail } = content;
+    fill(body, ...contentViews(content));
+    fill(
+      more,
+      ...(detail ? contentViews(detail) : []),
+      content.correction !== undefined && correctedView(content.correction),
+    );
+    deeper.hidden = detail !== undefined;
+    correct.textContent = content.correction === undefined ? 'Correct this' : 'Correct it again';
+  };
+
+  /** The engineer may be reading something else by now, so this must not open the card again. */
   const change = (next: Partial<CardContent>): void => {
-    if (card.content) place.change(id, { ...card.content, ...next });
+    if (!card.content || !shownIn) return;
+    const content = { ...card.content, ...next };
+    place.onChange?.(id, content);
+    show({ ...card, content }, shownIn);
   };
 
   deeper.addEventListener('click', () => {
@@ -123,32 +156,7 @@ export function createOpenedCard(
   return {
     element,
     askLine: thread.askLine,
-    show(next, context) {
-      card = next;
-      const key = JSON.stringify([card, context.sources]);
-      if (key === shown) return;
-      shown = key;
-      const { content } = card;
-      title.textContent = card.title;
-      actions.hidden = !content;
-      if (!content) {
-        fill(
-          body,
-          ...gistOf(card, context),
-          el('p', { className: 'from' }, ...originOf(card, context)),
-        );
-        return;
-      }
-      const { detail } = content;
-      fill(body, ...contentViews(content));
-      fill(
-        more,
-        ...(detail ? contentViews(detail) : []),
-        content.correction !== undefined && correctedView(content.correction),
-      );
-      deeper.hidden = detail !== undefined;
-      correct.textContent = content.correction === undefined ? 'Correct this' : 'Correct it again';
-    },
+    show,
     closeLast() {
       const isOpen = correction.hasChildNodes();
       if (isOpen) closeForm();

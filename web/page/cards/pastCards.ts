@@ -34,18 +34,6 @@ export function createPastCards(
   const load = async (meetingId: MeetingId): Promise<MeetingCard[]> =>
     readCards((await call(bridge.cardStore.list(account.id, meetingId))).cards);
 
-  const show = (meetingId: MeetingId, card: MeetingCard, back: string): void =>
-    holder.open(
-      card,
-      FINISHED,
-      {
-        meetingId,
-        talk: () => undefined,
-        change: (_id, content) => show(meetingId, { ...card, content }, back),
-      },
-      { href: back, label: 'The meeting' },
-    );
-
   return {
     async links(meetingId, address) {
       const cards = await load(meetingId);
@@ -55,8 +43,11 @@ export function createPastCards(
       load(meetingId)
         .then((cards) => {
           const card = cards.find(({ id }) => id === cardId);
-          if (card) show(meetingId, card, back);
-          else toast('This card no longer exists.', 'error');
+          if (!card) toast('This card no longer exists.', 'error');
+          else {
+            const place = { meetingId, talk: () => undefined };
+            holder.open(card, FINISHED, place, { href: back, label: 'The meeting' });
+          }
         })
         .catch(note);
     },
