@@ -1,10 +1,11 @@
+import { maskSecrets } from '../../../shared/maskSecrets.ts';
 import { shortenText } from '../../../shared/text.ts';
 
 const MAX_TITLE_CHARS = 60;
 
-/** Returns the text's first words as a name for a folder and a branch. */
+/** Returns the text's first words, but no key, as a name for a folder and a branch. */
 export function slugOf(text: string): string {
-  const words = text
+  const words = maskSecrets(text)
     .toLowerCase()
     .replace(/[^a-z0-9]+/g, ' ')
     .trim()
@@ -22,7 +23,10 @@ export function baseNameOf(ticketKey: string | null, request: string): string {
   return /^[a-z0-9_-]+$/.test(key) ? key : slugOf(ticketKey ?? request);
 }
 
+/** The title is logged, and a new project's first commit has it too, so it never contains a key. */
 export function titleOf(ticketSummary: string, request: string): string {
-  const title = (ticketSummary.trim() || request).trim().replace(/\s+/g, ' ');
+  const title = maskSecrets(ticketSummary.trim() || request)
+    .trim()
+    .replace(/\s+/g, ' ');
   return shortenText(title, MAX_TITLE_CHARS);
 }

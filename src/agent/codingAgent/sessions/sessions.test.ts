@@ -4,6 +4,7 @@ import { basename, join, relative } from 'node:path';
 
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 
+import { gitOutput } from '../../../shared/git.ts';
 import { newTestFolder } from '../../../shared/testFolder.ts';
 import type { CodingStepEvent } from '../codingStep.ts';
 import { MACHINE } from '../engineerName.ts';
@@ -141,6 +142,20 @@ test('a start that fails leaves no branch and no folder, and can be tried again'
   await sessions.start('s1', 'aase');
   expect(store.session('s1')).toMatchObject({ branch: 'kelvo/fix-the-footer-2' });
   expect(runs.length).toBeLessThan(2);
+});
+
+test('a key in a request reaches neither the log nor a name or a commit', async () => {
+  const { prepare, sessions, store } = await setUpSessions();
+  const logged = vi.spyOn(console, 'log').mockReturnValue();
+  await prepare({ request: 'Use sk-proj-abcdef123456 in the client' });
+  await sessions.start('s1', 'aase');
+  const { title, worktreeName, worktreePath } = store.session('s1')!;
+  expect({ title, worktreeName }).toEqual({
+    title: 'Use *** in the client',
+    worktreeName: 'use-in-the-client',
+  });
+  expect(await gitOutput(worktreePath, ['log', '--format=%B'])).toContain(title);
+  expect(logged.mock.calls.join()).toContain(title);
 });
 
 test('sessions that start together under the same name get separate folders', async () => {
