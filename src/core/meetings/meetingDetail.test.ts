@@ -22,8 +22,8 @@ test('shows one meeting as a page', async () => {
     ],
     openQuestions: [{ text: 'When?', affectsUser: true }, { text: '' }],
   });
-  await inSeries('m1', 'Order sync', '2026-05-29T09:00:00.000Z');
-  await say('m1', '2026-05-29T09:00:00.000Z', ['unknown: hm', 'Henrik Dahl: hello']);
+  await inSeries('m1', 'Order sync', '2026-05-29T11:00:00.000Z');
+  await say('m1', '2026-05-29T11:00:00.000Z', ['unknown: hm', 'Henrik Dahl: hello']);
   const sections = [{ heading: 'Cause', items: ['a retry', ' '] }, { items: ['a delay'] }];
   await addCard('m1', { title: 'Retries', sections });
   await addCard('m1', { id: 'untitled' });

@@ -11,11 +11,11 @@ test('lists the newest meetings with their people and topics', async () => {
     'No meetings found in the local archive yet.',
   );
   for (let n = 10; n < 28; n += 1) {
-    await analyse(asMeetingId(`m${n}`), { summary: 'x'.repeat(150) }, `2026-05-${n}T09:00:00.000Z`);
+    await analyse(asMeetingId(`m${n}`), { summary: 'x'.repeat(150) }, `2026-05-${n}T11:00:00.000Z`);
   }
   await analyse('new', { shortSummary: 'In short', topics: [{ name: 'Orders' }, { name: ' ' }] });
-  await inSeries('new', 'Sync', '2026-06-03T09:00:00.000Z');
-  await say('new', '2026-06-03T09:00:00.000Z', ['Mira: hello', 'Ana: hello', 'Mira: yes']);
+  await inSeries('new', 'Sync', '2026-06-03T11:00:00.000Z');
+  await say('new', '2026-06-03T11:00:00.000Z', ['Mira: hello', 'Ana: hello', 'Mira: yes']);
   await addCard('undated', { title: 'card' });
   const { text, resultCount } = await listRecentMeetingsImpl({ limit: 2.7 }, deps);
   expect(resultCount).toBe(2);
@@ -37,7 +37,7 @@ test('lists the newest meetings with their people and topics', async () => {
 test('lists action items, the engineer’s own first', async () => {
   const { deps, analyse } = newTestArchive();
   const items = (...owners: string[]) => owners.map((owner) => ({ action: 'do', owner }));
-  await analyse('old', { actions: items('Ana, WIM', 'Wimke') }, '2026-05-01T09:00:00.000Z');
+  await analyse('old', { actions: items('Ana, WIM', 'Wimke') }, '2026-05-01T11:00:00.000Z');
   const theirs = { action: ' watch ', owner: 'Ana', affectsUser: true, deadline: 'Friday' };
   await analyse('new', { actions: [...items('Bea', 'Wim Aas'), theirs, { action: ' ' }] });
   const named = await listActionItemsImpl({}, { ...deps, userName: 'Wim Aas' });

@@ -10,7 +10,7 @@ async function archiveOfThree() {
   const archive = newTestArchive();
   const { deps, analyse, inSeries, addCard } = archive;
   await analyse('m1', { summary: 'The retry worker', topics: [{ name: 'Warehouse orders' }] });
-  await inSeries('m1', 'Order service sync', '2026-05-29T09:00:00.000Z');
+  await inSeries('m1', 'Order service sync', '2026-05-29T11:00:00.000Z');
   await analyse('m2', { summary: 'Nothing', actions: [{ action: 'Count orders', owner: 'Mira' }] });
   const sections = [{ heading: 'Kafka', items: ['lag of the\nwarehouse', 7] }, 'broken'];
   await addCard('m3', { title: 'Outage', sections });
@@ -57,7 +57,7 @@ test('the current meeting doesn’t count as past until it has been written up',
   const { deps, addCard, analyse, say } = newTestArchive();
   await addCard('m1', { title: 'Kafka lag' });
   await addCard('m2', { title: 'Kafka lag' });
-  await say('m1', '2026-06-01T09:00:00.000Z', ['Callum: Kafka lags again.']);
+  await say('m1', '2026-06-01T11:00:00.000Z', ['Callum: Kafka lags again.']);
   const during = { ...deps, currentMeeting: 'm1' } as const;
   const find = async () => (await searchPastMeetingsImpl({ query: 'kafka' }, during)).text;
   expect(await find()).toMatch(/^1 matching.*meetingId: m2/s);
@@ -74,7 +74,7 @@ test('notices every change between two searches', async () => {
   expect(await find('postgres')).toEqual([]);
   await analyse('m1', { summary: 'Postgres' });
   expect([await find('postgres'), await find('retry')]).toEqual([['m1'], []]);
-  await inSeries('m2', 'Postgres migration', '2026-06-01T09:00:00.000Z');
+  await inSeries('m2', 'Postgres migration', '2026-06-01T11:00:00.000Z');
   await addCard('m4', { id: 'own', title: 'Postgres upgrade' });
   expect((await find('postgres')).toSorted()).toEqual(['m1', 'm2', 'm4']);
 

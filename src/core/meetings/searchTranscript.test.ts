@@ -9,15 +9,15 @@ const HEAD = 'matching utterance(s). Cite the speaker and meeting when you answe
 async function transcripts() {
   const archive = newTestArchive();
   await archive.analyse('sync');
-  await archive.inSeries('sync', 'Order sync', '2026-05-29T09:00:00.000Z');
-  await archive.say('sync', '2026-05-29T09:00:00.000Z', [
+  await archive.inSeries('sync', 'Order sync', '2026-05-29T11:00:00.000Z');
+  await archive.say('sync', '2026-05-29T11:00:00.000Z', [
     'Henrik Dahl: Who looks after the budget?',
     'Mira Solberg: I do.',
     'Ødegård: The budget is  fine',
     'No speaker: ',
     'budget',
   ]);
-  await archive.say('today', '2026-06-02T09:00:00.000Z', ['Henrik: A new budget', 'Ana: Yes']);
+  await archive.say('today', '2026-06-02T11:00:00.000Z', ['Henrik: A new budget', 'Ana: Yes']);
   const search = (args: object) => searchTranscriptImpl({ ...args }, archive.deps);
   return { ...archive, search };
 }
@@ -47,7 +47,7 @@ test('finds who said certain words, and what was said around them', async () => 
 
 test('a label that only one window gave a voice names nobody', async () => {
   const { search, say, deps } = await transcripts();
-  await say('unnamed', '2026-06-03T09:00:00.000Z', ['A: We keep Kafka', 'Ana: Why?', 'A: No']);
+  await say('unnamed', '2026-06-03T11:00:00.000Z', ['A: We keep Kafka', 'Ana: Why?', 'A: No']);
   const { text } = await search({ meetingId: 'unnamed' });
   expect(text.match(/\w+: "/g)).toEqual(['Unknown: "', 'Ana: "', 'Unknown: "']);
   expect((await search({ meetingId: 'unnamed', speaker: 'a' })).resultCount).toBe(1);
@@ -56,7 +56,7 @@ test('a label that only one window gave a voice names nobody', async () => {
 
 test('finds a meeting’s lines, however often the same words are said elsewhere', async () => {
   const { search, say } = await transcripts();
-  await say('other', '2026-06-03T09:00:00.000Z', Array<string>(400).fill('Ana: budget'));
+  await say('other', '2026-06-03T11:00:00.000Z', Array<string>(400).fill('Ana: budget'));
   for (const scope of [{ meetingId: 'sync' }, { dateTo: '2026-05-31' }]) {
     expect(await search({ query: 'budget', ...scope })).toMatchObject({ resultCount: 3 });
   }
@@ -68,8 +68,8 @@ test('finds a meeting’s lines, however often the same words are said elsewhere
 test('reads a speaker or a meeting in order, page by page', async () => {
   const { search, say } = await transcripts();
   const lines = Array.from({ length: 45 }, (_, n) => `Bea: line ${n} ${'x'.repeat(n * 10)}`);
-  await say('long', '2026-05-01T09:00:00.000Z', lines);
-  await say('later', '2026-05-01T09:01:05.000Z', ['Bea Lind: in between']);
+  await say('long', '2026-05-01T11:00:00.000Z', lines);
+  await say('later', '2026-05-01T11:01:05.000Z', ['Bea Lind: in between']);
 
   const first = await search({ speaker: 'bea', contextLines: 3 });
   expect(first.resultCount).toBe(20);
