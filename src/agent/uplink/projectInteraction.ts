@@ -1,4 +1,5 @@
 import { isRecord, recordsOf, textField, type UnknownRecord } from '../../shared/input.ts';
+import { maskSecrets } from '../../shared/maskSecrets.ts';
 import type { WireEvent } from './wireEvent.ts';
 
 /** What is added to the record of a question to make its event. */
@@ -12,9 +13,9 @@ interface InteractionEnvelope {
 }
 
 /**
- * Returns what is sent of a question's record: how it went, but never the answer, the prompts, or what
- * tools were asked and found. It is therefore built field by field. Fields without a value are left out
- * of its JSON.
+ * Returns what is sent of a question's record: how it went, but never a key, the answer, the prompts,
+ * or what tools were asked and found. It is therefore built field by field. Fields without a value are
+ * left out of its JSON.
  */
 export function projectInteraction(
   record: UnknownRecord & { readonly ts: number; readonly surface: string },
@@ -42,7 +43,7 @@ export function projectInteraction(
     provider: text('provider'),
     dispatchClientId: text('dispatchClientId'),
     conversationId: text('conversationId'),
-    questionText: envelope.withQuestion ? text('questionText') : undefined,
+    questionText: (envelope.withQuestion && maskSecrets(text('questionText') ?? '')) || undefined,
   };
 }
 

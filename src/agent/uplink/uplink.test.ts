@@ -157,9 +157,9 @@ test('events that the back end accepts reach it exactly once, whatever happens t
 
 test('a question is sent only while its engineer allows it, and nothing else of its content ever is', async () => {
   await signIn(MIRA);
-  ask('How long is the delay?');
+  ask('How long is the delay with sk-abcdef123456?');
   await uplink.drainNow();
-  expect(questionsOf(MIRA)).toEqual(['How long is the delay?']);
+  expect(questionsOf(MIRA)).toEqual(['How long is the delay with ***?']);
   const sent = JSON.stringify(web.backEnd.telemetryOf(MIRA));
   expect(sent).not.toContain('secret');
   expect(JSON.parse(sent)).toMatchObject([
@@ -185,7 +185,7 @@ test('a question is sent only while its engineer allows it, and nothing else of 
   ask('Again for you');
   await uplink.drainNow();
   expect(questionsOf(MIRA)).toEqual([
-    'How long is the delay?',
+    'How long is the delay with ***?',
     undefined,
     undefined,
     'Again for you',
