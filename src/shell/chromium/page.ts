@@ -73,6 +73,8 @@ export class Page extends EventEmitter implements ShellPage {
   #globals: 'inherited' | 'being replaced' | 'own' = 'own';
   /** The browser shows its error page instead of this one. */
   #isUnreachable = false;
+  /** The window's history still contains its blank page. */
+  #beginsBlank = true;
   /** These pass no guard. */
   readonly #loads = createOwnLoads();
   #latestLoad: string | undefined;
@@ -171,6 +173,7 @@ export class Page extends EventEmitter implements ShellPage {
         if (this.#url && !this.#isUnreachable) this.emit('dom-ready');
         break;
       case 'Page.loadEventFired':
+        if (this.#url) this.#forgetBlankPage();
         this.#loads.onLoaded();
         if (this.#isUnreachable) this.#reportFailure(this.#url);
         else if (this.#url) this.emit('did-finish-load');
@@ -297,6 +300,12 @@ export class Page extends EventEmitter implements ShellPage {
     if (this.#connection) this.#options.permissions.prepare(this.#connection.browser, url);
   }
 
+  /** Nobody should be able to go back there. The browser refuses this while a page is arriving. */
+  #forgetBlankPage(): void {
+    if (this.#beginsBlank) this.#connection?.session.post('Page.resetNavigationHistory');
+    this.#beginsBlank = false;
+  }
+
   #reportFailure(url: string): void {
     if (!this.#connection || this.listenerCount('did-fail-load') === 0) return;
     readLoadFailure(this.#connection.session).then(
@@ -391,8 +400,6 @@ export class Page extends EventEmitter implements ShellPage {
       this.load(url).catch(() => undefined);
       return;
     }
-    // Nobody should be able to go back to the blank page.
-    if (this.#url === '') this.#connection?.session.post('Page.resetNavigationHistory');
     this.#isUnreachable = frame.unreachableUrl !== undefined;
     this.#url = frame.unreachableUrl ?? url;
     if (!this.#isUnreachable) this.emit('did-navigate');
