@@ -71,19 +71,21 @@ test('words that the model repeats get no second card, even if the first one fai
 test('if topics are detected separately, the user learns when that fails, until it works again', async () => {
   const { cards, meeting, report } = setUp();
   const line = { speaker: 'Priya', text: 'Hello.', mine: false, atMs: Date.now() };
-  const hear = () =>
-    cards.checkForTopic(
-      meeting,
-      { startMs: Date.now(), lines: [line] },
-      undefined,
-      () => undefined,
-    );
+  const hear = (verdict?: Verdict) =>
+    cards.checkForTopic(meeting, { startMs: Date.now(), lines: [line] }, verdict, () => undefined);
   hear();
   report(0, { type: 'error', data: { errorCode: 'AUTH' } }, { type: 'complete' });
   await vi.waitFor(() => expect(cards.problem?.text).toBe('Google rejected your key.'));
   expect(cards.cards).toEqual([]);
   hear();
   report(1, { type: 'no_topic' }, { type: 'complete' });
+  expect(cards.problem).toBeUndefined();
+
+  hear();
+  report(2, { type: 'error', data: { errorCode: 'AUTH' } }, { type: 'complete' });
+  await vi.waitFor(() => expect(cards.problem).toBeDefined());
+  // The engineer has chosen a provider that finds topics as it transcribes.
+  hear({ detected: false } as Verdict);
   expect(cards.problem).toBeUndefined();
 });
 

@@ -99,6 +99,10 @@ export function createLiveCards(session: Session): LiveCards {
     detectionProblem = problem;
     set(cards);
   };
+  const endDetectionProblem = (): void => {
+    unanswered = 0;
+    if (detectionProblem) setDetectionProblem(undefined);
+  };
   const fail = async (id: string, reason?: string): Promise<void> => {
     const reported = await problemOf(session, failures.get(id) ?? {});
     const problem = reason === undefined ? reported : { text: reason, isInSettings: false };
@@ -257,8 +261,7 @@ export function createLiveCards(session: Session): LiveCards {
       if (event.type === 'answer_first') patch(id, { say: event.data.answer });
       if (event.type === 'error') failures.set(id, event.data);
       if (heard.has(id) && event.type !== 'detecting_topic' && !failures.has(id)) {
-        unanswered = 0;
-        if (detectionProblem) setDetectionProblem(undefined);
+        endDetectionProblem();
       }
       if (event.type !== 'complete') return;
       if (event.data) finish(id, event.data);
@@ -296,6 +299,8 @@ export function createLiveCards(session: Session): LiveCards {
     prepare: (of) => surface(of, crypto.randomUUID(), { isStart: true }),
     checkForTopic(of, part, verdict, onNoticed) {
       const { notice, startMs, lines } = part;
+      // Another provider may have been chosen, which needs no separate search.
+      if (verdict) endDetectionProblem();
       const isWorthIt = verdict ? notice !== undefined : lines.length > 0;
       if (of !== meeting || !isWorthIt || Date.now() - startMs > LATE_MS) return;
       const requestId = crypto.randomUUID();
