@@ -27,7 +27,7 @@ export function registerSurfacingIpc(router: MessageRouter, context: AgentContex
   const breakers = createCaptureBreakerSlot();
   /** A work tool that is down stays switched off for all runs of the meeting. */
   const breakerOf = (meetingId: MeetingId | undefined) =>
-    meetingId ? breakers.forMeeting(meetingId) : undefined;
+    meetingId ? breakers.forMeeting(meetingId, context.keyStore) : undefined;
 
   router.handle('live-surface:run', (event, input) => {
     const page = callingPage(event);

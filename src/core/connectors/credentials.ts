@@ -45,6 +45,11 @@ const CREDENTIALS: Readonly<Record<ConnectorService, (keyStore?: CredentialSourc
   brave: resolveBraveToken,
 };
 
+/** Returns a text that changes with any service's credentials. It contains them: only compare it. */
+export function allCredentials(keyStore?: CredentialSource): string {
+  return JSON.stringify(Object.values(CREDENTIALS).map((resolve) => resolve(keyStore)));
+}
+
 /** Returns whether the service's tools can work now. */
 export function isConnected(service: ConnectorService, keyStore?: CredentialSource): boolean {
   return CREDENTIALS[service](keyStore) !== null;

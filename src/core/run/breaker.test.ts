@@ -65,3 +65,15 @@ test('a service that is switched off is not asked again in that meeting', async 
   slot.forMeeting('b');
   expect(slot.forMeeting('a').stats().trippedServices).toEqual([]);
 });
+
+test('a service whose credentials were corrected is asked again in the same meeting', async () => {
+  const slot = createCaptureBreakerSlot();
+  const { tool, calls } = testTool('search_jira', textResult('', { errorCode: 'AUTH_FAILED' }));
+  const callWith = (apiKey: string) => {
+    const jira = JSON.stringify({ apiKey, serviceUrl: 'https://x.example', serviceEmail: 'm@x' });
+    const get = (service: string) => (service === 'jira' ? jira : null);
+    return slot.forMeeting('a', { get }).wrap(tool).execute({});
+  };
+  for (const apiKey of ['expired', 'expired', 'expired', 'new']) await callWith(apiKey);
+  expect(calls()).toBe(3);
+});

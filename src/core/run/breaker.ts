@@ -1,4 +1,6 @@
 import type { MeetingId } from '../../shared/ids.ts';
+import type { CredentialSource } from '../connectors/connectorDeps.ts';
+import { allCredentials } from '../connectors/credentials.ts';
 import { HARD_FAILURE_CODES } from '../connectors/errorCodes.ts';
 import { sourceOfTool, toolsLimitedBy } from '../tools/definitions/access.ts';
 import { CONNECTOR_TOOLS_BY_SERVICE } from '../tools/registry.ts';
@@ -90,13 +92,17 @@ export function createConnectorBreaker({
   };
 }
 
-/** Returns the breaker of the current meeting. A new meeting id starts with a fresh one. */
+/**
+ * Returns the breaker of the current meeting. A new meeting id starts with a fresh one, and so do
+ * changed credentials: the engineer may have fixed what switched a service off.
+ */
 export function createCaptureBreakerSlot(options?: ConnectorBreakerOptions) {
-  let current: { readonly meetingId: MeetingId; readonly breaker: ConnectorBreaker } | undefined;
+  let current: { meetingId: MeetingId; credentials: string; breaker: ConnectorBreaker } | undefined;
   return {
-    forMeeting(meetingId: MeetingId): ConnectorBreaker {
-      if (current?.meetingId !== meetingId) {
-        current = { meetingId, breaker: createConnectorBreaker(options) };
+    forMeeting(meetingId: MeetingId, keyStore?: CredentialSource): ConnectorBreaker {
+      const credentials = allCredentials(keyStore);
+      if (current?.meetingId !== meetingId || current.credentials !== credentials) {
+        current = { meetingId, credentials, breaker: createConnectorBreaker(options) };
       }
       return current.breaker;
     },
