@@ -5,6 +5,7 @@ import { maskSecrets } from './maskSecrets.ts';
 test.each([
   ['a key by its shape', 'bad key sk-ant-abcdefgh12345678!', [], 'bad key ***!'],
   ['a key that the vendor shortened', 'key provided: sk-pr****9f2K.', [], 'key provided: ***.'],
+  ['no word after "Bearer"', 'Add Bearer authentication.', [], 'Add Bearer authentication.'],
   ['a bearer token', 'header "Bearer abc.def-ghi" refused', [], 'header "Bearer ***" refused'],
   [
     'a header that was refused because of a line break',

@@ -9,7 +9,8 @@ const SECRET_SHAPES: readonly RegExp[] = [
   /\bfigd_[A-Za-z0-9_-]{8,}/g,
   /\bATATT[A-Za-z0-9_=-]{8,}/g,
   /\beyJ[A-Za-z0-9_.-]{16,}/g,
-  /(?<=\bBearer\s{1,9})[^\s"',;]{6,}/gi,
+  // A short row of letters is a word, as in "Bearer authentication".
+  /(?<=\bBearer\s{1,9})(?![a-z]{1,19}[.:?!)]*(?:[\s"',;]|$))[^\s"',;]{6,}/gi,
   // The runtime quotes the whole value if it contains a line break.
   /(?<=")[^"]+(?=" is an invalid header value)/g,
   /(?<=[?&](?:key|token|api_key|access_token)=)[^&\s"']+/gi,

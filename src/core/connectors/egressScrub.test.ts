@@ -30,6 +30,14 @@ test.each([
   expect(scrubWebSearchQuery(` ${query} `, POLICY)).toEqual({ allowed: true, query });
 });
 
+test('an error message is searched without the key that it quotes', () => {
+  const query = 'Incorrect API key provided: sk-proj-abcdef123456';
+  expect(scrubWebSearchQuery(query)).toEqual({
+    allowed: true,
+    query: 'Incorrect API key provided: ***',
+  });
+});
+
 test('without known projects, a word that looks like a ticket is allowed', () => {
   expect(scrubWebSearchQuery('ORD-421')).toMatchObject({ allowed: true });
 });

@@ -1,3 +1,4 @@
+import { maskSecrets } from '../../shared/maskSecrets.ts';
 import { cutText, escapePattern } from '../../shared/text.ts';
 import { isTicketPrefix } from '../../shared/ticketPrefix.ts';
 
@@ -67,7 +68,8 @@ export function scrubWebSearchQuery(
   for (const [matched, reason] of found) {
     if (matched !== undefined) return { allowed: false, reason, matched };
   }
-  return { allowed: true, query: text };
+  // A model may search for a whole error message, with the key that it quotes.
+  return { allowed: true, query: maskSecrets(text) };
 }
 
 /** Returns the first word that looks like a ticket's id and isn't known to be public, as "UTF-8" is. */
