@@ -61,11 +61,13 @@ export async function runLiveSurface(
     });
   }
 
+  const discoveredContext = await input.discoveredContext;
+  // Nothing may hold up the frame after this: the engineer can forbid it at any time.
   const vision = await lookAtScreen(deps.grabFrame, engine.model, input.triggerWindowMs);
   if (input.screenChangeTriggered && !vision.frame) return await run.endEmpty(visionReport(vision));
   const gatherInput = {
     ...input,
-    discoveredContext: await input.discoveredContext,
+    discoveredContext,
     detectedTopic: topic?.topic,
     directedQuestion: directedQuestion ?? input.directedQuestion,
   };

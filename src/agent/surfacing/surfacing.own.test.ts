@@ -8,6 +8,7 @@ import { geminiAnswer } from '../../../standins/models/gemini.ts';
 import { HANG, type SeenRequest } from '../../../standins/models/scriptedServer.ts';
 import { EARLIER_MEETINGS } from '../../../standins/sampleMeeting/earlierMeetings.ts';
 import { ASKED, TOPIC } from '../../../standins/sampleMeeting/verdicts.ts';
+import { createStaticDiscoveryCache } from '../../core/context/staticDiscovery.ts';
 import { toCalendarEvent } from '../../data/outlookBridge/calendarEvent.ts';
 import type { FrameGrabResult } from '../../data/screen/frameGrabber.ts';
 import { PROVIDER_IDS } from '../../models/providerIds.ts';
@@ -172,6 +173,25 @@ test('a changed screen is examined; an unchanged one costs nothing', async () =>
   expect(world.asks).toHaveLength(1);
   expect(lookedFor).toEqual([7, 7]);
   expect(meeting.events.at(-1)).toMatchObject({ visionUsed: false, visionCacheHit: true });
+});
+
+test('no picture is sent if the engineer forbids it while their sources are still loading', async () => {
+  let isAllowed = true;
+  const frame = { base64: 'AAAAAAAA', mediaType: 'image/jpeg' } as const;
+  const slow = createStaticDiscoveryCache();
+  const meeting = openMeeting(world, 'google', {
+    grabFrame: async () => ({ frame: isAllowed ? frame : null }),
+    discovery: {
+      ...slow,
+      async get() {
+        await new Promise((resolve) => setTimeout(resolve, 50));
+        isAllowed = false;
+        return {};
+      },
+    },
+  });
+  await meeting.run({ detect: TOPIC });
+  expect(world.asks[0]).toMatchObject({ hasImage: false });
 });
 
 test.each([
