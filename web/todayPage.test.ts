@@ -103,7 +103,7 @@ test('the day’s meetings appear immediately, their briefings follow, and the k
     await window.signIn();
     await openToday();
     await vi.waitFor(() => expect(runs).toBe(1));
-    const priorInstance = { id: 'x', title: 'Orders', startedAt: '2026-01-05T09:00:00.000Z' };
+    const priorInstance = { id: 'x', title: 'Orders', startedAt: '2026-01-05T10:30:00.000Z' };
     const joinUrl = 'https://meet.google.com/abc';
     const events = [
       meeting('Orders', -0.2, { joinUrl, priorInstance }),
