@@ -57,7 +57,7 @@ test('the chat sends the conversation, shows where it looks things up, and write
       document.querySelector('.approval textarea').value = 'Keep the delay.';
       document.querySelector('.approval').requestSubmit();
     })()`);
-    await wantsToWrite('two', Date.UTC(2020, 6, 15, 12));
+    await wantsToWrite('two', +new Date(2020, 6, 15));
     expect(await shown()).toContain('last changed on Wednesday, 15 July 2020');
     finish({ ok: true, text: 'To keep **the delay**. <img src=x onerror=alert(1)>' });
     await until(`!document.querySelector('.busy')`);
