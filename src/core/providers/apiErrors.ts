@@ -52,3 +52,11 @@ export const isRefusal = (status: number): boolean => [401, 403, 407].includes(s
 export function isWebPage(status: number, text: string): boolean {
   return status < 500 && text.includes(WEB_PAGE_INSTEAD);
 }
+
+/** What a gateway's own JSON, sent with a successful status, counts as. */
+export function foreignAnswer(): Error {
+  return withClass(
+    new Error('the answer came from something between here and the vendor'),
+    'BLOCKED',
+  );
+}

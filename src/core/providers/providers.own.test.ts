@@ -161,13 +161,18 @@ test('an account with new credit no longer stops anything, one without still doe
   expect(statuses.get('anthropic')).toBeUndefined();
 });
 
+/** A company's gateway may say with a successful status that it sent nothing on. */
+const GATEWAY: Reply = { status: 200, body: { status: 'blocked' } };
+
 test.each<['anthropic' | 'openai' | 'google', Reply, string, string]>([
   ['anthropic', anthropicFailures.invalidKey(), 'AUTH', 'Invalid API key'],
   ['anthropic', anthropicFailures.outOfCredits(), 'CREDITS', 'top up your account'],
   ['anthropic', DROP, 'NETWORK', "Couldn't reach the provider"],
+  ['anthropic', GATEWAY, 'NETWORK', "Couldn't reach the provider"],
   ['openai', openaiFailures.invalidKey(), 'AUTH', 'Invalid API key'],
   ['openai', openaiFailures.internal(), 'OVERLOADED', 'Provider is overloaded'],
   ['openai', DROP, 'NETWORK', "Couldn't reach the provider"],
+  ['openai', GATEWAY, 'NETWORK', "Couldn't reach the provider"],
   ['google', geminiFailures.invalidKey(), 'AUTH', 'Invalid API key'],
   ['google', geminiFailures.outOfCredits(), 'CREDITS', 'prepaid credits'],
   ['google', geminiFailures.unknownModel('g'), 'MODEL', 'Model unavailable'],

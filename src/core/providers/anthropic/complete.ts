@@ -1,6 +1,7 @@
 import type Anthropic from '@anthropic-ai/sdk';
 
 import type { ToolLoopUsage } from '../../../models/pricing.ts';
+import { foreignAnswer } from '../apiErrors.ts';
 import { DEFAULT_COMPLETION_MAX_TOKENS, type LlmComplete, type OnUsage } from '../contracts.ts';
 import { lazyComplete } from '../lazyComplete.ts';
 import { type AskOnce, retryCutOffAnswers } from '../retryCutOffAnswers.ts';
@@ -57,6 +58,7 @@ export function createAnthropicAsk(
     } catch (failure) {
       throw withAnthropicClass(failure);
     }
+    if (!message.content) throw foreignAnswer();
     if (message.usage) onUsage?.(usageOf(message.usage));
     const text = message.content.map((block) => (block.type === 'text' ? block.text : '')).join('');
     if (!text && message.stop_reason === 'refusal') throw new Error('The model refused to answer.');

@@ -63,7 +63,7 @@ test('a call with every option, and one with only a prompt', async () => {
 });
 
 test('an answer without any output is an empty string', async () => {
-  server.script({ status: 200, body: {} });
+  server.script({ status: 200, body: { output: [] } });
   expect(await (await complete())({ prompt: 'hi' })).toBe('');
 });
 

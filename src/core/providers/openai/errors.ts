@@ -1,7 +1,13 @@
 import type { Responses } from 'openai/resources/responses/responses';
 
 import { withClass } from '../../../shared/llmErrors.ts';
-import { type ApiVerdict, isApiError, isRefusal, normaliseApiError } from '../apiErrors.ts';
+import {
+  type ApiVerdict,
+  foreignAnswer,
+  isApiError,
+  isRefusal,
+  normaliseApiError,
+} from '../apiErrors.ts';
 
 /** Also used for the local server, which has the same API. */
 export function normaliseOpenAIError(failure: unknown): Error {
@@ -47,9 +53,15 @@ export function isFlexRetriableError(failure: unknown): boolean {
   return failure.status === 400 && /service_tier|flex/i.test(failure.message);
 }
 
-/** Throws if the response reports a failure, which is possible even with a successful HTTP status. */
-export function requireGoodEnd({ status, error }: Responses.Response): void {
-  if (status !== 'failed') return;
+/**
+ * Throws if the response reports a failure, or isn't the vendor's. Both are possible even with a
+ * successful HTTP status.
+ */
+export function requireGoodEnd({ status, error, output }: Responses.Response): void {
+  if (status !== 'failed') {
+    if (!output) throw foreignAnswer();
+    return;
+  }
   const { message, code } = error ?? {};
   throw Object.assign(new Error(message || 'The response failed.'), { code });
 }
