@@ -54,6 +54,7 @@ export async function runAgent(context: AgentContext, turn: ChatTurn): Promise<s
   }
 
   const runId = newRunId();
+  const startedAt = Date.now();
   const tools = bindTools(KELVO_TOOLS, offeredToolNames(CHAT_TOOL_GROUPS, keyStore), {
     calendar: context.calendar,
     repoServices: context.repoServices,
@@ -86,7 +87,7 @@ export async function runAgent(context: AgentContext, turn: ChatTurn): Promise<s
     return text;
   } catch (failure) {
     const error = failure instanceof NoAnswer ? new Error(NO_ANSWER) : failure;
-    statusStore.record(provider, classifyLlmError(error));
+    statusStore.record(provider, classifyLlmError(error), startedAt);
     onChunk({ kind: 'error', text: failedText(error) });
     throw error;
   }

@@ -30,7 +30,7 @@ export async function runLiveSurface(
     stageCode: 'DETECT_THREW' | 'QUERY_THREW',
     failure: unknown,
   ): Promise<LiveSurfaceResult> => {
-    statusStore?.record(provider, classifyLlmError(failure));
+    statusStore?.record(provider, classifyLlmError(failure), run.startedAt);
     const code = failureCode(failure, [...REPORTED_CLASSES, 'NETWORK']);
     const errorCode = code === 'QUERY_THREW' ? stageCode : code;
     return run.fail({ errorCode, errorClass: failureClassOf(failure) });

@@ -21,6 +21,9 @@ test('only lasting failures are kept, the latest one for each provider', async (
   store.clear('anthropic');
   expect(store.get('anthropic')).toBeUndefined();
   expect(Object.keys(store.getAll())).toEqual(['openai']);
+  // A run that still used the key from before.
+  store.record('anthropic', 'AUTH', Date.now() - 1000);
+  expect(store.get('anthropic')).toBeUndefined();
 });
 
 test('saved records are read back field by field', () => {

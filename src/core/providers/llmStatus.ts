@@ -17,7 +17,10 @@ export type ProviderStatuses = Record<string, ProviderStatusRecord>;
  * so temporary failures are never kept.
  */
 export interface LlmStatusStore {
-  /** Ignores codes for failures that don't last. */
+  /**
+   * Ignores codes for failures that don't last. `at` is when the run started: what failed before the
+   * last `clear` says nothing about a key that was saved since.
+   */
   record(provider: string, errorCode: LlmErrorCode, at?: number): void;
   clear(provider: string): void;
   get(provider: string): ProviderStatusRecord | undefined;
@@ -38,15 +41,17 @@ export function createLlmStatusStore(
     const at = typeof saved['at'] === 'number' ? saved['at'] : Date.now();
     statuses.set(provider, { errorCode: saved['errorCode'], at });
   }
+  const clearedAt = new Map<string, number>();
   const getAll = (): ProviderStatuses => Object.fromEntries(statuses);
   return {
     record(provider, errorCode, at = Date.now()) {
-      if (!isLasting(errorCode)) return;
+      if (!isLasting(errorCode) || at < (clearedAt.get(provider) ?? 0)) return;
       statuses.set(provider, { errorCode, at });
       persist?.save(getAll());
     },
     clear(provider) {
       statuses.delete(provider);
+      clearedAt.set(provider, Date.now());
       persist?.save(getAll());
     },
     get: (provider) => statuses.get(provider),
