@@ -30,12 +30,12 @@ function startWorld(tracker: ('ok' | 'down' | 'hangs')[], isConnected = true) {
     return Response.json(isTracker ? { values } : { results: [{ key: 'ENG', name: 'Team' }] });
   };
   const keyStore = { get: (slot: string) => (isConnected && slot === 'jira' ? CREDS : null) };
-  const repoServices = {
-    listRepos: async () => [{ id: 'r', name: 'shop', path: '/', addedAt: '', remote: 'x' }],
-  } as unknown as RepoServices;
+  const repos = [{ id: 'r', name: 'shop', path: '/', addedAt: '', remote: 'x' }];
+  const repoServices = { listRepos: async () => repos } as unknown as RepoServices;
   let now = 0;
   return {
     asked,
+    repos,
     deps: {
       repoServices,
       connectors: connectorsForRun(createConnectorClients(fetchImpl), keyStore),
@@ -50,7 +50,7 @@ const PROJECTS = [{ key: 'QPX', name: 'Storefront' }];
 const SPACES = [{ key: 'ENG', name: 'Team' }];
 const ALL = { repos: REPOS, jiraProjects: PROJECTS, confluenceSpaces: SPACES };
 
-it('asks each source once in half an hour, however many gathers start', async () => {
+it('asks each service once in half an hour, however many gathers start', async () => {
   const { cache, deps, asked, pass } = startWorld(['ok']);
   expect(cache.peek()).toBeUndefined();
   expect(await Promise.all([cache.get(deps), cache.get(deps)])).toEqual([ALL, ALL]);
@@ -59,9 +59,16 @@ it('asks each source once in half an hour, however many gathers start', async ()
   expect(cache.peek()).toEqual(ALL);
   expect(asked.toSorted()).toEqual(['tracker', 'wiki']);
   pass(1);
-  expect(cache.peek()).toBeUndefined();
+  expect(cache.peek()).toEqual({ repos: REPOS });
   await cache.get(deps);
   expect(asked).toHaveLength(4);
+});
+
+it('lists the repositories that are connected now', async () => {
+  const { cache, deps, repos } = startWorld(['ok']);
+  expect(await cache.get(deps)).toEqual(ALL);
+  repos.splice(0, 1, { id: 's', name: 'api', path: '/', addedAt: '', remote: 'y' });
+  expect(await cache.get(deps)).toEqual({ ...ALL, repos: [{ id: 's', name: 'api' }] });
 });
 
 it('asks a tracker that failed again, and blocks all tickets in the meantime', async () => {

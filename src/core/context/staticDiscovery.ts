@@ -24,13 +24,13 @@ interface DiscoveryDeps {
 }
 
 /**
- * The engineer's repositories, projects and spaces, as the tools list them. They rarely change, so a
- * gather gets them in its prompt and needs no turn for them.
+ * The engineer's repositories, projects and spaces, as the tools list them. A gather gets them in its
+ * prompt and needs no turn for them.
  */
 export interface StaticDiscoveryCache {
   /**
-   * Queries the sources whose answer is missing or old, and waits for each for a limited time. Never
-   * rejects.
+   * Reads the repositories, and queries the other sources if their answer is missing or old. Waits for
+   * each for a limited time. Never rejects.
    */
   get(deps: DiscoveryDeps): Promise<DiscoveredContext>;
   /** Returns what is available now, or undefined. Sends no requests. */
@@ -108,7 +108,7 @@ function createSources(options: StaticDiscoveryOptions) {
           ? []
           : [{ id, name, ...(branch && { branch }) }];
       }),
-    options,
+    { ...options, isLocal: true },
   );
   const jiraProjects = createSource(
     ({ connectors }) => connectors && getMyJiraProjectsImpl({}, connectors),
@@ -130,7 +130,12 @@ function createSources(options: StaticDiscoveryOptions) {
 function createSource<Item>(
   ask: (deps: DiscoveryDeps) => Promise<ToolResult> | undefined,
   read: (answer: UnknownRecord) => Item[],
-  { ttlMs = TTL_MS, limitMs = LIMIT_MS, now = Date.now }: StaticDiscoveryOptions,
+  {
+    ttlMs = TTL_MS,
+    limitMs = LIMIT_MS,
+    now = Date.now,
+    isLocal = false,
+  }: StaticDiscoveryOptions & { readonly isLocal?: boolean },
 ) {
   let items: readonly Item[] = [];
   let expiresAt = 0;
@@ -153,7 +158,8 @@ function createSource<Item>(
 
   return {
     async get(deps: DiscoveryDeps): Promise<readonly Item[]> {
-      if (expiresAt <= now()) {
+      // Reading a local list costs nothing, and the engineer may just have changed it.
+      if (isLocal || expiresAt <= now()) {
         // Later callers wait only for the rest of the time. A late answer is used for the next one.
         asked ??= Promise.race([load(deps), wait(limitMs, undefined, { ref: false })]);
         await asked;
