@@ -22,11 +22,11 @@ export function renderBlockHtml(state: BlockState, currentVersion: string): stri
 <meta http-equiv="Content-Security-Policy" content="default-src 'none'; style-src 'unsafe-inline'">
 <title>Update required</title>
 <style>
-  :root { color-scheme: light dark; --back: #f8fafc; --text: #0f172a; --soft: #475569;
-    --accent: #0369a1; --on-accent: #ffffff; }
+  :root { color-scheme: light dark; --back: #f4f6fa; --text: #142033; --soft: #55657f;
+    --accent: #0f766e; --on-accent: #ffffff; }
   @media (prefers-color-scheme: dark) {
-    :root { --back: #0f172a; --text: #e2e8f0; --soft: #94a3b8; --accent: #38bdf8;
-      --on-accent: #082f49; }
+    :root { --back: #0f172a; --text: #e6ebf4; --soft: #9fadc4; --accent: #5eead4;
+      --on-accent: #06231f; }
   }
   body { margin: 0; min-height: 100vh; display: grid; place-items: center; padding: 2rem;
     box-sizing: border-box; background: var(--back); color: var(--text);

@@ -16,12 +16,12 @@ export function offlinePageUrl(webAppUrl: string, entryUrl: string): string {
 <style>
   body { margin: 0; min-height: 100vh; display: grid; place-content: center; gap: 1rem;
     justify-items: center; text-align: center; padding: 2rem; box-sizing: border-box;
-    background: ${WINDOW_BACKGROUND}; color: #e2e8f0; font: 16px/1.5 system-ui, sans-serif; }
+    background: ${WINDOW_BACKGROUND}; color: #e6ebf4; font: 16px/1.5 system-ui, sans-serif; }
   h1 { margin: 0; font-size: 1.5rem; font-weight: 600; }
-  p { margin: 0; color: #94a3b8; }
-  a { margin-top: .5rem; padding: .6rem 1.6rem; border-radius: .6rem; background: #38bdf8;
-    color: #082f49; font-weight: 600; text-decoration: none; }
-  a:focus-visible { outline: 3px solid #e2e8f0; outline-offset: 3px; }
+  p { margin: 0; color: #9fadc4; }
+  a { margin-top: .5rem; padding: .6rem 1.6rem; border-radius: .6rem; background: #5eead4;
+    color: #06231f; font-weight: 600; text-decoration: none; }
+  a:focus-visible { outline: 3px solid #e6ebf4; outline-offset: 3px; }
 </style>
 <h1>Cannot Connect to KELVO</h1>
 <p>Make sure the web app is running at ${escapeHtml(webAppUrl)}</p>
