@@ -149,7 +149,7 @@ test('wiki keywords are searched for in titles, then in the text; pages come wit
     'title ~ "retry worker" AND type = "page"',
   ]);
 
-  const inText = read(await searchConfluenceImpl({ query: 'outage shops' }, deps));
+  const inText = read(await searchConfluenceImpl({ query: 'outage and shops' }, deps));
   expect(inText.matchedOn).toBe('full-text body (no title match — noisier, filter hard)');
   expect(inText.documents[0].title).toBe('Decision draft: idempotency keys for orders');
 

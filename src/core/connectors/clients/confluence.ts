@@ -59,8 +59,12 @@ export interface ConfluenceService {
   getMySpaces(creds: AtlassianCreds, limit?: number): Promise<ConfluenceSpacesResult>;
 }
 
+/** "and" and "or" alone don't make a query: "terms and conditions" is the title of a page. */
 export function isCql(query: string): boolean {
-  return /[=~]|\b(?:and|or)\b|\bin\s*\(|\border\s+by\b|\bcurrentuser\s*\(/i.test(query);
+  return (
+    /[=~]|\bin\s*\(|\border\s+by\b|\bcurrentuser\s*\(/i.test(query) ||
+    (/[<>]/.test(query) && /\b(?:and|or)\b/i.test(query))
+  );
 }
 
 /** Returns a search for pages with the keywords in one field. */

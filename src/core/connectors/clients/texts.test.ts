@@ -23,10 +23,13 @@ test('a query in the service’s language is sent unchanged, and keywords become
     expect(buildJql(jql)).toBe(jql);
   }
   expect(buildJql('in progress')).toBe('text ~ "in progress" ORDER BY updated DESC');
-  for (const cql of ['space = "ENG"', 'retries and delays', 'creator in (currentUser())']) {
+  const since = 'created > now("-4w") AND lastmodified < now("-1w")';
+  for (const cql of ['space = "ENG"', since, 'creator in (currentUser())', 'order by created']) {
     expect(buildPageCql(cql)).toBe(cql);
   }
-  expect(buildPageCql('runbook')).toBe('text ~ "runbook" AND type = "page"');
+  for (const keywords of ['runbook', 'terms and conditions', 'Build or buy']) {
+    expect(buildPageCql(keywords)).toBe(`text ~ "${keywords}" AND type = "page"`);
+  }
 });
 
 test('keywords stay inside their quotes', () => {
