@@ -147,7 +147,7 @@ it('pays for one digest, even if several warm-ups need it while a model and a tr
   await expect(readFile(join(userDataDir, 'kelvo-repo-digest.json'))).rejects.toThrow('ENOENT');
 });
 
-it('never pays again by itself for repositories that the model can’t summarise', async () => {
+it('does not soon pay again for repositories that the model can’t summarise', async () => {
   const { warm, warmed, env, repositories } = await startMachine(noProjects);
   const warnings = vi.mocked(console.warn).mock.calls;
   // An unreachable model costs nothing, so the next warm-up asks again.
@@ -167,11 +167,17 @@ it('never pays again by itself for repositories that the model can’t summarise
   await new Promise((resolve) => setTimeout(resolve, 50));
   expect(model.requests).toHaveLength(6);
 
+  model.script(...Array.from({ length: 3 }, () => geminiAnswer({ text: '{}' })));
+  vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 7 * 60 * 60_000 });
+  onTestFinished(() => void vi.useRealTimers());
+  await warm('mira');
+  await vi.waitFor(() => expect(model.requests).toHaveLength(9));
+
   // Another model may succeed, and so may the same one with other repositories.
   env['KELVO_ENRICHMENT_MODEL'] = 'another';
   model.script(...Array.from({ length: 3 }, () => geminiAnswer({ text: '{}' })));
   await warm('mira');
-  await vi.waitFor(() => expect(model.requests).toHaveLength(9));
+  await vi.waitFor(() => expect(model.requests).toHaveLength(12));
   await repositories.repoConfigService.addRepo((await newTestRepository()).folder, 'desk');
   model.script(digestAnswer('A shop and a desk.'));
   await warm('mira');

@@ -31,13 +31,16 @@ interface WarmUpServices extends EngineSources {
  */
 export type WarmArchitectureForCapture = (userId: UserId) => Promise<void>;
 
+/** A model may also have come to nothing because the computer slept or the network hung. */
+const RETRY_AFTER_MS = 6 * 60 * 60_000;
+
 export function createWarmUpForUser(services: WarmUpServices): WarmArchitectureForCapture {
   const { warmed, repoServices, digestStore, keyStore } = services;
   /**
-   * Models and the repositories that they couldn't summarise. Warm-ups are frequent, and each attempt
-   * costs money.
+   * Models with the repositories that they couldn't summarise, and when that was. Warm-ups are frequent,
+   * and each attempt costs money.
    */
-  const paidInVain = new Set<string>();
+  const paidInVain = new Map<string, number>();
 
   /** The model that writes up meetings also summarises the repositories. */
   function digestBuilder() {
@@ -47,14 +50,15 @@ export function createWarmUpForUser(services: WarmUpServices): WarmArchitectureF
     );
     return async (fingerprint: string) => {
       const attempt = `${model} ${fingerprint}`;
-      if (paidInVain.has(attempt) || !canCreateEnrichmentLlm(provider, apiKey)) return undefined;
+      const isTooSoon = Date.now() - (paidInVain.get(attempt) ?? -Infinity) < RETRY_AFTER_MS;
+      if (isTooSoon || !canCreateEnrichmentLlm(provider, apiKey)) return undefined;
       const llm = completeWithFallback((each) => createEnrichmentLlm(provider, apiKey, each), {
         role: 'enrichment',
         model,
         provider,
       });
       const digest = await buildRepoDigest(repoServices, llm);
-      if (digest === null) paidInVain.add(attempt);
+      if (digest === null) paidInVain.set(attempt, Date.now());
       return digest ?? undefined;
     };
   }
