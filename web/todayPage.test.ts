@@ -23,6 +23,19 @@ const draft = (...headsUp: string[]) => ({
   generatedAt: '',
 });
 
+/** Makes time pass on the page when the test says so. */
+const clockFrom = (start: string) => `{
+  const { now } = Date;
+  const tasks = [];
+  let passed = ${start} - now();
+  Date.now = () => now() + passed;
+  window.setInterval = (task) => tasks.push(task);
+  window.pass = (minutes) => {
+    passed += minutes * 60_000;
+    for (const task of tasks) task();
+  };
+}`;
+
 test('failed briefings are only requested again when somebody wants them', async () => {
   const server = await startWebServer({ port: 0 });
   const asked: boolean[] = [];
@@ -42,18 +55,7 @@ test('failed briefings are only requested again when somebody wants them', async
   const waitFor = (requests: boolean[]) => vi.waitFor(() => expect(asked).toEqual(requests));
   try {
     await until(`document.querySelector('.person')`);
-    // Time passes when the test says so.
-    await evaluate(`{
-      const { now } = Date;
-      const tasks = [];
-      let passed = 0;
-      Date.now = () => now() + passed;
-      window.setInterval = (task) => tasks.push(task);
-      window.pass = (minutes) => {
-        passed += minutes * 60_000;
-        for (const task of tasks) task();
-      };
-    }`);
+    await evaluate(clockFrom('now()'));
     await window.signIn();
     await until(`document.querySelector('.window')`);
     await go('today');
@@ -70,6 +72,35 @@ test('failed briefings are only requested again when somebody wants them', async
     await until(`document.querySelector('.today .stage button')`);
     await evaluate(`document.querySelector('.today .stage button').click()`);
     await waitFor([true, false, false, false, true, true]);
+  } finally {
+    await window.close();
+    await server.close();
+  }
+});
+
+test('when the evening begins, the next day’s meetings are read before it is shown', async () => {
+  const server = await startWebServer({ port: 0 });
+  let events: BriefingFeedItem[] = [];
+  const { evaluate, until, ...window } = await openTestWindow(server, (router) => {
+    router.handle('briefing:run', ({ sender }, { requestId }) => {
+      const event: BriefingFeedEvent = { type: 'events', events };
+      sender.send('briefing:event', { requestId, event });
+      return { ok: true };
+    });
+  });
+  const shows = (words: string) =>
+    until(`document.querySelector('.today')?.innerText.includes(${JSON.stringify(words)})`);
+  try {
+    await until(`document.querySelector('.person')`);
+    await evaluate(clockFrom('+new Date(2026, 5, 1, 17, 58)'));
+    await window.signIn();
+    await until(`document.querySelector('.window')`);
+    await evaluate(`location.hash = 'today'`);
+    await shows('No more meetings today.');
+    events = [meeting('Orders', 0, { scheduledAt: new Date(2026, 5, 2, 9).toISOString() })];
+    await evaluate(`pass(2)`);
+    await shows('Orders');
+    await shows('Tuesday, 2 June');
   } finally {
     await window.close();
     await server.close();

@@ -37,6 +37,9 @@ export const todayPlace: Place = {
       readAt = Date.now();
       await day.read({ exceptFailed });
     };
+    /** In the evening, the next working day takes the place of today, and hasn't been read yet. */
+    const isOlderThan = (ms: number): boolean =>
+      Date.now() - readAt >= ms || preparedDay(readAt) !== preparedDay(Date.now());
 
     const heading = el('h2');
     const when = quiet();
@@ -70,14 +73,11 @@ export const todayPlace: Place = {
 
     const show = (): void => {
       const { meetings, isReading, failure } = day.state;
-      const now = new Date();
+      const now = Date.now();
       const first = meetings?.[0];
-      const { startDays } = resolveBriefingWindow(now);
       // A meeting that is still running may have started before midnight.
-      const date = first
-        ? Math.max(Date.parse(first.scheduledAt), +now)
-        : +localMidnight(now, startDays);
-      const isToday = dayOf(date) === dayOf(+now);
+      const date = first ? Math.max(Date.parse(first.scheduledAt), now) : preparedDay(readAt);
+      const isToday = dayOf(date) === dayOf(now);
       title.textContent = dayOf(date);
       status.textContent = failure === undefined ? countOf(meetings ?? [], isToday) : '';
       log.hidden = first === undefined;
@@ -98,7 +98,7 @@ export const todayPlace: Place = {
     day.listen(show);
     setInterval(() => {
       if (!page.checkVisibility()) return;
-      if (Date.now() - readAt >= READ_AGAIN_MS) void read(true);
+      if (isOlderThan(READ_AGAIN_MS)) void read(true);
       else show();
     }, MINUTE_MS);
 
@@ -107,11 +107,17 @@ export const todayPlace: Place = {
       chosenId = id;
       // The engineer may have just changed the key or the model.
       const isWorthAnother = isOpened && day.state.meetings?.some(hasFailed) === true;
-      if (isWorthAnother || Date.now() - readAt >= FRESH_MS) void read(!isOpened);
+      if (isWorthAnother || isOlderThan(FRESH_MS)) void read(!isOpened);
       show();
     };
   },
 };
+
+/** Returns the midnight at which the day starts whose meetings are prepared at the given time. */
+function preparedDay(ms: number): number {
+  const now = new Date(ms);
+  return +localMidnight(now, resolveBriefingWindow(now).startDays);
+}
 
 function hasFailed({ briefing, isPreparing }: DayMeeting): boolean {
   return !briefing?.bullets && !isPreparing;
