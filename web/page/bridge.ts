@@ -1,8 +1,8 @@
+import type { Refusal } from '../../src/bridge/answers.ts';
 import { BRIDGE_NAME } from '../../src/bridge/names.ts';
 import type { PageApi } from '../../src/bridge/pageApi.ts';
 import type { DESKTOP_BRIDGE } from '../../src/bridge/table.ts';
 import { isRecord, textField } from '../../src/shared/input.ts';
-import type { FailureClass } from '../../src/shared/llmErrors.ts';
 import { inPlainWords } from './plainWords.ts';
 
 /** The reply without its refusals. */
@@ -30,10 +30,11 @@ export class NotAvailable extends Error {
 
 /** The program's refusal, in its own words. */
 export class Refused extends Error {
-  readonly errorClass: FailureClass | undefined;
-  constructor(reason: string, errorClass: FailureClass | undefined) {
+  /** Why a model didn't answer, if that is the reason. */
+  readonly failure: Pick<Refusal, 'errorClass' | 'provider'>;
+  constructor(reason: string, failure: Refused['failure']) {
     super(reason);
-    this.errorClass = errorClass;
+    this.failure = failure;
   }
 }
 
@@ -51,8 +52,8 @@ export async function call<Reply>(request: Promise<Reply>): Promise<Fulfilled<Re
   if (isRecord(reply) && reply['ok'] === false) {
     const reason = textField(reply, 'error');
     if (reason?.endsWith('not available') === true) throw new NotAvailable('Not available yet');
-    const errorClass = reply['errorClass'] as FailureClass | undefined;
-    throw new Refused(inPlainWords(reason ?? 'Kelvo couldn’t do that.'), errorClass);
+    const { errorClass, provider } = reply as unknown as Refusal;
+    throw new Refused(inPlainWords(reason ?? 'Kelvo couldn’t do that.'), { errorClass, provider });
   }
   return reply as Fulfilled<Reply>;
 }

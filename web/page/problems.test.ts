@@ -49,6 +49,16 @@ test.each([
   },
 );
 
+test('a failure is blamed on the vendor that was asked, even if another has been chosen since', async () => {
+  const session = choosing('anthropic', null);
+  const failure = { errorClass: 'AUTH', provider: 'google' } as const;
+  const refused = call(Promise.resolve({ ok: false, error: 'No.', ...failure }));
+  const error: unknown = await refused.catch((thrown: unknown) => thrown);
+  const text = 'Google rejected your key.';
+  expect(await problemOfRefusal(session, error)).toMatchObject({ text });
+  expect(await problemOf(session, failure)).toMatchObject({ text });
+});
+
 test('a failure is explained by its class, without another request to the vendor', async () => {
   const session = choosing('openai', null);
   const saying = async (reply: object) => {

@@ -16,6 +16,8 @@ export interface Failure {
   readonly errorClass?: FailureClass | undefined;
   /** The surface's own code, which is often the same as the class. */
   readonly errorCode?: string | undefined;
+  /** Whose model that was. If missing, it is the one that is chosen now. */
+  readonly provider?: ProviderId | undefined;
 }
 
 export const MODELS = {
@@ -64,16 +66,19 @@ export const PASSING = classesWhere(({ isInSettings }) => !isInSettings);
 export const ABOUT_CONTENT = classesWhere(({ isAboutContent }) => isAboutContent);
 
 /** Returns why a run had no answer, in the engineer's words. */
-export async function problemOf(session: Session, failure: Failure): Promise<Problem> {
-  const { provider } = await chosenModels(session);
-  return problemWith(provider, failure);
+export async function problemOf(
+  session: Session,
+  failure: Failure,
+  fallback?: string,
+): Promise<Problem> {
+  const provider = failure.provider ?? (await chosenModels(session)).provider;
+  return problemWith(provider, failure, fallback);
 }
 
 /** Returns why the program refused an operation: in its own words, unless a model is the reason. */
 export async function problemOfRefusal(session: Session, error: unknown): Promise<Problem> {
-  const { provider } = await chosenModels(session);
-  const errorClass = error instanceof Refused ? error.errorClass : undefined;
-  return problemWith(provider, { errorClass }, reasonOf(error));
+  const failure = error instanceof Refused ? error.failure : {};
+  return problemOf(session, failure, reasonOf(error));
 }
 
 /** `fallback` is used if nothing is known about the reason. */

@@ -3,6 +3,7 @@ import type { Engine } from '../../core/run/toolRun.ts';
 import type { RegistryDeps } from '../../core/tools/toolTypes.ts';
 import type { CardContents, StoredCardPayload } from '../../data/memory/card.ts';
 import type { CardChatPromptInput } from '../../data/prompts/cardChatPrompt.ts';
+import type { ProviderId } from '../../models/providerIds.ts';
 import type { MeetingId } from '../../shared/ids.ts';
 import type { FailureClass } from '../../shared/llmErrors.ts';
 import type { TelemetrySink } from '../../shared/telemetry.ts';
@@ -53,6 +54,8 @@ export interface CardChatFailure {
   readonly errorCode: CardChatErrorCode;
   /** Why the model didn't answer, on any provider. */
   readonly errorClass?: FailureClass;
+  /** Whose model that was. */
+  readonly provider?: ProviderId;
 }
 
 interface Answered {

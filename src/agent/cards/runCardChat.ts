@@ -65,7 +65,8 @@ export async function runCardChat(
     run?: ToolRunResult,
   ): Promise<CardChatResult> {
     await report.end({ errorCode, run });
-    return { ok: false, error: FAILURE_TEXTS[errorCode] ?? RUN_FAILED, errorCode, ...details };
+    const error = FAILURE_TEXTS[errorCode] ?? RUN_FAILED;
+    return { ok: false, error, errorCode, provider: engine.provider, ...details };
   }
 
   if (lacksKey(engine)) {

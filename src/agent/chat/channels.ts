@@ -2,6 +2,7 @@ import { callingPage } from '../../bridge/callingPage.ts';
 import type { MessageRouter } from '../../bridge/router.ts';
 import type { AgentContext } from '../../core/context/agentContext.ts';
 import { lastChangeOfHandoff } from '../../core/meetings/handoffs.ts';
+import { resolveEngine } from '../../core/run/engine.ts';
 import { shortToolName } from '../../core/tools/toolTypes.ts';
 import { errorText } from '../../shared/errors.ts';
 import { asRecord, recordsOf, textField, userIdOf } from '../../shared/input.ts';
@@ -21,8 +22,9 @@ export function registerChatIpc(router: MessageRouter, context: AgentContext): v
     const run = new AbortController();
     const asker = { ...page, gone: AbortSignal.any([page.gone, run.signal]) };
     const requestId = textField(request, 'requestId') ?? '';
+    const engine = resolveEngine('chat', context);
     try {
-      const text = await runAgent(context, {
+      const text = await runAgent(context, engine, {
         prompt: promptOf(request),
         userId: userIdOf(request),
         requestPermission(tool, input) {
@@ -37,7 +39,7 @@ export function registerChatIpc(router: MessageRouter, context: AgentContext): v
       return { ok: true, text };
     } catch (error) {
       const errorClass = error instanceof NoKey ? 'NO_KEY' : failureClassOf(error);
-      return { ok: false, error: errorText(error), errorClass };
+      return { ok: false, error: errorText(error), errorClass, provider: engine.provider };
     } finally {
       run.abort();
     }

@@ -264,6 +264,7 @@ test('failures are explained in words, and a permanent one is remembered until a
     ok: false,
     error: noKey,
     errorClass: 'NO_KEY',
+    provider: 'google',
   });
   expect([chat.said, chat.events]).toEqual([[noKey], []]);
 
@@ -282,5 +283,6 @@ test('failures are explained in words, and a permanent one is remembered until a
     ok: false,
     error: 'No answer after 12 steps. Ask for less at once.',
     errorClass: 'ERROR',
+    provider: 'google',
   });
 });

@@ -5,9 +5,10 @@ import type { AgentChunk } from '../../core/providers/contracts.ts';
 import { NoAnswer } from '../../core/providers/noAnswer.ts';
 import { bindTools } from '../../core/run/bindTools.ts';
 import { CHAT_TIME_LIMIT_MS } from '../../core/run/chatTimeLimit.ts';
-import { lacksKey, resolveEngine } from '../../core/run/engine.ts';
+import { lacksKey } from '../../core/run/engine.ts';
 import { AgentSdkMissing } from '../../core/run/failureCode.ts';
 import { runTools } from '../../core/run/runTools.ts';
+import type { Engine } from '../../core/run/toolRun.ts';
 import { newRunId } from '../../core/telemetry/runId.ts';
 import { KELVO_TOOLS, offeredToolNames } from '../../core/tools/registry.ts';
 import { resolveSystemPrompt } from '../../data/config/builtInBundle.ts';
@@ -42,10 +43,13 @@ interface ChatTurn {
 export class NoKey extends Error {}
 
 /** Returns the answer. If it fails, the error is also sent as a chunk, and is safe to show. */
-export async function runAgent(context: AgentContext, turn: ChatTurn): Promise<string> {
+export async function runAgent(
+  context: AgentContext,
+  engine: Engine,
+  turn: ChatTurn,
+): Promise<string> {
   const { keyStore, statusStore, telemetry } = context;
   const { prompt, userId, requestPermission, onChunk } = turn;
-  const engine = resolveEngine('chat', context);
   const { provider } = engine;
   if (lacksKey(engine)) {
     const text = `No ${KEY_LABELS[engine.provider]} API key available (BYOK). Connect your key in settings.`;

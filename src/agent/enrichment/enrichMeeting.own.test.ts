@@ -122,6 +122,7 @@ test('without the provider’s own key, nothing is read, sent or written', async
     ok: false,
     error: 'no google key',
     errorClass: 'NO_KEY',
+    provider: 'google',
   });
   expect(memory.store.count().total).toBe(0);
   expect(models.google.requests).toEqual([]);

@@ -67,7 +67,7 @@ export function createEnrichMeeting(services: EnrichmentServices): EnrichMeeting
         durationMs: Date.now() - startedAt,
         errorCode: 'NO_KEY',
       });
-      return { ok: false, error: `no ${provider} key`, errorClass: 'NO_KEY' };
+      return { ok: false, error: `no ${provider} key`, errorClass: 'NO_KEY', provider };
     }
 
     const memory = await manager.forUser(userId);
@@ -122,7 +122,7 @@ export function createEnrichMeeting(services: EnrichmentServices): EnrichMeeting
         : {}),
     });
     if (result.raw) await dumpEnrichment(memory.dir, meetingId, result);
-    return { ok: true, entriesAdded, diag };
+    return { ok: true, entriesAdded, diag: { ...diag, provider } };
   };
 }
 

@@ -9,6 +9,7 @@ import {
   formatProjectMemoryForPrompt,
   readProjectMemory,
 } from '../../data/memory/projectMemory.ts';
+import type { ProviderId } from '../../models/providerIds.ts';
 import { errorText } from '../../shared/errors.ts';
 import type { MeetingId, UserId } from '../../shared/ids.ts';
 import {
@@ -58,6 +59,8 @@ export interface EnrichmentDiag {
   readonly errorCode?: LlmErrorCode | 'WRITE';
   /** Why the model didn't answer. */
   readonly errorClass?: FailureClass;
+  /** Whose model that was. */
+  readonly provider?: ProviderId;
 }
 
 export interface EnrichmentResult {

@@ -1,5 +1,6 @@
 import { newRunId } from '../../core/telemetry/runId.ts';
 import type { SurfacingCardPayload } from '../../data/memory/card.ts';
+import type { ProviderId } from '../../models/providerIds.ts';
 import type { TelemetryEvent, TelemetrySink } from '../../shared/telemetry.ts';
 import type {
   DeliveredCard,
@@ -43,8 +44,9 @@ export interface SurfaceRun {
 /** `stamps` are added to everything that the run reports at its end. */
 export function startSurfaceRun(
   { onEvent, telemetry }: SurfaceRunListeners,
-  stamps: Report,
+  stamps: Report & { readonly provider: ProviderId },
 ): SurfaceRun {
+  const { provider } = stamps;
   const runId = newRunId();
   const startedAt = Date.now();
   let isOver = false;
@@ -88,13 +90,13 @@ export function startSurfaceRun(
       return { topicDetected: false, card: null };
     },
     async endUnanswered(more) {
-      emit({ type: 'error', data: { errorCode: 'QUERY_THREW', errorClass: 'ERROR' } });
+      emit({ type: 'error', data: { errorCode: 'QUERY_THREW', errorClass: 'ERROR', provider } });
       emit({ type: 'complete' });
       await report({ ok: true, topicDetected: false }, more);
       return { topicDetected: false, card: null };
     },
     async fail(failure) {
-      emit({ type: 'error', data: failure });
+      emit({ type: 'error', data: { ...failure, provider } });
       emit({ type: 'complete' });
       await report({ ok: false, topicDetected: false, errorCode: failure.errorCode });
       return { topicDetected: false, card: null };

@@ -1,4 +1,5 @@
 import type { SurfacingCardPayload } from '../../data/memory/card.ts';
+import type { ProviderId } from '../../models/providerIds.ts';
 import type { FailureClass } from '../../shared/llmErrors.ts';
 import type { SurfacingTopic } from './surfacingTopic.ts';
 
@@ -23,6 +24,8 @@ export interface SurfacingFailure {
   readonly errorCode: SurfacingErrorCode;
   /** Why the model didn't answer, if it was asked. */
   readonly errorClass?: FailureClass;
+  /** Whose model that was. */
+  readonly provider?: ProviderId;
 }
 
 /** A card as it is delivered, without the fields that are only stored. */
