@@ -112,6 +112,26 @@ test.each(KEYED)(
   },
 );
 
+test.each(KEYED)(
+  'an answer from %s that a filter stopped halfway is requested once more',
+  async (provider) => {
+    const stopped = (text: string): Reply =>
+      ({
+        anthropic: anthropicAnswer({ text, ending: 'refusal' }),
+        openai: openaiAnswer({ text, ending: 'content_filter' }),
+        google: geminiAnswer({ text, ending: 'RECITATION' }),
+      })[provider];
+    const complete = createComplete(provider, { apiKey: 'some-key', model: 'm' });
+    const call = { prompt: 'Who are you?', jsonSchema: { name: 'who', schema: {} } };
+    standins[provider].script(stopped('{"I":'));
+    expect(await complete(call)).toBe('I am m');
+    standins[provider].script(stopped('{"I":'), stopped('{"I":'));
+    await expect(complete(call)).rejects.toThrow('The model stopped in the middle of its answer');
+    standins[provider].script(stopped('{"I":"am"}'));
+    expect(await complete(call)).toBe('{"I":"am"}');
+  },
+);
+
 test('models that write up a meeting have room to think, and quick ones hardly think', async () => {
   for (const provider of ['google', 'openai'] as const) {
     const writeUp = createEnrichmentLlm(provider, 'some-key', 'm');

@@ -62,9 +62,18 @@ export function createAnthropicAsk(
     if (message.usage) onUsage?.(usageOf(message.usage));
     const text = message.content.map((block) => (block.type === 'text' ? block.text : '')).join('');
     if (!text && message.stop_reason === 'refusal') throw new Error('The model refused to answer.');
-    return { text, isCutOff: message.stop_reason === 'max_tokens' };
+    const ending = message.stop_reason ?? '';
+    return { text, interruption: INTERRUPTIONS.has(ending) ? ending : undefined };
   };
 }
+
+/** How an answer ends that isn't complete. */
+const INTERRUPTIONS: ReadonlySet<string> = new Set<Anthropic.StopReason>([
+  'max_tokens',
+  'model_context_window_exceeded',
+  'refusal',
+  'schema_enforcement_failed',
+]);
 
 function usageOf(usage: Anthropic.Usage): ToolLoopUsage {
   const { cache_read_input_tokens: reads, cache_creation_input_tokens: writes } = usage;

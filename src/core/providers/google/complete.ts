@@ -71,8 +71,8 @@ export function createGoogleAsk(
         config,
       });
       onUsage?.(normalizeGoogleUsage(response.usageMetadata));
-      const isCutOff = response.candidates?.[0]?.finishReason === 'MAX_TOKENS';
-      return { text: response.text ?? '', isCutOff };
+      const ending = response.candidates?.[0]?.finishReason;
+      return { text: response.text ?? '', interruption: ending === 'STOP' ? undefined : ending };
     } catch (failure) {
       throw normaliseGoogleError(failure);
     }

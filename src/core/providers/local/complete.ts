@@ -29,7 +29,7 @@ export function createLocalComplete(model: string, env: Env = process.env): LlmC
   return lazyComplete(envText(env, 'KELVO_LOCAL_API_KEY') ?? '', async () => {
     const complete = createLocalChatComplete(await createLocalClient(env), model);
     // Without a limit, a model on the user's own machine might go on for minutes.
-    return async (call) => ({ text: await complete(call), isCutOff: false });
+    return async (call) => ({ text: await complete(call) });
   });
 }
 

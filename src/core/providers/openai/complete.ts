@@ -68,8 +68,7 @@ export function createOpenAIAsk(
     };
     const attempt = async (tier: 'flex' | undefined) => {
       const response = await send(client, tier ? { ...request, service_tier: tier } : request);
-      const isCutOff = response.incomplete_details?.reason === 'max_output_tokens';
-      return { text: textOf(response), isCutOff };
+      return { text: textOf(response), interruption: response.incomplete_details?.reason };
     };
     try {
       return await attempt(serviceTier).catch((failure: unknown) => {
