@@ -1,4 +1,4 @@
-import { meanOf, medianOf, percentile, sumOf } from '../../shared/figures.ts';
+import { meanOf, medianOf, sumOf } from '../../shared/figures.ts';
 import { isSure, WIDTH } from './geometryReport.ts';
 import { starOf } from './policyTables.ts';
 import { percent, printHeading, signed } from './reportText.ts';
@@ -71,7 +71,11 @@ export function reportPriorEffect(
   } else {
     for (const geometry of ['SHIPPED', 'CLIPPED'] as const) {
       const values = cosines(paired, geometry);
-      const [p10, p90] = [0.1, 0.9].map((share) => percentile(values, share).toFixed(3));
+      const sorted = values.toSorted((one, other) => one - other);
+      // Like the limits of the intervals, and unlike `percentile`, so that earlier reports compare.
+      const [p10, p90] = [0.1, 0.9].map((share) =>
+        sorted[Math.floor(share * sorted.length)]?.toFixed(3),
+      );
       console.log(
         `  cos ${geometry}  n ${values.length}  p10 ${p10}  median ${medianOf(values).toFixed(3)}  p90 ${p90}  mean ${meanOf(values).toFixed(3)}`,
       );
