@@ -23,6 +23,8 @@ comparison. Calls no model, and shows only counts and keys.`,
     console.log(
       `[smoke] jira tenant: ${jiraCreds?.serviceUrl ?? 'n/a'}  confluence tenant: ${wikiCreds?.serviceUrl ?? 'n/a'}\n`,
     );
+    if (!jiraCreds && !wikiCreds)
+      throw new Error('there are no credentials for Jira or Confluence');
     let succeeded = 0;
     const search = async (label: string, look: () => Promise<string>): Promise<void> => {
       try {
