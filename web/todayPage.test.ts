@@ -78,12 +78,14 @@ test('failed briefings are only requested again when somebody wants them', async
   }
 });
 
-test('when the evening begins, the next day’s meetings are read before it is shown', async () => {
+test('the day above the meetings is theirs, in the evening and on the next morning', async () => {
   const server = await startWebServer({ port: 0 });
-  let events: BriefingFeedItem[] = [];
+  let events: BriefingFeedItem[] | undefined = [];
   const { evaluate, until, ...window } = await openTestWindow(server, (router) => {
     router.handle('briefing:run', ({ sender }, { requestId }) => {
-      const event: BriefingFeedEvent = { type: 'events', events };
+      const event: BriefingFeedEvent = events
+        ? { type: 'events', events }
+        : { type: 'error', errorCode: 'CALENDAR_READ_FAILED' };
       sender.send('briefing:event', { requestId, event });
       return { ok: true };
     });
@@ -100,6 +102,10 @@ test('when the evening begins, the next day’s meetings are read before it is s
     events = [meeting('Orders', 0, { scheduledAt: new Date(2026, 5, 2, 9).toISOString() })];
     await evaluate(`pass(2)`);
     await shows('Orders');
+    await shows('Tuesday, 2 June');
+    events = undefined;
+    await evaluate(`pass(24 * 60)`);
+    await shows('can’t be read');
     await shows('Tuesday, 2 June');
   } finally {
     await window.close();

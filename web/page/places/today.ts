@@ -75,8 +75,8 @@ export const todayPlace: Place = {
       const { meetings, isReading, failure } = day.state;
       const now = Date.now();
       const first = meetings?.[0];
-      // A meeting that is still running may have started before midnight.
-      const date = first ? Math.max(Date.parse(first.scheduledAt), now) : preparedDay(readAt);
+      // In the morning, yesterday's meetings are shown until the calendar has been read.
+      const date = first ? Date.parse(first.scheduledAt) : preparedDay(readAt);
       const isToday = dayOf(date) === dayOf(now);
       title.textContent = dayOf(date);
       status.textContent = failure === undefined ? countOf(meetings ?? [], isToday) : '';
