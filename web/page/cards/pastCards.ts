@@ -31,6 +31,8 @@ export function createPastCards(
 ): PastCards {
   const { bridge, account } = session;
   const holder = createCardHolder(session, stage, foot);
+  /** The card that the address leads to. The engineer may go back before it is loaded. */
+  let wanted: string | undefined;
   const load = async (meetingId: MeetingId): Promise<MeetingCard[]> =>
     readCards((await call(bridge.cardStore.list(account.id, meetingId))).cards);
 
@@ -40,8 +42,10 @@ export function createPastCards(
       return cards.map(({ id, title }) => el('a', { href: `${address}/${id}` }, title));
     },
     open(meetingId, cardId, back) {
+      wanted = cardId;
       load(meetingId)
         .then((cards) => {
+          if (wanted !== cardId) return;
           const card = cards.find(({ id }) => id === cardId);
           if (!card) toast('This card no longer exists.', 'error');
           else {
@@ -52,6 +56,7 @@ export function createPastCards(
         .catch(note);
     },
     close() {
+      wanted = undefined;
       const { opened } = holder;
       holder.close();
       if (opened === undefined) return;
