@@ -15,16 +15,16 @@ afterEach(() => {
 
 const NOW = new Date(2026, 5, 1, 9);
 
+const EVENT = { isAllDay: false, seriesMasterId: null, body: '' };
+
 function calendarOf(...titles: string[]): BriefingFeedDeps['calendar'] {
   const event = (title: string, index: number) =>
     toCalendarEvent({
+      ...EVENT,
       id: title,
       title,
       start: new Date(2026, 5, 1, 10 + index),
       end: new Date(2026, 5, 1, 11 + index),
-      isAllDay: false,
-      seriesMasterId: null,
-      body: '',
     });
   return { listRange: async () => titles.map(event) };
 }
@@ -84,15 +84,23 @@ test('the day is sent immediately, each briefing when it is ready, and everythin
   expect(again.types).toBe('events,briefing,briefing,complete');
 });
 
-test('in the evening, the meetings of tonight can still be found', async () => {
-  const now = () => new Date(2026, 5, 1, 18);
-  const endAt = new Date(2026, 5, 2, 18).toISOString();
-  const listRange = async (from: number, to: number) => {
-    const events = await calendarOf(from === 0 ? 'tonight' : 'tomorrow').listRange(from, to);
-    return events.map((event) => ({ ...event, endAt }));
-  };
+test('on Friday evening, a single read also finds what comes before Monday', async () => {
+  const days = { tonight: 5, saturday: 6, monday: 8 };
+  const listRange = vi.fn(async () =>
+    Object.entries(days).map(([title, day]) => {
+      const [start, end] = [new Date(2026, 5, day, 19), new Date(2026, 5, day, 20)];
+      return toCalendarEvent({ ...EVENT, id: title, title, start, end });
+    }),
+  );
+  const now = () => new Date(2026, 5, 5, 18);
   const { sent } = await run({ calendar: { listRange }, now, exceptFailed: true });
-  expect(sent[0]).toMatchObject({ events: [{ id: 'tomorrow' }], today: [{ id: 'tonight' }] });
+  expect(sent[0]).toMatchObject({
+    events: [{ id: 'monday' }],
+    earlier: [{ id: 'tonight' }, { id: 'saturday' }],
+  });
+  expect(listRange.mock.calls).toEqual([[0, 4]]);
+  await run({ calendar: { listRange }, now });
+  expect(listRange).toHaveBeenLastCalledWith(3, 4);
 });
 
 test('a briefing is made again once the last meeting of its series has been written up', async () => {

@@ -2,8 +2,9 @@ import type { CalendarReader } from '../../core/tools/calendarTool.ts';
 import type { BriefingDraft } from '../../core/tools/deliveries/briefingSections.ts';
 import { calendarFailure } from '../../data/outlookBridge/calendarFailure.ts';
 import type { PriorInstanceContext } from '../../data/prompts/briefingPrompt.ts';
+import { localMidnight } from '../../shared/localTime.ts';
 import { type BriefingCache, cacheKey } from './briefingCache.ts';
-import { type BriefingEvent, listBriefingEvents } from './briefingEvents.ts';
+import { type BriefingEvent, listBriefingEvents, MAX_BRIEFED } from './briefingEvents.ts';
 import {
   type BriefingAttempts,
   type GenerateBriefing,
@@ -45,8 +46,8 @@ export type BriefingFeedEvent =
   | {
       readonly type: 'events';
       readonly events: readonly BriefingFeedItem[];
-      /** What is left of today, if the events are those of a later day. */
-      readonly today?: readonly ScheduledMeeting[];
+      /** With `exceptFailed`: what comes before them, if they are those of a later day. */
+      readonly earlier?: readonly ScheduledMeeting[];
     }
   | {
       readonly type: 'briefing';
@@ -64,22 +65,19 @@ export async function runTodayBriefing(
   deps: BriefingFeedDeps,
   onEvent: (event: BriefingFeedEvent) => void,
 ): Promise<void> {
-  const { calendar, generate, cache, limit, exceptFailed, attempts = new Map() } = deps;
-  const { priorInstanceProvider = nullPriorInstanceProvider } = deps;
+  const { calendar, generate, cache, exceptFailed, attempts = new Map() } = deps;
+  const { limit = MAX_BRIEFED, priorInstanceProvider = nullPriorInstanceProvider } = deps;
   const now = deps.now?.() ?? new Date();
 
-  let events: BriefingEvent[];
-  let today: BriefingEvent[] | undefined;
+  const { startDays, endDays } = resolveBriefingWindow(now);
+  let listed: BriefingEvent[];
   try {
-    const window = resolveBriefingWindow(now);
-    events = await listBriefingEvents(calendar, window, {
-      now,
-      ...(limit === undefined ? {} : { limit }),
-    });
-    // Another read takes a while. The page needs it for the name of a meeting that has just started.
-    if (exceptFailed && window.startDays > 0) {
-      today = await listBriefingEvents(calendar, { startDays: 0, endDays: 1 }, { now });
-    }
+    listed = await listBriefingEvents(
+      calendar,
+      // The page needs the earlier ones for the name of a meeting that has just started.
+      { startDays: exceptFailed ? 0 : startDays, endDays },
+      { now, limit: Infinity },
+    );
   } catch (error) {
     // The failure's own message may quote the calendar.
     console.error(`[briefing] calendar read FAILED (${calendarFailure(error)})`);
@@ -88,6 +86,9 @@ export async function runTodayBriefing(
     return;
   }
 
+  const dayStart = +localMidnight(now, startDays);
+  const isEarlier = ({ scheduledAt }: BriefingEvent) => Date.parse(scheduledAt) < dayStart;
+  const events = listed.filter((event) => !isEarlier(event)).slice(0, Math.max(limit, 0));
   const meetings = await Promise.all(
     events.map(async (event) => {
       const prior = await priorInstanceProvider.forEvent(event).catch(() => null);
@@ -98,9 +99,9 @@ export async function runTodayBriefing(
   onEvent({
     type: 'events',
     events: meetings.map(toItem),
-    ...(today && {
-      today: today.map(({ id, title, scheduledAt }) => ({ id, title, scheduledAt })),
-    }),
+    earlier: listed
+      .filter(isEarlier)
+      .map(({ id, title, scheduledAt }) => ({ id, title, scheduledAt })),
   });
 
   const failures: unknown[] = [];

@@ -26,7 +26,7 @@ export interface Day {
   /**
    * Reads the calendar again, and has missing briefings prepared. Returns what the calendar says. For
    * reads that nobody is waiting for, `exceptFailed` avoids paying for failed briefings again, and
-   * today's meetings are included even if a later day is being prepared.
+   * includes what comes before the day that is being prepared.
    */
   read(options?: { readonly exceptFailed?: boolean }): Promise<readonly ScheduledMeeting[]>;
 }
@@ -59,7 +59,7 @@ export function createDay({ bridge, account }: Session): Day {
 
   bridge.briefing.onEvent(({ requestId, event }) => {
     if (event.type === 'events') {
-      readings.get(requestId)?.([...(event.today ?? []), ...event.events]);
+      readings.get(requestId)?.([...(event.earlier ?? []), ...event.events]);
     }
     // A later read reports everything again.
     if (requestId !== latest?.id) return;
