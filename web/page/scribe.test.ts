@@ -12,7 +12,15 @@ import type { Meeting, Transcripts } from './transcripts.ts';
 /** Three windows have been waiting since an earlier run of the program. */
 function setUp(
   failureAt: (startMs: number) => FailureClass | undefined,
-  { stored, utterances = [] }: { stored?: Meeting; utterances?: AsrUtterance[] } = {},
+  {
+    stored,
+    utterances = [],
+    chosen = { provider: null },
+  }: {
+    stored?: Meeting;
+    utterances?: AsrUtterance[];
+    chosen?: { provider: string | null };
+  } = {},
 ) {
   const asked: number[] = [];
   const frames: (string | undefined)[] = [];
@@ -35,7 +43,7 @@ function setUp(
     session: {
       bridge: {
         liveAsr: { window },
-        provider: { get: () => Promise.resolve({ provider: null }) },
+        provider: { get: () => Promise.resolve({ ...chosen }) },
         inferenceMode: { get: () => Promise.resolve({ mode: null, localEnabled: false }) },
       } as unknown as DesktopBridge,
       account: SAMPLE_ACCOUNTS[0]!,
@@ -102,6 +110,17 @@ test('without a key, windows wait, and the engineer learns where to add one', as
     written: [],
     waiting: [['meeting', 3, 'Kelvo has no key for Google yet. Open Settings']],
   });
+});
+
+test('a failure is blamed on the vendor that was asked, even if another has been chosen since', async () => {
+  const chosen = { provider: 'google' };
+  const fail = (): FailureClass => {
+    chosen.provider = 'openai';
+    return 'AUTH';
+  };
+  const { scribe, waiting } = setUp(fail, { chosen });
+  await scribe.writeRest();
+  expect(waiting.at(-1)).toEqual([['meeting', 3, 'Google rejected your key. Open Settings']]);
 });
 
 test('waiting windows follow once the model answers again', async () => {

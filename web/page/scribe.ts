@@ -136,10 +136,10 @@ export function createScribe(options: {
     frame: string | undefined,
     isAskedAgain: boolean,
   ): Promise<WindowReply> => {
-    const noAnswer = async (failure: FailureClass): Promise<NoAnswer> => {
-      const listener = await findListener(session);
-      return new NoAnswer(failure, listener?.id ?? 'local');
-    };
+    // The engineer may choose another provider before this one fails.
+    const listener = findListener(session);
+    const noAnswer = async (failure: FailureClass): Promise<NoAnswer> =>
+      new NoAnswer(failure, (await listener)?.id ?? 'local');
     const reply = await call(
       bridge.liveAsr.window(crypto.randomUUID(), {
         userId: account.id,
