@@ -31,7 +31,9 @@ export function wavBase64(heard: Int16Array, isRoom = false): string {
   return toBase64(file);
 }
 
-export function toBase64(bytes: Uint8Array): string {
+/** The browser's own way takes no time, and Node, which runs tests of this page, doesn't have it yet. */
+export function toBase64(bytes: Uint8Array & { toBase64?(): string }): string {
+  if (bytes.toBase64) return bytes.toBase64();
   const parts: string[] = [];
   // The number of arguments in a call is limited.
   for (let start = 0; start < bytes.length; start += 0x8000) {
