@@ -43,6 +43,8 @@ test('a finished meeting is summarised once, under its calendar title, and a fai
     await window.signIn();
     await until(`document.querySelector('.start input[value=room]')`);
     await evaluate(`(() => {
+      const wait = setTimeout;
+      globalThis.setTimeout = (task, ms) => wait(task, ms === 120_000 ? 0 : ms);
       navigator.mediaDevices.getUserMedia = ${OPEN_TONE};
       document.querySelector('.start input[value=room]').click();
       document.querySelector('.start').requestSubmit();
@@ -65,15 +67,18 @@ test('a finished meeting is summarised once, under its calendar title, and a fai
     // Other places show that it is being written, even after a reload.
     await evaluate(`location.hash = 'meetings'`);
     await says('meetings', 'Writing the summary');
+    // The computer slept in the meantime.
+    answer({ stage: 'analysis', errorCode: 'TIMEOUT', errorClass: 'TIMEOUT' });
+    await vi.waitFor(() => expect(asked).toHaveLength(2));
     answer({ stage: 'write', errorCode: 'WRITE', error: 'database or disk is full' });
     await says('meetings', 'no summary yet. It can’t be saved: database or disk is full');
     expect(await evaluate(`document.querySelector('.live .bar .main').hidden`)).toBe(true);
     await evaluate(`document.querySelector('.meetings .remedies button').click()`);
-    await vi.waitFor(() => expect(asked).toHaveLength(2));
+    await vi.waitFor(() => expect(asked).toHaveLength(3));
     answer({ stage: 'analysis', errorCode: 'RATE_LIMIT' });
     await says('meetings', 'OpenAI is rate-limiting requests. Try again shortly.');
     await evaluate(`document.querySelector('.meetings .remedies button').click()`);
-    await vi.waitFor(() => expect(asked).toHaveLength(3));
+    await vi.waitFor(() => expect(asked).toHaveLength(4));
     await window.load();
     await until(`document.querySelector('.window')`);
     // It checks every three seconds, and in this test whenever the test says so.
@@ -84,7 +89,7 @@ test('a finished meeting is summarised once, under its calendar title, and a fai
       location.hash = 'meetings';
     })()`);
     await says('meetings', 'Writing the summary');
-    expect(asked[2]).toEqual(asked[0]);
+    expect(asked[3]).toEqual(asked[0]);
     const lookAgain = async () => {
       await until(`looks.length > 0`);
       const before = looks;

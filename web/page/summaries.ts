@@ -1,7 +1,7 @@
 import type { EnrichmentDiag } from '../../src/agent/enrichment/runEnrichment.ts';
 import { asMeetingId, type MeetingId } from '../../src/shared/ids.ts';
 import { call } from './bridge.ts';
-import { type Problem, problemOf, problemOfRefusal } from './problems.ts';
+import { PASSING, type Problem, problemOf, problemOfRefusal } from './problems.ts';
 import type { Session } from './session.ts';
 import type { Meeting } from './transcripts.ts';
 
@@ -41,7 +41,10 @@ export type SummaryState =
 
 /** Requests summaries, one at a time per meeting, because two would both add to the project memory. */
 export interface Summaries {
-  /** Never fails. Listeners are called with the result. */
+  /**
+   * Never fails. Listeners are called with the result, and with those of later attempts after a
+   * temporary problem: the computer may have been closed as soon as the meeting was over.
+   */
   write(meeting: Finished): Promise<void>;
   /**
    * Returns undefined if this page hasn't requested it, or if the newest one, from `writtenAt`, is the
@@ -57,6 +60,11 @@ export interface Summaries {
 const WRITES_FOR_MS = 3 * 60_000;
 const CHECK_AGAIN_MS = 3000;
 
+/** After a temporary problem, the next attempt follows after this long, then after twice as long. */
+const TRY_AGAIN_MS = 2 * 60_000;
+/** An answer that doesn't arrive in time may cost money too. */
+const LONGEST_WAIT_MS = 8 * 60_000;
+
 export function createSummaries(session: Session): Summaries {
   const listeners: ((meetingId: MeetingId) => void)[] = [];
   const states = new Map<string, SummaryState>();
@@ -69,21 +77,31 @@ export function createSummaries(session: Session): Summaries {
     states.set(id, state);
     notify(id);
   };
+  const write = async (meeting: Finished, tryAgainMs = TRY_AGAIN_MS): Promise<void> => {
+    const { id } = meeting;
+    if (states.get(id) === 'writing') return;
+    localStorage.setItem(markOf(id), String(Date.now()));
+    // This storage disappears when the program's window closes, but survives a reload.
+    sessionStorage.setItem(markOf(id), '');
+    set(id, 'writing');
+    let isTemporary = false;
+    const state = await summarise(session, meeting).then(
+      (diag) => {
+        isTemporary = PASSING.includes(diag.errorClass);
+        return stateAfter(session, id, diag);
+      },
+      async (error: unknown) => withoutSummary(await problemOfRefusal(session, error)),
+    );
+    localStorage.removeItem(markOf(id));
+    set(id, state);
+    if (!isTemporary || tryAgainMs > LONGEST_WAIT_MS) return;
+    setTimeout(() => {
+      // The engineer may have requested it in the meantime.
+      if (states.get(id) === state) void write(meeting, 2 * tryAgainMs);
+    }, tryAgainMs);
+  };
   return {
-    async write(meeting) {
-      const { id } = meeting;
-      if (states.get(id) === 'writing') return;
-      localStorage.setItem(markOf(id), String(Date.now()));
-      // This storage disappears when the program's window closes, but survives a reload.
-      sessionStorage.setItem(markOf(id), '');
-      set(id, 'writing');
-      const state = await summarise(session, meeting).then(
-        (diag) => stateAfter(session, id, diag),
-        async (error: unknown) => withoutSummary(await problemOfRefusal(session, error)),
-      );
-      localStorage.removeItem(markOf(id));
-      set(id, state);
-    },
+    write: (meeting) => write(meeting),
     of(id, writtenAt = 0) {
       const state = states.get(id);
       const askedAt = Number(localStorage.getItem(markOf(id)));
@@ -112,7 +130,7 @@ export function createSummaries(session: Session): Summaries {
         const isThere = row && Date.parse(row.createdAt) > Number(localStorage.getItem(mark));
         const meeting = isThere ? undefined : await find(id);
         localStorage.removeItem(mark);
-        if (meeting) await this.write(meeting);
+        if (meeting) await write(meeting);
       }
     },
   };
