@@ -194,6 +194,11 @@ test('a topic becomes a card in its place, can be asked about and corrected, and
 
   await evaluate(`document.querySelector('.button.stop').click()`);
   await until(`document.querySelector('.turns .turn')`);
+  // Every place shows the same conversation about the card.
+  await evaluate(`location.hash = 'meetings'`);
+  await until(`document.querySelector('.meetings .facts a')`);
+  await evaluate(`document.querySelector('.meetings .facts a').click()`);
+  await until(`document.querySelector('.meetings .thread')?.innerText.includes('About forty.')`);
   await page.load();
   await until(`document.querySelector('.window')`);
   await evaluate(`location.hash = 'meetings'`);

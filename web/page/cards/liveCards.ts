@@ -10,7 +10,13 @@ import type { Session } from '../session.ts';
 import type { Meeting, Notice, Part } from '../transcripts.ts';
 import { sourceOf } from '../transcriptTurns.ts';
 import { note, reasonOf, toast } from '../ui.ts';
-import { type MeetingCard, placed, readContent, storedFields } from './meetingCard.ts';
+import {
+  type CardContent,
+  type MeetingCard,
+  placed,
+  readContent,
+  storedFields,
+} from './meetingCard.ts';
 import { hasCard, knownCards, recentTalk, shownCards } from './recentTalk.ts';
 
 /** The cards of the meeting that is being recorded, and of the last one until the next starts. */
@@ -46,7 +52,7 @@ export interface LiveCards {
   /** Removes an empty card. */
   close(id: string): void;
   /** Applies what the engineer did to a card. */
-  change(id: string, content: MeetingCard['content']): void;
+  change(id: string, change: Partial<CardContent>): void;
 }
 
 /** Anything said longer ago than this needs no card any more. */
@@ -356,6 +362,9 @@ export function createLiveCards(session: Session): LiveCards {
       closed = [...closed, ...cards.filter((card) => card.id === id)];
       set(cards.filter((card) => card.id !== id));
     },
-    change: (id, content) => patch(id, { content }),
+    change(id, change) {
+      const content = cards.find((card) => card.id === id)?.content;
+      if (content) patch(id, { content: { ...content, ...change } });
+    },
   };
 }

@@ -15,8 +15,8 @@ export interface CardPlace {
   readonly meetingId: MeetingId;
   /** Returns what was said most recently, while the meeting is going on. */
   talk(): string | undefined;
-  /** Called with the card's new content after the engineer has changed it. */
-  onChange?(id: string, content: CardContent): void;
+  /** Called with what the engineer has changed about the card. */
+  onChange?(id: string, change: Partial<CardContent>): void;
 }
 
 /** A single card with all its contents, its sources, and the conversation about it. */
@@ -102,9 +102,8 @@ export function createOpenedCard(
   /** The engineer may be reading something else by now, so this must not open the card again. */
   const change = (next: Partial<CardContent>): void => {
     if (!card.content || !shownIn) return;
-    const content = { ...card.content, ...next };
-    place.onChange?.(id, content);
-    show({ ...card, content }, shownIn);
+    place.onChange?.(id, next);
+    show({ ...card, content: { ...card.content, ...next } }, shownIn);
   };
 
   deeper.addEventListener('click', () => {

@@ -1,6 +1,6 @@
 import type { MeetingId } from '../../../src/shared/ids.ts';
 import { call } from '../bridge.ts';
-import type { Session } from '../session.ts';
+import type { PlaceContext } from '../place.ts';
 import { el, note, toast } from '../ui.ts';
 import type { EntryContext } from './cardEntry.ts';
 import { createCardHolder } from './cardHolder.ts';
@@ -25,12 +25,12 @@ const FINISHED: EntryContext = {
 };
 
 export function createPastCards(
-  session: Session,
+  context: PlaceContext,
   stage: HTMLElement,
   foot: HTMLElement,
 ): PastCards {
-  const { bridge, account } = session;
-  const holder = createCardHolder(session, stage, foot);
+  const { bridge, account, cards: liveCards } = context;
+  const holder = createCardHolder(context, stage, foot);
   /** The card that the address leads to. The engineer may go back before it is loaded. */
   let wanted: string | undefined;
   const load = async (meetingId: MeetingId): Promise<MeetingCard[]> =>
@@ -49,7 +49,8 @@ export function createPastCards(
           const card = cards.find(({ id }) => id === cardId);
           if (!card) toast('This card no longer exists.', 'error');
           else {
-            const place = { meetingId, talk: () => undefined };
+            // The live place may show it too.
+            const place = { meetingId, talk: () => undefined, onChange: liveCards.change };
             holder.open(card, FINISHED, place, { href: back, label: 'The meeting' });
           }
         })

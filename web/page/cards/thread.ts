@@ -31,6 +31,14 @@ interface Subject {
   talk(): string | undefined;
 }
 
+/** What has been said about a card. The card can be open in two places, which then both show this. */
+interface Conversation {
+  exchanges: readonly Exchange[];
+  isAsking: boolean;
+  readonly views: (() => void)[];
+}
+const conversations = new Map<string, Conversation>();
+
 /** The conversation about one card. It continues while another card is visible. */
 export interface Thread {
   readonly element: HTMLElement;
@@ -41,20 +49,26 @@ export interface Thread {
 export function createThread(session: Session, subject: Subject): Thread {
   const { bridge, account } = session;
   const element = el('section', { className: 'thread', ariaLabel: 'Thread', role: 'log' });
-  let exchanges: readonly Exchange[] = [];
-  let isAsking = false;
+  const begun = conversations.get(subject.id);
+  const conversation = begun ?? { exchanges: [], isAsking: false, views: [] };
+  conversations.set(subject.id, conversation);
+  const set = (exchanges: readonly Exchange[]): void => {
+    conversation.exchanges = exchanges;
+    for (const show of conversation.views) show();
+  };
 
   const showRows = createRows<Exchange>(element, (exchange) =>
     exchangeView(exchange, () => {
-      if (isAsking) return;
-      exchanges = exchanges.filter((each) => each !== exchange);
+      if (conversation.isAsking) return;
+      set(conversation.exchanges.filter((each) => each !== exchange));
       ask(exchange.question);
     }),
   );
   const show = (): void => {
-    element.hidden = exchanges.length === 0;
-    showRows(exchanges);
+    element.hidden = conversation.exchanges.length === 0;
+    showRows(conversation.exchanges);
   };
+  conversation.views.push(show);
 
   const answer = async (question: string): Promise<Omit<Exchange, 'question'>> => {
     try {
@@ -62,7 +76,7 @@ export function createThread(session: Session, subject: Subject): Thread {
         card: subject.card(),
         mode: 'thread',
         userMessage: question,
-        priorTurns: exchanges.flatMap(turnsOf),
+        priorTurns: conversation.exchanges.flatMap(turnsOf),
         transcriptWindow: subject.talk(),
         userId: account.id,
         meetingId: subject.meetingId,
@@ -77,33 +91,30 @@ export function createThread(session: Session, subject: Subject): Thread {
   };
 
   const ask = (question: string): boolean => {
-    if (isAsking) {
+    if (conversation.isAsking) {
       toast('Kelvo is still answering your last question.');
       return false;
     }
-    isAsking = true;
+    conversation.isAsking = true;
     const answered = answer(question);
-    exchanges = [...exchanges, { question }];
-    show();
+    set([...conversation.exchanges, { question }]);
     element.classList.add('asked');
     element.scrollIntoView({ block: 'end' });
     answered
       .then((outcome) => {
-        isAsking = false;
-        exchanges = [...exchanges.slice(0, -1), { question, ...outcome }];
-        show();
+        conversation.isAsking = false;
+        set([...conversation.exchanges.slice(0, -1), { question, ...outcome }]);
       })
       .catch(note);
     return true;
   };
 
   show();
-  call(bridge.cardStore.thread(account.id, subject.id))
-    .then(({ turns }) => {
-      exchanges = [...readTurns(turns), ...exchanges];
-      show();
-    })
-    .catch(note);
+  if (!begun) {
+    call(bridge.cardStore.thread(account.id, subject.id))
+      .then(({ turns }) => set([...readTurns(turns), ...conversation.exchanges]))
+      .catch(note);
+  }
   const line = createAskLine(ask, 'Ask about this card');
   return { element, askLine: line.element, focus: line.focus };
 }
