@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 
 import { call } from './bridge.ts';
 import { chosenModels } from './chosenModels.ts';
-import { modelProblem, problemOf, problemOfRefusal } from './problems.ts';
+import { knownKeyProblem, modelProblem, problemOf, problemOfRefusal } from './problems.ts';
 import type { Session } from './session.ts';
 
 const choosing = (provider: string | null, mode: string | null, localEnabled = true) =>
@@ -78,4 +78,18 @@ test('a failure is explained by its class, without another request to the vendor
   expect((await problemOf(session, { errorCode: 'EMIT_MISSING' })).text).toBe(
     'OpenAI didn’t answer.',
   );
+});
+
+test('a key that worked is checked again once it is the reason for a failure', async () => {
+  const session = choosing('openai', null);
+  let checks = 0;
+  const validate = () => Promise.resolve({ ok: ++checks !== 2, errorClass: 'CREDITS', error: '' });
+  Object.assign(session.bridge, { keys: { validate } });
+  const check = async () => (await knownKeyProblem(session, 'openai'))?.text;
+  expect(await check()).toBeUndefined();
+  await problemOf(session, { errorClass: 'OVERLOADED' });
+  expect(await check()).toBeUndefined();
+  expect(checks).toBe(1);
+  await problemOf(session, { errorClass: 'CREDITS' });
+  expect(await check()).toBe('Your OpenAI account has no credit left.');
 });

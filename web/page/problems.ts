@@ -95,6 +95,8 @@ export function problemWith(
     };
   }
   const words = new Map(Object.entries(WORDS)).get(code ?? '');
+  // The settings, to which this leads, must not say that the key works.
+  if (words?.isInSettings) forgetKey(provider);
   return words
     ? { text: words.say(MODELS[provider]), isInSettings: words.isInSettings }
     : { text: fallback, isInSettings: false };
@@ -128,6 +130,35 @@ const CLASS_BY_TEXT: readonly (readonly [pattern: RegExp, errorClass: FailureCla
   [/\baborted\b/, 'TIMEOUT'],
   [/^5\d\d /, 'SERVER'],
 ];
+
+const checks = new Map<ProviderId, Promise<Problem | undefined>>();
+
+/**
+ * Returns what is wrong with the stored key, or undefined if the vendor has accepted it since this page
+ * was loaded, and nothing has failed because of it since. Each key costs one small request, however many
+ * places ask.
+ */
+export function knownKeyProblem(
+  session: Pick<Session, 'bridge'>,
+  provider: ProviderId,
+): Promise<Problem | undefined> {
+  const known = checks.get(provider);
+  if (known) return known;
+  const check = keyProblem(session, provider)
+    .catch((error: unknown) => ({ text: reasonOf(error), isInSettings: false }))
+    .then((problem) => {
+      // It may have been the network.
+      if (problem && checks.get(provider) === check) checks.delete(provider);
+      return problem;
+    });
+  checks.set(provider, check);
+  return check;
+}
+
+/** The key has been replaced or removed, or may not work any more. */
+export function forgetKey(provider: ProviderId): void {
+  checks.delete(provider);
+}
 
 /** Asks the vendor whether the stored key works. Returns undefined if it does. */
 export async function keyProblem(

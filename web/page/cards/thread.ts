@@ -158,6 +158,6 @@ function exchangeView({ question, answer, problem }: Exchange, askAgain: () => v
     !answer && !problem && el('p', { className: 'quiet small busy' }, 'Looking for an answer'),
     answer && turnView('Kelvo', el('p', {}, ...wordsOf(answer.content)), ...contentViews(answer)),
     problem && el('p', { className: 'problem' }, problem.text),
-    problem && el('div', { className: 'row' }, problem.isInSettings ? settingsLink() : again),
+    problem && el('div', { className: 'row' }, again, problem.isInSettings && settingsLink()),
   );
 }

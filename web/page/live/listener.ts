@@ -1,8 +1,7 @@
 import { keyServiceForProvider } from '../../../src/models/providerIds.ts';
 import { call } from '../bridge.ts';
 import { chosenModels } from '../chosenModels.ts';
-import { knownKeyProblem } from '../knownKeys.ts';
-import { keyProblem, type Problem, serverProblem } from '../problems.ts';
+import { keyProblem, knownKeyProblem, type Problem, serverProblem } from '../problems.ts';
 import type { Session } from '../session.ts';
 
 /** Who transcribes what is said. */

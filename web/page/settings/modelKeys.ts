@@ -1,5 +1,5 @@
 import { call } from '../bridge.ts';
-import { forgetKey, knownKeyProblem } from '../knownKeys.ts';
+import { forgetKey, knownKeyProblem } from '../problems.ts';
 import type { Session } from '../session.ts';
 import { el, fill, group, type Group, quiet, runTask, state } from '../ui.ts';
 import { connectionRow } from './connection.ts';
