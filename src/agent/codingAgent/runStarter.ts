@@ -22,7 +22,12 @@ export interface RunStarterParts {
   readonly hidden: readonly string[];
 }
 
-/** Returns a function that starts runs with the current key, model and tools. */
+const NO_KEY = 'No Google AI key is set in Kelvo. Add one in Settings → AI provider.';
+
+/**
+ * Returns a function that starts runs with the current model and tools. A run may wait for the engineer
+ * for days, so it uses the key that is set at each of its calls.
+ */
 export function createRunStarter(parts: RunStarterParts) {
   const { client, model, contextTools, engineerName, sandboxExec, hidden } = parts;
   return ({ userId = null }: CodingSessionRecord, request: CodingRunRequest): CodingRun => {
@@ -35,11 +40,12 @@ export function createRunStarter(parts: RunStarterParts) {
       lastSeq: request.startSeq,
       modelTurns: 0,
     });
-    const google = client();
-    if (!google) {
-      const detail = 'No Google AI key is set in Kelvo. Add one in Settings → AI provider.';
-      return { done: Promise.resolve(failed(detail)), stop: () => undefined };
-    }
+    if (!client()) return { done: Promise.resolve(failed(NO_KEY)), stop: () => undefined };
+    const generateContent: GoogleModelsClient['models']['generateContent'] = async (call) => {
+      const google = client();
+      if (!google) throw new Error(NO_KEY);
+      return await google.models.generateContent(call);
+    };
     let run: CodingRun | undefined;
     let isStopped = false;
     const start = async (): Promise<CodingRunOutcome> => {
@@ -51,7 +57,7 @@ export function createRunStarter(parts: RunStarterParts) {
       }
       run = startCodingRun({
         ...request,
-        client: google,
+        client: { models: { generateContent } },
         model: model(),
         engineer: engineerName(userId),
         contextTools: tools,
