@@ -11,8 +11,8 @@ export interface AnswerHooks {
   /** Called with a tool's full name when it starts. Never gets its arguments. */
   readonly onToolStart: (toolName: string) => void;
   /**
-   * Returns whether the phone has stopped waiting. Long tools then stop. If an answer arrives anyway,
-   * it is still sent.
+   * Returns whether the phone has stopped waiting, or its user isn't signed in any more. Long tools then
+   * stop: a browse would ask the next user for consent. If an answer arrives anyway, it is still sent.
    */
   readonly isCancelled: () => boolean;
 }

@@ -1,3 +1,4 @@
+import type { SignedInAccount } from '../../../data/account/signedInAccount.ts';
 import { errorText } from '../../../shared/errors.ts';
 import type { UserId } from '../../../shared/ids.ts';
 import { asRecord } from '../../../shared/input.ts';
@@ -17,6 +18,7 @@ import { createStatusNoteThrottle, type StatusNote, toolClassNote } from './prog
 import { keepExchange } from './qaCards.ts';
 
 export interface QuestionRunsDeps {
+  readonly account: Pick<SignedInAccount, 'current'>;
   readonly relay: RelayClient;
   readonly runAnswer: AnswerMobileQuestion;
   /** Epoch milliseconds. */
@@ -63,7 +65,7 @@ interface Remembered {
  * stores the card.
  */
 export function createQuestionRuns(deps: QuestionRunsDeps) {
-  const { relay, runAnswer, now = Date.now, heartbeatMs = CANCEL_HEARTBEAT_MS } = deps;
+  const { account, relay, runAnswer, now = Date.now, heartbeatMs = CANCEL_HEARTBEAT_MS } = deps;
   const remembered = new Map<string, Remembered>();
 
   function recall(userId: UserId, questionId: string): Remembered {
@@ -109,7 +111,7 @@ export function createQuestionRuns(deps: QuestionRunsDeps) {
           const note = toolClassNote(toolName);
           if (note && throttle.admit(note)) void postStatus(user.userId, rowId, trigger, note);
         },
-        isCancelled: () => isCancelled,
+        isCancelled: () => isCancelled || account.current()?.userId !== user.userId,
       });
     } catch {
       return { ok: false, errorCode: 'RUN_THREW' };

@@ -198,8 +198,10 @@ test('an answer never reaches another account, however late it is', async () => 
   const hers = phone.ask(mira, 'duplicates');
   phone.ask(mira, 'worker');
   const his = phone.ask(tomas, 'duplicates');
-  runAnswer.mockImplementationOnce(async () => {
+  runAnswer.mockImplementationOnce(async (_question, _user, { isCancelled }) => {
+    expect(isCancelled()).toBe(false);
     await phone.signIn(tomas);
+    expect(isCancelled()).toBe(true);
     return answerOf('for Mira');
   });
   // Of her questions, the current one is answered but not sent, and the next isn't started.
