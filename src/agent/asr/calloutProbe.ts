@@ -40,7 +40,7 @@ interface CalloutProbeResult {
 /** If `ok` is false, nobody listened, and the page finds the question in its next regular window. */
 export type CalloutProbeReply = CalloutProbeResult & {
   readonly ok: boolean;
-  /** Only the transcribing provider may hear the meeting, so there is no point in asking again. */
+  /** Only the transcribing provider may hear the meeting. The engineer can choose another at any time. */
   readonly mayListen?: false;
 };
 

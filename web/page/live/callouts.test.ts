@@ -25,15 +25,18 @@ async function cutsOf(calloutProbe: () => Promise<unknown>, recentSamples = () =
   return cut.mock.calls.length;
 }
 
-test('a failed probe is followed by the next one, until nobody may listen', async () => {
+test('a failed probe is followed by the next one, which has no audio while nobody may listen', async () => {
   const calloutProbe = vi
     .fn()
     .mockRejectedValueOnce(new Error('No handler registered'))
     .mockResolvedValueOnce(UNHEARD)
     .mockResolvedValueOnce(CALLED)
-    .mockResolvedValue({ ...UNHEARD, mayListen: false });
+    .mockResolvedValueOnce({ ...UNHEARD, mayListen: false })
+    .mockResolvedValueOnce({ ...UNHEARD, mayListen: false })
+    .mockResolvedValue(UNHEARD);
   expect(await cutsOf(calloutProbe)).toBe(1);
-  expect(calloutProbe).toHaveBeenCalledTimes(4);
+  const hasAudio = calloutProbe.mock.calls.map(([, audio]) => audio !== '');
+  expect(hasAudio).toEqual([true, true, true, true, false, false, true, true, true]);
 });
 
 test('a late answer doesn’t cut the window after the one with the question', async () => {

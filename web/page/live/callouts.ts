@@ -15,20 +15,18 @@ export function askForCallouts(
   signal: AbortSignal,
 ): void {
   let asking = false;
+  let mayListen = true;
   const ask = async (): Promise<void> => {
     const recent = capture.recent(SECONDS);
     if (asking || recent.length === 0) return;
     asking = true;
     try {
       const requestId = crypto.randomUUID();
-      const audio = wavBase64(recent, capture.isRoom);
-      const { calledOut, mayListen } = await bridge.liveAsr.calloutProbe(
-        requestId,
-        audio,
-        account.name,
-        meeting.id,
-      );
-      if (mayListen === false) clearInterval(timer);
+      // Without audio, this only asks whether the engineer has chosen another provider since.
+      const audio = mayListen ? wavBase64(recent, capture.isRoom) : '';
+      const reply = await bridge.liveAsr.calloutProbe(requestId, audio, account.name, meeting.id);
+      const { calledOut } = reply;
+      mayListen = reply.mayListen ?? true;
       // If the window has ended in the meantime, the question is already on its way.
       const isSameWindow = capture.recent(SECONDS).length >= recent.length;
       if (calledOut && isSameWindow && !signal.aborted) capture.cut();
