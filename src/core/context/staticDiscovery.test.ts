@@ -1,5 +1,3 @@
-import { setImmediate as nextTurn } from 'node:timers/promises';
-
 import { beforeEach, expect, it, vi } from 'vitest';
 
 import { holdTimers } from '../../shared/testTimers.ts';
@@ -90,8 +88,8 @@ it('waits only once for a tracker that hangs, and only for a limited time', asyn
   await vi.waitFor(() => expect(cache.peek()).toEqual(others));
   vi.advanceTimersByTime(MINUTE);
   expect(await first).toEqual(others);
-  const next = cache.get(deps).then(() => 'at once');
-  expect(await Promise.race([next, nextTurn('later')])).toBe('at once');
+  // Time stands still, so this would wait forever.
+  expect(await cache.get(deps)).toEqual(others);
   expect(await cache.egressPolicy(deps)).toEqual({ projectsUnknown: true });
   expect(asked.toSorted()).toEqual(['tracker', 'wiki']);
 });

@@ -173,12 +173,15 @@ test('history is returned as compact JSON, and a branch is never taken for an op
   expect(await log({ branch: `--output=${target}` })).toMatchObject({ ok: false });
   expect(existsSync(target)).toBe(false);
 
+  // Something else has been checked out since they were connected.
+  await repository.git('switch', '--create', 'fix/retries');
+  await connected[1]?.repository.git('switch', '--detach');
   const listed = parseJson((await listRepositoriesImpl(services)).text);
   expect(listed).toEqual({
     count: 2,
     repos: [
-      { id, name: 'repo0', branch: 'main' },
-      { id: connected[1]?.id, name: 'repo1', branch: 'main' },
+      { id, name: 'repo0', branch: 'fix/retries' },
+      { id: connected[1]?.id, name: 'repo1', branch: 'HEAD' },
     ],
   });
 });

@@ -3,7 +3,7 @@ import type { RepoConfig } from '../../data/localRepoServer/services/repoConfig.
 import { errorText } from '../../shared/errors.ts';
 import { asRecord, textField, type UnknownRecord, integerField } from '../../shared/input.ts';
 import type { ToolResult } from '../../shared/toolResult.ts';
-import type { RepoServices } from './localRepoServices.ts';
+import { type RepoServices, reposWithBranches } from './localRepoServices.ts';
 import { capText, fileText, globText, grepText } from './repoToolTexts.ts';
 
 const GREP_DEFAULT_HEAD_LIMIT = 50;
@@ -12,13 +12,10 @@ const DEFAULT_COMMITS = 20;
 const OUTPUT_MODES = ['content', 'files_with_matches', 'count'] as const;
 
 export function listRepositoriesImpl(services: RepoServices | undefined): Promise<ToolResult> {
-  return attempt(services, async ({ listRepos }) => {
-    const repos = (await listRepos()).map(({ id, name, currentBranch: branch, remote }) => ({
-      id,
-      name,
-      branch,
-      remote,
-    }));
+  return attempt(services, async (connected) => {
+    const repos = (await reposWithBranches(connected)).map(
+      ({ id, name, currentBranch: branch, remote }) => ({ id, name, branch, remote }),
+    );
     const text = JSON.stringify({ count: repos.length, repos });
     return { ok: true, resultCount: repos.length, text };
   });

@@ -1,4 +1,4 @@
-import type { RepoServices } from '../../../core/tools/localRepoServices.ts';
+import { type RepoServices, reposWithBranches } from '../../../core/tools/localRepoServices.ts';
 import type { RepoConfig } from '../../../data/localRepoServer/services/repoConfig.ts';
 import { shortenText } from '../../../shared/text.ts';
 
@@ -21,7 +21,7 @@ export async function buildRepoManifest(
   repoMap = '',
 ): Promise<string> {
   const entries: ManifestEntry[] = [];
-  for (const { id, name, currentBranch } of await repoServices.listRepos()) {
+  for (const { id, name, currentBranch } of await reposWithBranches(repoServices)) {
     const newest = await repoServices.getCommits(id, { limit: 1 }).catch(() => undefined);
     entries.push({
       id,
