@@ -7,7 +7,7 @@ import type { UserId } from '../../shared/ids.ts';
 /** A relay as a probe uses it, for one fixed account. */
 interface ProbeRelay {
   readonly relay: RelayClient;
-  readonly account: Pick<SignedInAccount, 'current' | 'getToken' | 'tokenFor'>;
+  readonly account: Pick<SignedInAccount, 'current' | 'getToken' | 'pageUser' | 'tokenFor'>;
   /** Returns the live connection on which rings arrive, over the real database. */
   createDoorbell(apiKey: string, onDoorbell: () => void): Doorbell;
 }
@@ -17,6 +17,7 @@ export function openProbeRelay(relayUrl: string, token: string, userId: UserId):
   const account = {
     current: () => known,
     getToken: () => token,
+    pageUser: () => userId,
     tokenFor: () => Promise.resolve(token),
   };
   const relay = createRelayClient({ relayUrl, account });

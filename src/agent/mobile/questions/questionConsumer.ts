@@ -13,7 +13,7 @@ import { TOOL_CLASS_NOTES } from './progressNotes.ts';
 import { createQuestionRuns, type PendingQuestion, type QuestionRunsDeps } from './questionRuns.ts';
 
 export interface QuestionConsumerDeps extends QuestionRunsDeps {
-  readonly account: Pick<SignedInAccount, 'current' | 'getToken'>;
+  readonly account: Pick<SignedInAccount, 'current' | 'getToken' | 'pageUser'>;
   readonly manager: { forUser(userId: UserId): Promise<MobileUser> };
   readonly telemetry?: TelemetrySink | undefined;
   /** "off" leaves failed questions to the next ring or poll, to measure one of them alone. */

@@ -18,7 +18,7 @@ import { createStatusNoteThrottle, type StatusNote, toolClassNote } from './prog
 import { keepExchange } from './qaCards.ts';
 
 export interface QuestionRunsDeps {
-  readonly account: Pick<SignedInAccount, 'current'>;
+  readonly account: Pick<SignedInAccount, 'pageUser'>;
   readonly relay: RelayClient;
   readonly runAnswer: AnswerMobileQuestion;
   /** Epoch milliseconds. */
@@ -111,7 +111,7 @@ export function createQuestionRuns(deps: QuestionRunsDeps) {
           const note = toolClassNote(toolName);
           if (note && throttle.admit(note)) void postStatus(user.userId, rowId, trigger, note);
         },
-        isCancelled: () => isCancelled || account.current()?.userId !== user.userId,
+        isCancelled: () => isCancelled || account.pageUser() !== user.userId,
       });
     } catch {
       return { ok: false, errorCode: 'RUN_THREW' };

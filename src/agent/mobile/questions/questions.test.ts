@@ -200,6 +200,8 @@ test('an answer never reaches another account, however late it is', async () => 
   const his = phone.ask(tomas, 'duplicates');
   runAnswer.mockImplementationOnce(async (_question, _user, { isCancelled }) => {
     expect(isCancelled()).toBe(false);
+    phone.account.setToken('renewed, but not checked yet');
+    expect(isCancelled()).toBe(false);
     await phone.signIn(tomas);
     expect(isCancelled()).toBe(true);
     return answerOf('for Mira');
