@@ -26,6 +26,11 @@ export function localWeekday(date: Date): Weekday {
   return WEEKDAYS[date.getDay()]!;
 }
 
+/** Returns a sentence for prompts: without it, "yesterday" means nothing to a model. */
+export function todayIs(date = new Date()): string {
+  return `Today is ${localWeekday(date)}, ${localDay(date)}.`;
+}
+
 /**
  * Returns local time with the offset in force at that moment, such as 2026-06-01T12:00:00+10:00. Models
  * repeat the clock time that they read, so they never get one in UTC.

@@ -69,7 +69,8 @@ export const chatAnswers: PreparedAnswer = ({ tools, userTexts, toolResults }: M
     tools.filter((name) => name.endsWith(tool)).map((name) => ({ name, args }));
   // No other surface may write files.
   if (offer('write_handoff', {}).length === 0) return undefined;
-  const question = userTexts[0]?.split('Current question:\n').at(-1) ?? '';
+  const [, prompt = ''] = /^Today is .+\n\n([^]*)/.exec(userTexts[0] ?? '') ?? [];
+  const question = prompt.split('Current question:\n').at(-1) ?? '';
   const answer = TOPICS.find((topic) => topic.question.test(question))?.answer(toolResults, offer);
   return answer?.calls ? answer : answer && { text: `${answer.text}\n\n${NO_MODEL}` };
 };

@@ -30,6 +30,7 @@ import type { MemoryManager } from '../../data/memory/memoryManager.ts';
 import { PROVIDER_IDS, type ProviderId } from '../../models/providerIds.ts';
 import type { UserId } from '../../shared/ids.ts';
 import { asRecord, type UnknownRecord } from '../../shared/input.ts';
+import { localDay } from '../../shared/localTime.ts';
 import { newTestFolder } from '../../shared/testFolder.ts';
 import { TestPage } from '../../shell/testPage.ts';
 import { registerChatIpc } from './channels.ts';
@@ -177,6 +178,13 @@ test('a question that is open when the page reloads is declined, as are all late
   chat.answer(chat.asked[1]!, { verdict: 'approve' });
   expect(await next).toMatchObject({ ok: true });
   expect(readdirSync(chat.context.handoffsDir)).toHaveLength(1);
+});
+
+test('the model knows which day it is, or it would look for “yesterday” in another year', async () => {
+  await openPage('google').ask({ prompt: 'What did I promise yesterday?' });
+  expect(JSON.stringify(models.google.requests[0]?.json.contents)).toContain(
+    `${localDay(new Date())}.\\n\\nWhat did I promise`,
+  );
 });
 
 test('two simultaneous runs each wait for their own decision', async () => {

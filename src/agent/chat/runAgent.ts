@@ -16,6 +16,7 @@ import type { ProviderId } from '../../models/providerIds.ts';
 import { errorText } from '../../shared/errors.ts';
 import type { UserId } from '../../shared/ids.ts';
 import { classifyLlmError } from '../../shared/llmErrors.ts';
+import { todayIs } from '../../shared/localTime.ts';
 import { createChatGate, type RequestPermission } from './chatGate.ts';
 import { CHAT_TOOL_GROUPS } from './chatTools.ts';
 
@@ -74,7 +75,7 @@ export async function runAgent(
       role: 'chat',
       runId,
       systemPrompt: resolveSystemPrompt(context.getBundle(), 'chat'),
-      userPrompt: prompt,
+      userPrompt: `${todayIs()}\n\n${prompt}`,
       tools,
       webSearch: true,
       maxTurns: MAX_TURNS,
