@@ -14,7 +14,9 @@ test('a search leads to the line that was said or written, and Escape returns to
     decisions: [{ decision: 'Each order gets an idempotency key' }],
     nextSteps: [{ text: 'Print the labels' }],
   };
+  let unsynced = 1;
   const window = await openTestWindow(server, (router) => {
+    router.handle('memory:status', () => ({ ok: true, total: 1, unsynced, repairedAt: null }));
     const row = { shortSummary: '', decisions: 1, actions: 0, topics: 0, openQuestions: 0 };
     const meetings = ['said', 'written'].map((meetingId) => ({ ...row, meetingId, createdAt }));
     router.handle('meetings:list', () => ({ ok: true, meetings }));
@@ -62,6 +64,10 @@ test('a search leads to the line that was said or written, and Escape returns to
     await until(`document.querySelector('.window')`);
     await evaluate(`location.hash = 'meetings'`);
     await until(`${rows}.length === 2`);
+    const says = (text: string) =>
+      `document.querySelector('.meetings .bar').innerText.includes('${text}')`;
+    await until(says('Not everything is copied'));
+    unsynced = 0;
 
     await find('idempotency keys');
     await until(`${rows}.length === 1 && ${marked('.entries')} === 'idempotency,key'`);
@@ -93,6 +99,7 @@ test('a search leads to the line that was said or written, and Escape returns to
     await until(`document.activeElement === ${rows}[0]?.querySelector('a')`);
     await find('');
     await until(`${rows}.length === 2 && ${marked('.stage')} === ''`);
+    await until(says('Everything is copied'));
   } finally {
     await window.close();
     await server.close();

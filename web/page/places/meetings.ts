@@ -31,6 +31,9 @@ const TRANSCRIPT = 'transcript';
 /** Takes that position if a card's id follows. The card then replaces the meeting's page. */
 const CARD = 'card';
 
+/** Copies usually follow within half a minute. */
+const CHECK_AGAIN_MS = 3000;
+
 export const meetingsPlace: Place = {
   id: 'meetings',
   name: 'Meetings',
@@ -210,6 +213,7 @@ export const meetingsPlace: Place = {
       // A newer meeting doesn't replace the one that is being read.
       if (path.length === 0 && readId !== undefined) path = [readId];
       void showList();
+      showStatus().catch(note);
     };
     summaries.listen(showNewest);
     context.recorder.listen({
@@ -221,8 +225,15 @@ export const meetingsPlace: Place = {
       onNamed: showNewest,
     });
 
+    let nextCheck: ReturnType<typeof setTimeout> | undefined;
     const showStatus = async (): Promise<void> => {
       const { total, unsynced } = await call(bridge.memory.status(account.id));
+      clearTimeout(nextCheck);
+      if (unsynced > 0) {
+        nextCheck = setTimeout(() => {
+          if (status.checkVisibility()) showStatus().catch(note);
+        }, CHECK_AGAIN_MS);
+      }
       const copied =
         unsynced === 0
           ? 'Everything is copied to your account'
