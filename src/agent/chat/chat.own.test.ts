@@ -180,10 +180,11 @@ test('a question that is open when the page reloads is declined, as are all late
   expect(readdirSync(chat.context.handoffsDir)).toHaveLength(1);
 });
 
-test('the model knows which day it is, or it would look for “yesterday” in another year', async () => {
-  await openPage('google').ask({ prompt: 'What did I promise yesterday?' });
+test('the model knows who “I” am and when “yesterday” was', async () => {
+  const chat = openPage('google', undefined, { getSelfName: () => 'Mira Solberg' });
+  await chat.ask({ prompt: 'What did I say yesterday?' });
   expect(JSON.stringify(models.google.requests[0]?.json.contents)).toContain(
-    `${localDay(new Date())}.\\n\\nWhat did I promise`,
+    `${localDay(new Date())}. The user is Mira Solberg.\\n\\nWhat did I say`,
   );
 });
 

@@ -1,5 +1,5 @@
 import type { AgentContext } from '../../core/context/agentContext.ts';
-import { connectorsOf, meetingsOf } from '../../core/context/runSources.ts';
+import { connectorsOf, meetingsOf, userNameOf } from '../../core/context/runSources.ts';
 import { handoffWriter } from '../../core/meetings/handoffWriter.ts';
 import type { AgentChunk } from '../../core/providers/contracts.ts';
 import { NoAnswer } from '../../core/providers/noAnswer.ts';
@@ -58,6 +58,9 @@ export async function runAgent(
     throw new NoKey(text);
   }
 
+  // In transcripts and action items, the engineer only appears by name.
+  const userName = userNameOf(context, userId);
+  const asker = userName ? ` The user is ${userName}.` : '';
   const runId = newRunId();
   const startedAt = Date.now();
   const tools = bindTools(KELVO_TOOLS, offeredToolNames(CHAT_TOOL_GROUPS, keyStore), {
@@ -75,7 +78,7 @@ export async function runAgent(
       role: 'chat',
       runId,
       systemPrompt: resolveSystemPrompt(context.getBundle(), 'chat'),
-      userPrompt: `${todayIs()}\n\n${prompt}`,
+      userPrompt: `${todayIs()}${asker}\n\n${prompt}`,
       tools,
       webSearch: true,
       maxTurns: MAX_TURNS,
