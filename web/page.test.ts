@@ -8,6 +8,7 @@ import { registerCorpusRecorderIpc } from '../src/data/recording/channels.ts';
 import { NO_SCREEN } from '../src/data/screen/noScreen.ts';
 import { loadCorpus } from '../src/devTools/recordings/loadCorpus.ts';
 import { meetingIdsIn } from '../src/devTools/voices/corpusFacts.ts';
+import type { MeetingId } from '../src/shared/ids.ts';
 import { newTestFolder } from '../src/shared/testFolder.ts';
 import { wavBase64 } from './page/capture/wav.ts';
 import { startWebServer, type WebServer } from './server.ts';
@@ -18,6 +19,7 @@ interface SentWindow {
   frameJpegBase64?: string;
   windowStartMs: number;
   userId: string;
+  meetingId: MeetingId;
   isAskedAgain: boolean;
 }
 
@@ -370,6 +372,65 @@ test('what is said while the disk is full is stored once there is room', async (
     await page.until(`!${warning}`);
     await page.evaluate(`window.isFull = false`);
     await vi.waitFor(async () => expect(await stored()).toContain('Part 4'));
+  } finally {
+    await page.close();
+    await server.close();
+  }
+});
+
+test('a page that starts on a full disk finds earlier meetings, and writes down their rest, once there is room', async () => {
+  const server = await startWebServer({
+    port: 0,
+    sampleMeeting: Buffer.from(wavBase64(new Int16Array(60 * 32_000).fill(900)), 'base64'),
+    preparedVendors: () => ['Google'],
+  });
+  const counts = { decisions: 0, actions: 0, topics: 0, openQuestions: 0 };
+  const summaries: MeetingListRow[] = [];
+  const page = await openPage(server, { windowMs: 1000, summaries });
+  page.model.answersLeft = 1;
+  try {
+    await page.startMeeting();
+    await vi.waitFor(() => expect(page.sent.length).toBeGreaterThan(2));
+    const [{ meetingId }, { windowStartMs }] = page.sent as [SentWindow, SentWindow];
+    summaries.push({ meetingId, shortSummary: 'Keys', createdAt: '2026-12-30', ...counts });
+    await page.evaluate(`localStorage.removeItem('kelvo.account')`);
+    await page.load();
+    await page.until(`document.querySelector('.person')`);
+    await page.evaluate(`{
+      const later = setTimeout;
+      window.setTimeout = (task, ms) => later(task, ms / 50);
+      const { open } = IDBFactory.prototype;
+      window.isFull = true;
+      // Fails later, as on a full disk, because there is a newer version.
+      IDBFactory.prototype.open = function (name, version) {
+        return open.call(this, name, window.isFull ? 1 : version);
+      };
+    }`);
+    page.model.answersLeft = Infinity;
+    const { length } = page.sent;
+    await page.signIn();
+    await page.until(`document.querySelector('.window')`);
+    const asksForSpace = `document.querySelector('.meetings').innerText.includes('Is the disk full?')`;
+    await page.evaluate(`location.hash = 'meetings/${meetingId}'`);
+    await page.until(asksForSpace);
+
+    // A new meeting isn't taken for an earlier one.
+    await page.evaluate(`location.hash = 'live'`);
+    await page.until(`document.querySelector('.start input[value=sample]')?.checked`);
+    await page.evaluate(`document.querySelector('.start').requestSubmit()`);
+    await page.until(`document.querySelector('.live .turns').innerText.includes('Part')`);
+    await page.evaluate(`location.hash = 'meetings/${meetingId}'`);
+    await page.until(asksForSpace);
+    await page.evaluate(`window.isFull = false`);
+    await page.until(`!${asksForSpace}`);
+    await page.evaluate(`document.querySelector('.stop').click()`);
+    await vi.waitFor(() =>
+      expect(page.sent.slice(length).map((sent) => sent.windowStartMs)).toContain(windowStartMs),
+    );
+    const starts = page.sent.slice(length).map((sent) => sent.windowStartMs);
+    expect(new Set(starts).size).toBe(starts.length);
+    await page.evaluate(`location.hash = 'meetings/${meetingId}/transcript'`);
+    await page.until(`document.querySelector('.meetings .turns')?.innerText.includes('Part 1')`);
   } finally {
     await page.close();
     await server.close();

@@ -122,7 +122,7 @@ async function signIn(
     isUnattended,
     signOut,
   });
-  reportInterruption(unwritten, recorder).catch(note);
+  transcripts.stored.then(() => reportInterruption(unwritten, recorder)).catch(note);
   reportRepair(session).catch(note);
   if (!hasWorkTools) return;
   connectSampleWorld(session, transcripts, preparedVendors).then(

@@ -114,21 +114,33 @@ export function createScribe(options: {
     );
   };
 
-  const loaded = unwritten.list().then(async (meetings) => {
-    for (const [id, starts] of meetings) {
+  const load = async (): Promise<void> => {
+    for (const [id, starts] of await unwritten.list()) {
       const [startedAt = 0] = starts;
       const meeting: Meeting = (await transcripts.get(id)) ?? { id, startedAt, parts: [] };
       const event = meeting.event ?? (await unwritten.eventOf(id).catch(() => undefined));
       if (event) meeting.event = event;
-      meeting.endedAt ??= starts.at(-1) ?? startedAt;
       for (const startMs of starts) {
         // The page was closed between the two steps.
         const isWritten = meeting.parts.some((part) => part.startMs === startMs);
-        if (isWritten) unwritten.remove(id, startMs).catch(note);
-        else waiting = [...waiting, { meeting, startMs }];
+        if (isWritten) {
+          unwritten.remove(id, startMs).catch(note);
+          continue;
+        }
+        // Stored with the text.
+        meeting.endedAt ??= starts.at(-1) ?? startedAt;
+        waiting = [...waiting, { meeting, startMs }];
       }
     }
-  });
+  };
+  let loaded: Promise<void> | undefined;
+  /** Never fails. If the browser can't read them because the disk is full, the next call tries again. */
+  const loadOnce = (): Promise<void> =>
+    (loaded ??= load().catch((error: unknown) => {
+      loaded = undefined;
+      note(error);
+    }));
+  void loadOnce();
 
   const ask = async (
     meeting: Meeting,
@@ -230,7 +242,7 @@ export function createScribe(options: {
       if (!failure || ABOUT_CONTENT.includes(failure.code)) await catchUp(meeting);
     },
     async writeRest(mayGoOn = () => true, isAskedFor = false) {
-      await loaded;
+      await loadOnce();
       await writeAgain((window) => mayGoOn(window.meeting) && (isAskedFor || !isRefused(window)));
     },
     writeLate: (mayGoOn) =>

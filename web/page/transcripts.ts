@@ -63,10 +63,18 @@ export interface Outline extends Omit<Meeting, 'parts'> {
 
 /** This page's own copies of the transcripts, because the program offers no operation to read them. */
 export interface Transcripts {
+  /**
+   * The latest ones from earlier runs of the program. If the disk is full, the browser can't read them,
+   * and this waits until it can.
+   */
+  readonly stored: Promise<readonly Meeting[]>;
+  /** Whether `stored` has resolved. */
+  readonly isRead: boolean;
   /** Returns the latest ones, newest first. */
   latest(): Meeting[];
   /** Returns all of them, newest first. */
   outlines(): Outline[];
+  /** Waits for the stored ones if the meeting isn't in memory. */
   get(id: MeetingId): Promise<Meeting | undefined>;
   /** Returns the `vocabulary` of each meeting, by its id: what was said, and the names of the others. */
   vocabularies(): Promise<ReadonlyMap<string, string>>;
@@ -80,7 +88,7 @@ const MAX_LATEST = 30;
 /** Lets everything else on the page run in between. */
 const READ_AT_ONCE = 20;
 
-/** How long to wait before storing a transcript again after a failure, such as a full disk. */
+/** How long to wait before reading or storing again after a failure, such as a full disk. */
 const RETRY_MS = 10_000;
 
 const MEETINGS = 'meetings';
@@ -117,9 +125,8 @@ export async function openTranscripts(userId: UserId): Promise<Transcripts> {
     const held = ids.filter((id) => !known.has(id)).map((id) => resultOf(meetings.get(id)));
     return { held: (await Promise.all(held)) as Meeting[], earlier: earlier as Outline[] };
   };
-  const stored = await load().catch(() => ({ held: [], earlier: [] }));
-  const held = byId(stored.held);
-  const earlier = byId(stored.earlier);
+  const held = new Map<string, Meeting>();
+  const earlier = new Map<string, Outline>();
   const latest = (): Meeting[] => newestFirst([...held.values()]);
 
   /** Loaded by the first search. */
@@ -150,17 +157,36 @@ export async function openTranscripts(userId: UserId): Promise<Transcripts> {
     unstored.clear();
     for (const meeting of rest) store(meeting, []);
   };
-  for (const [key, meeting] of formerCopies(userId)) {
-    // After a crash, the browser may restore what was removed.
-    if (held.has(meeting.id) || earlier.has(meeting.id)) {
-      localStorage.removeItem(key);
-      continue;
+  let isRead = false;
+  const read = async (): Promise<Meeting[]> => {
+    const stored = await load();
+    isRead = true;
+    // If this had to wait, there may be new meetings.
+    const found = stored.held.filter(({ id }) => !held.has(id));
+    for (const outline of stored.earlier) earlier.set(outline.id, outline);
+    for (const meeting of found) held.set(meeting.id, meeting);
+    for (const [key, meeting] of formerCopies(userId)) {
+      // After a crash, the browser may restore what was removed.
+      if (held.has(meeting.id) || earlier.has(meeting.id)) {
+        localStorage.removeItem(key);
+        continue;
+      }
+      held.set(meeting.id, meeting);
+      found.push(meeting);
+      write(meeting, [])
+        .then(() => localStorage.removeItem(key))
+        .catch(note);
     }
-    held.set(meeting.id, meeting);
-    write(meeting, [])
-      .then(() => localStorage.removeItem(key))
-      .catch(note);
-  }
+    return found;
+  };
+  const readLater = async (): Promise<Meeting[]> => {
+    await new Promise((resolve) => setTimeout(resolve, RETRY_MS));
+    return await read().catch(readLater);
+  };
+  const firstRead = read();
+  const stored = firstRead.catch(readLater);
+  // The page doesn't wait any longer, because a meeting can be recorded without them.
+  await firstRead.catch(note);
 
   const loadVocabularies = async (): Promise<Map<string, string>> => {
     const transaction = (await database()).transaction([MEETINGS, WORDS]);
@@ -191,9 +217,14 @@ export async function openTranscripts(userId: UserId): Promise<Transcripts> {
   };
 
   return {
+    stored,
+    get isRead() {
+      return isRead;
+    },
     latest,
     outlines: () => newestFirst([...latest().map(outlineOf), ...earlier.values()]),
     async get(id) {
+      if (!held.has(id)) await stored;
       const meeting = held.get(id);
       if (meeting || !earlier.has(id)) return meeting;
       const meetings = (await database()).transaction(MEETINGS).objectStore(MEETINGS);
@@ -248,10 +279,6 @@ function outlineOf({ parts, ...meeting }: Meeting): Outline {
     firstWords: lines[0]?.text ?? '',
     others: [...new Set(lines.map(nameOf))].filter((name) => name !== ''),
   };
-}
-
-function byId<Item extends { readonly id: string }>(items: readonly Item[]): Map<string, Item> {
-  return new Map(items.map((item) => [item.id, item]));
 }
 
 function newestFirst<Item extends { readonly startedAt: number }>(items: readonly Item[]): Item[] {

@@ -13,7 +13,7 @@ export interface UnwrittenWindows {
   read(meetingId: MeetingId, startMs: number): Promise<AudioWindow>;
   /** Removes the window once `write` has succeeded. */
   finish<Text>(meetingId: MeetingId, startMs: number, write: () => Promise<Text>): Promise<Text>;
-  /** Returns where the windows start, in order, by meeting. */
+  /** Returns where the windows of earlier runs start, in order, by meeting. */
   list(): Promise<Map<MeetingId, number[]>>;
   remove(meetingId: MeetingId, startMs: number): Promise<void>;
   /**
@@ -54,8 +54,11 @@ export function openUnwrittenWindows(userId: UserId): UnwrittenWindows {
   };
 
   let added = 0;
+  /** The meetings of this run. */
+  const own = new Set<MeetingId>();
   return {
     add(meetingId, { startMs, samples, isRoom }) {
+      own.add(meetingId);
       const key = [meetingId, startMs, added++];
       const piece: StoredPiece = isRoom ? { samples, isRoom } : samples;
       pieces('readwrite')
@@ -80,15 +83,17 @@ export function openUnwrittenWindows(userId: UserId): UnwrittenWindows {
       const keys = (await resultOf((await pieces('readonly')).getAllKeys())) as PieceKey[];
       const meetings = new Map<MeetingId, number[]>();
       for (const [meetingId, startMs] of keys) {
+        if (own.has(meetingId)) continue;
         const starts = meetings.get(meetingId) ?? [];
         if (starts.at(-1) !== startMs) starts.push(startMs);
         meetings.set(meetingId, starts);
       }
-      await forgetEvents((id) => meetings.has(id)).catch(ignore);
+      await forgetEvents((id) => meetings.has(id) || own.has(id)).catch(ignore);
       return meetings;
     },
     remove: (meetingId, startMs) => remove([meetingId, startMs]),
     keepEvent(meetingId, event) {
+      own.add(meetingId);
       events('readwrite')
         .then((store) => written(store, store.put(event, meetingId)))
         .catch(ignore);

@@ -11,10 +11,10 @@ const GOES_ON_MS = 10 * 60_000;
  */
 export async function reportInterruption(
   unwritten: Pick<UnwrittenWindows, 'interruptedAt' | 'noteRecording'>,
-  recorder: Pick<MeetingRecorder, 'listen'>,
+  recorder: Pick<MeetingRecorder, 'listen' | 'meeting'>,
 ): Promise<void> {
   const heardAt = await unwritten.interruptedAt();
-  if (heardAt === undefined) return;
+  if (heardAt === undefined || recorder.meeting) return;
   const now = Date.now();
   const isToday = dayOf(heardAt) === dayOf(now);
   const when = isToday ? `at ${clockTime(heardAt)}` : `on ${dayAndTime(heardAt)}`;

@@ -51,6 +51,8 @@ function setUp({
   } as unknown as DesktopBridge;
   const saved: Meeting[] = [];
   const transcripts: Transcripts = {
+    stored: Promise.resolve(kept),
+    isRead: true,
     latest: () => kept,
     outlines: () => [],
     vocabularies: () => Promise.resolve(new Map()),
@@ -146,7 +148,11 @@ test('a meeting that a crash ended is summarised once', async () => {
   });
   const event = { title: 'Crash', seriesMasterId: null };
   const broken = { id: 'broken' as const, startedAt: 0, parts: [part(0), part(1000)], event };
-  const { recorder, log, saved } = setUp({ kept: [broken, { ...broken, id: 'over', endedAt: 9 }] });
+  const { recorder, log, saved } = setUp({
+    kept: [broken, { ...broken, id: 'over', endedAt: 9 }],
+    // The crash came between storing the last text and removing its audio.
+    waiting: new Map([['broken', [1000]]]),
+  });
   await recorder.writeRest();
   await recorder.writeRest();
   expect(log).toEqual(['summary of Crash']);

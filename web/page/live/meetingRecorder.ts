@@ -148,7 +148,10 @@ export function createMeetingRecorder(options: {
   /** Windows of other meetings must not hold up those of the current one. */
   const mayGoOn = (each: Meeting): boolean => meeting === undefined || each === meeting;
   /** A crash ended these. */
-  const unended = transcripts.latest().filter(({ endedAt }) => endedAt === undefined);
+  let unended: Meeting[] = [];
+  transcripts.stored
+    .then((stored) => (unended = stored.filter(({ endedAt }) => endedAt === undefined)))
+    .catch(note);
   const writeRest = async (isAskedFor = false): Promise<void> => {
     await scribe.writeRest(mayGoOn, isAskedFor);
     for (const each of unended.splice(0)) {

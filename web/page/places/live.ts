@@ -14,7 +14,7 @@ export const livePlace: Place = {
   name: 'Live',
   icon: 'live',
   open({ bar, log, stage, foot }, context) {
-    const { recorder, isUnattended } = context;
+    const { recorder, transcripts, isUnattended } = context;
     /** The meeting whose transcript is visible. Undefined while the next meeting is being chosen. */
     let shown: Meeting | undefined;
 
@@ -95,7 +95,7 @@ export const livePlace: Place = {
       },
     });
 
-    recorder.writeRest().catch(note);
+    transcripts.stored.then(() => recorder.writeRest()).catch(note);
     if (isUnattended) void refreshForm().then(() => form.element.requestSubmit());
     return ([id]) => {
       cards.open(id);

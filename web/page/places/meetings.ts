@@ -147,7 +147,7 @@ export const meetingsPlace: Place = {
         return;
       }
       const body = el('div', { className: 'read-on' });
-      fill(page, !isOpened && header(entry), body);
+      fill(page, !isOpened && header(entry, transcripts.isRead), body);
       if (isOpened) refocus(log);
       void filler(body, () => contentOf(entry))().then(showMarks);
     };
@@ -224,6 +224,14 @@ export const meetingsPlace: Place = {
       },
       onNamed: showNewest,
     });
+
+    if (!transcripts.isRead) {
+      const showRead = (): void => {
+        shown = '';
+        showNewest();
+      };
+      transcripts.stored.then(showRead).catch(note);
+    }
 
     let nextCheck: ReturnType<typeof setTimeout> | undefined;
     const showStatus = async (): Promise<void> => {
@@ -316,7 +324,7 @@ function line(
   return el('li', {}, link);
 }
 
-function header(entry: Entry): HTMLElement {
+function header(entry: Entry, isRead: boolean): HTMLElement {
   const { id, startedAt, title, heard } = entry;
   return el(
     'header',
@@ -331,7 +339,9 @@ function header(entry: Entry): HTMLElement {
     quiet(whenAndWho(entry)),
     !heard &&
       quiet(
-        'This window has lost the transcript. Kelvo’s memory still has it: ask about it in the chat.',
+        isRead
+          ? 'This window has lost the transcript. Kelvo’s memory still has it: ask about it in the chat.'
+          : 'The transcript can’t be read right now. Is the disk full?',
       ),
   );
 }
