@@ -8,6 +8,7 @@ import { makeUnguardedSandbox } from '../../../../standins/sandbox/unguardedSand
 import type { GoogleResponse } from '../../../core/providers/google/client.ts';
 import { newTestFolder } from '../../../shared/testFolder.ts';
 import { newTestRepository, type TestRepository } from '../../../shared/testRepository.ts';
+import { holdTimers } from '../../../shared/testTimers.ts';
 import type { CodingProgress } from '../relayContract.ts';
 import { type CodingRunOptions, startCodingRun } from './run.ts';
 
@@ -232,6 +233,23 @@ test('the engineer may take longer than the run’s time limit', async () => {
     events: [{ answer: 'The first' }, { text: 'Yes' }, {}],
   });
   expect(lastHeard()).toContain(String.raw`sent you this before seeing your question: \"Yes\"`);
+});
+
+test('neither the computer’s sleep nor a lost connection ends a run', async () => {
+  holdTimers();
+  const sleep = () => {
+    vi.spyOn(Date, 'now').mockReturnValue(Date.now() + 3_600_000);
+    throw new Error('This operation was aborted');
+  };
+  const offline = () => {
+    throw new Error('fetch failed');
+  };
+  const { done, requests } = run([sleep, offline, offline, says('Done.')]);
+  await vi.waitFor(async () => {
+    await vi.advanceTimersByTimeAsync(5_000);
+    expect(requests).toHaveLength(4);
+  });
+  expect(await done).toMatchObject({ status: 'finished', message: 'Done.', modelTurns: 1 });
 });
 
 test('a stopped run doesn’t wait long for the model', async () => {

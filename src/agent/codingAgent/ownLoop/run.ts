@@ -1,8 +1,12 @@
+import { setTimeout as wait } from 'node:timers/promises';
+
 import type { GoogleModelsClient } from '../../../core/providers/google/client.ts';
 import { runGoogleToolLoop, startGatherDeadline } from '../../../core/providers/google/toolLoop.ts';
 import type { KelvoTool } from '../../../core/tools/toolTypes.ts';
 import { errorText } from '../../../shared/errors.ts';
+import { resolveGoogleCallTimeoutMs } from '../../../shared/networkTimeouts.ts';
 import { cutText } from '../../../shared/text.ts';
+import { isTransientNetworkError } from '../../../shared/transientRetry.ts';
 import type { CodingRun, CodingRunOutcome, CodingRunRequest } from '../codingRun.ts';
 import { atSentenceStart, UNNAMED_ENGINEER } from '../engineerName.ts';
 import { codingSystemPrompt, codingUserPrompt } from './codingPrompts.ts';
@@ -39,6 +43,11 @@ const MAX_DETAIL_CHARS = 300;
  * program can't quit before that, and gets only a few seconds itself.
  */
 const LAST_ANSWER_MS = 3_000;
+
+/** How long a run waits for the network before each further attempt. */
+const RECONNECT_MS = [5_000, 10_000, 20_000];
+/** If a call takes this much longer than its timeout, the computer has slept. */
+const MARGIN_MS = 5_000;
 
 export class StoppedError extends Error {
   override readonly name = 'StoppedError';
@@ -155,6 +164,23 @@ function guardModel(
   stop.addEventListener('abort', () => {
     setTimeout(() => giveUp.abort(), LAST_ANSWER_MS).unref();
   });
+  /**
+   * A run that fails has lost its train of thought, so a lost connection or the computer's sleep doesn't
+   * end it.
+   */
+  const ask: GoogleModelsClient['models']['generateContent'] = async (request) => {
+    for (const ms of RECONNECT_MS) {
+      const startedAt = Date.now();
+      try {
+        return await capped.client.models.generateContent(request);
+      } catch (error) {
+        const hasSlept = Date.now() - startedAt > resolveGoogleCallTimeoutMs() + MARGIN_MS;
+        if (!hasSlept && !isTransientNetworkError(error)) throw error;
+      }
+      await wait(ms, undefined, { signal: stop });
+    }
+    return await capped.client.models.generateContent(request);
+  };
   const guarded: GoogleModelsClient = {
     models: {
       async generateContent(request) {
@@ -163,9 +189,7 @@ function guardModel(
         try {
           // The last turn is fully recorded while the model thinks, even if the call fails.
           const recorded = onCall();
-          const response = await unlessGivenUp(() =>
-            capped.client.models.generateContent(request),
-          ).finally(() => recorded);
+          const response = await unlessGivenUp(() => ask(request)).finally(() => recorded);
           onCost?.(capped.spentUsd());
           if (stop.aborted) throw new StoppedError();
           const prose = response.text?.trim();
