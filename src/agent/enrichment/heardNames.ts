@@ -37,7 +37,8 @@ const SELF_INTRO_PATTERNS = [
     String.raw`\bmy name(?:'s| is)\s+NAME`,
   ),
   new RegExp(
-    String.raw`\b[Tt]his is\s+([A-Z][a-z]{2,})\s+(?:from\b(?!\s+${TIME})|(?:at|with)\s+(?:${TEAM}|[A-Z]))`,
+    String.raw`\b[Tt]his is\s+([A-Z][a-z]{2,})\s+(?:from\b(?!\s+${TIME})|(?:at|with)\s+(?:${TEAM}|\p{Lu}))`,
+    'u',
   ),
   ...patterns(String.raw`\b(?:i'm|i am)\s+NAME[,.]?\s+(?:and i|i'll|i will|i can)`),
 ];

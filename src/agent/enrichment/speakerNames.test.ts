@@ -32,6 +32,7 @@ test.each([
   ['This is Grafana with the data team dashboard', undefined],
   ['This is Ilse from the platform team', 'Ilse'],
   ['This is Oskar with Northwind', 'Oskar'],
+  ['This is Oskar at Škoda', 'Oskar'],
   ['Everyone here?', undefined],
   ['Same here.', undefined],
   ['Generally speaking, yes', undefined],
