@@ -115,6 +115,7 @@ export function createScribe(options: {
   };
 
   const load = async (): Promise<void> => {
+    const found: WaitingWindow[] = [];
     for (const [id, starts] of await unwritten.list()) {
       const [startedAt = 0] = starts;
       const meeting: Meeting = (await transcripts.get(id)) ?? { id, startedAt, parts: [] };
@@ -129,9 +130,11 @@ export function createScribe(options: {
         }
         // Stored with the text.
         meeting.endedAt ??= starts.at(-1) ?? startedAt;
-        waiting = [...waiting, { meeting, startMs }];
+        found.push({ meeting, startMs });
       }
     }
+    // Only now, because the next attempt would find them again.
+    waiting = [...waiting, ...found];
   };
   let loaded: Promise<void> | undefined;
   /** Never fails. If the browser can't read them because the disk is full, the next call tries again. */
