@@ -1,3 +1,4 @@
+import { connectedServices } from '../../core/connectors/credentials.ts';
 import type { AgentContext } from '../../core/context/agentContext.ts';
 import { connectorsOf } from '../../core/context/runSources.ts';
 import { resolveEngine } from '../../core/run/engine.ts';
@@ -31,9 +32,10 @@ export function bindBriefingGenerate(
   };
   /** Only read if a briefing is missing. */
   let projectMemory: Promise<string> | undefined;
-  return async (event, priorInstance) => {
+  const generate: GenerateBriefing = async (event, priorInstance) => {
     projectMemory ??= readProjectMemory(db).then(formatProjectMemoryForPrompt);
     const projectMemoryMarkdown = await projectMemory;
     return await runBriefing(event, priorInstance, { ...deps, projectMemoryMarkdown });
   };
+  return Object.assign(generate, { workTools: connectedServices(context.keyStore) });
 }

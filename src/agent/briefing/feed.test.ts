@@ -140,6 +140,17 @@ test('a briefing is made again, once, if its invitation has changed', async () =
   }
 });
 
+test('a briefing is made again, once, if another work tool has been connected', async () => {
+  const cache = createInMemoryBriefingCache();
+  const typesWith = async (...workTools: string[]) =>
+    (await run({ cache, generate: Object.assign(async () => draft('a'), { workTools }) })).types;
+  const [again, kept] = ['events,briefing,complete', 'events,complete'];
+  expect(await typesWith('slack')).toBe(again);
+  expect(await typesWith('slack', 'jira')).toBe(again);
+  expect(await typesWith('slack', 'jira')).toBe(kept);
+  expect(await typesWith('jira')).toBe(kept);
+});
+
 test('a briefing is made again if the last meeting is written up in the meantime', async () => {
   vi.setSystemTime(NOW);
   const cache = createInMemoryBriefingCache();

@@ -93,7 +93,11 @@ export async function runTodayBriefing(
     events.map(async (event) => {
       const prior = await priorInstanceProvider.forEvent(event).catch(() => null);
       const kept = cache.get(cacheKey(event));
-      return { event, prior, cached: kept && !isOutdated(kept, event, prior) ? kept : null };
+      return {
+        event,
+        prior,
+        cached: kept && !isOutdated(kept, event, prior, generate) ? kept : null,
+      };
     }),
   );
   onEvent({

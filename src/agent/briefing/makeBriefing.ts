@@ -6,11 +6,12 @@ import type { PriorInstanceContext } from '../../data/prompts/briefingPrompt.ts'
 import { type BriefingCache, cacheKey } from './briefingCache.ts';
 import type { BriefingEvent } from './briefingEvents.ts';
 
-/** Makes a briefing for one meeting. Resolves to null if that fails. */
-export type GenerateBriefing = (
-  event: BriefingEvent,
-  priorInstance: PriorInstanceContext | null,
-) => Promise<BriefingDraft | null>;
+export interface GenerateBriefing {
+  /** Makes a briefing for one meeting. Resolves to null if that fails. */
+  (event: BriefingEvent, priorInstance: PriorInstanceContext | null): Promise<BriefingDraft | null>;
+  /** The connected work tools, in which it can look. */
+  readonly workTools?: readonly string[];
+}
 
 /** The latest attempt at a briefing: in progress, failed, or not stored because the disk is full. */
 interface Attempt {
@@ -43,18 +44,23 @@ function hashOf({ title, calendarNotes = '' }: Invitation): string {
 }
 
 /**
- * Returns whether a stored briefing is based on an earlier version of the invitation, or doesn't include
- * the outcome of the series' last meeting yet, or what the engineer has corrected about it. Both
- * meetings may have been on the same day.
+ * Returns whether a stored briefing is based on an earlier version of the invitation, was made before a
+ * work tool was connected, or doesn't include the outcome of the series' last meeting yet, or what the
+ * engineer has corrected about it. Both meetings may have been on the same day.
  */
 export function isOutdated(
   kept: BriefingDraft,
   event: Invitation,
   prior: PriorInstanceContext | null,
+  { workTools = [] }: Pick<GenerateBriefing, 'workTools'> = {},
 ): boolean {
   const hash = hashOf(event);
-  const { invitationHash = hash } = kept;
-  return invitationHash !== hash || hasChangedSince(kept.begunAt ?? kept.generatedAt, prior);
+  const { invitationHash = hash, workTools: known = workTools } = kept;
+  return (
+    invitationHash !== hash ||
+    workTools.some((tool) => !known.includes(tool)) ||
+    hasChangedSince(kept.begunAt ?? kept.generatedAt, prior)
+  );
 }
 
 function hasChangedSince(time: string, prior: PriorInstanceContext | null): boolean {
@@ -102,7 +108,9 @@ export async function makeBriefing(
   if (briefing && !attempt.hasFailed) {
     try {
       const invitationHash = hashOf(event);
-      cache.set(key, { ...briefing, invitationHash, ...(event.seriesMasterId && { begunAt }) });
+      const { workTools } = generate;
+      const basis = { invitationHash, ...(workTools && { workTools }) };
+      cache.set(key, { ...briefing, ...basis, ...(event.seriesMasterId && { begunAt }) });
       attempts.delete(key);
     } catch (failure) {
       onUnstored(failure);

@@ -50,9 +50,10 @@ export function allCredentials(keyStore?: CredentialSource): string {
   return JSON.stringify(Object.values(CREDENTIALS).map((resolve) => resolve(keyStore)));
 }
 
-/** Returns whether the service's tools can work now. */
-export function isConnected(service: ConnectorService, keyStore?: CredentialSource): boolean {
-  return CREDENTIALS[service](keyStore) !== null;
+/** Returns the services whose tools can work now. */
+export function connectedServices(keyStore?: CredentialSource): ConnectorService[] {
+  const services = Object.keys(CREDENTIALS) as ConnectorService[];
+  return services.filter((service) => CREDENTIALS[service](keyStore) !== null);
 }
 
 function parseAtlassianCreds(entry: string | null | undefined): AtlassianCreds | null {

@@ -1,5 +1,5 @@
 import type { ConnectorService, CredentialSource } from '../connectors/connectorDeps.ts';
-import { isConnected } from '../connectors/credentials.ts';
+import { connectedServices } from '../connectors/credentials.ts';
 import type { RegisteredTool } from './defineTool.ts';
 import { type RegisteredToolName, toolsOver } from './definitions/access.ts';
 import { CONNECTOR_TOOLS } from './definitions/connectors.ts';
@@ -80,7 +80,5 @@ export function offeredToolNames(
 export function configuredConnectorToolNames(
   keyStore: CredentialSource | undefined,
 ): RegisteredToolName[] {
-  return (Object.keys(CONNECTOR_TOOLS_BY_SERVICE) as ConnectorService[]).flatMap((service) =>
-    isConnected(service, keyStore) ? CONNECTOR_TOOLS_BY_SERVICE[service] : [],
-  );
+  return connectedServices(keyStore).flatMap((service) => CONNECTOR_TOOLS_BY_SERVICE[service]);
 }

@@ -69,7 +69,7 @@ export function createStoreBoundProviders({
   ): Promise<BriefingDraft | null> {
     const prior = last && priorInstanceContext(last);
     const kept = cache.get(cacheKey(event));
-    const isFresh = kept !== null && !isOutdated(kept, event, prior);
+    const isFresh = kept !== null && !isOutdated(kept, event, prior, generateBriefing);
     if (isFresh || newBriefings >= MAX_NEW_BRIEFINGS) return kept;
     newBriefings += 1;
     const attempts = briefingAttempts(db);

@@ -31,6 +31,8 @@ export interface BriefingDraft {
   readonly begunAt?: string;
   /** Set on a stored briefing: identifies the version of the invitation on which it is based. */
   readonly invitationHash?: string;
+  /** Set on a stored briefing: the work tools that were connected. */
+  readonly workTools?: readonly string[];
 }
 
 const MAX_BULLETS = 3;
