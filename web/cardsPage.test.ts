@@ -192,7 +192,10 @@ test('a topic becomes a card in its place, can be asked about and corrected, and
   );
   await evaluate(`location.hash = 'live'`);
 
+  await evaluate(`document.querySelector('.button.stop').focus()`);
   await evaluate(`document.querySelector('.button.stop').click()`);
+  // The button is gone, but the keyboard continues in the same place.
+  await until(`document.activeElement.matches('main.live')`);
   await until(`document.querySelector('.turns .turn')`);
   // Every place shows the same conversation about the card.
   await evaluate(`location.hash = 'meetings'`);

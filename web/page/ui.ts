@@ -110,9 +110,12 @@ export async function runTask(control: Control, task: () => Promise<unknown>): P
     failures.set(control, toast(reasonOf(error), 'error'));
   } finally {
     control.disabled = false;
-    // A control loses the focus when it is disabled.
-    if (control.contains(focused) && document.activeElement === document.body) {
-      (focused as HTMLElement).focus();
+    if (control.contains(focused)) {
+      // A control loses the focus when it is disabled.
+      if (document.activeElement === document.body) (focused as HTMLElement).focus();
+      // The task may have hidden or removed it.
+      const place = document.querySelector<HTMLElement>('main:not([hidden])');
+      if (place) refocus(place);
     }
   }
 }
@@ -161,9 +164,11 @@ export function filler(element: HTMLElement, content: () => Promise<Child[]>): (
     const row = [...element.querySelectorAll('li')].findIndex((item) =>
       item.matches(':focus-within'),
     );
+    const place = element.matches(':focus-within') && element.closest('main');
     fill(element, ...children);
     // The keyboard continues where it was.
     element.querySelectorAll('li')[row]?.querySelector<HTMLElement>('button, a')?.focus();
+    if (place) refocus(place);
   };
   return refresh;
 }
