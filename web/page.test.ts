@@ -683,6 +683,11 @@ test('the single microphone of a room isn’t the engineer’s channel, even if 
   try {
     await page.signIn();
     await page.until(`document.querySelector('.start input[value=room]')`);
+    await page.until(
+      `performance.getEntriesByType('resource').some(({ name }) => name.includes('recorderWorklet'))`,
+    );
+    // The connection was lost just before the meeting.
+    server.availability = 'unreachable';
     await page.evaluate(`(() => {
       navigator.mediaDevices.getUserMedia = ${OPEN_TONE};
       document.querySelector('.start input[value=room]').click();

@@ -80,6 +80,9 @@ const POLICY = [
  */
 const PUBLIC_PATHS = ['/terms', '/assets/kelvo.css'];
 
+/** The page loads these when it opens, and again when it needs them, then even without a connection. */
+const KEPT_PATHS = ['/assets/recorderWorklet.js'];
+
 const OLD_ADDRESS =
   'This address is no longer valid. In the Kelvo window, open Settings, then Phone, and choose \u201CPair a browser\u201D.';
 
@@ -122,7 +125,8 @@ export async function startWebServer(options: WebServerOptions): Promise<WebServ
     }
     if (!pathname.startsWith('/api/')) {
       if (!pages || !pathname.includes('.')) pages = loadPages();
-      sendFile(response, (await pages).get(pathname));
+      const caching = KEPT_PATHS.includes(pathname) ? 'max-age=31536000' : 'no-cache';
+      sendFile(response, (await pages).get(pathname), caching);
       return;
     }
     if (pathname === '/api/standins') {
@@ -194,7 +198,11 @@ function refuse(response: ServerResponse, path: string): void {
   else response.writeHead(403, { 'content-type': 'text/plain; charset=utf-8' }).end(OLD_ADDRESS);
 }
 
-function sendFile(response: ServerResponse, file: StaticFile | undefined): void {
+function sendFile(
+  response: ServerResponse,
+  file: StaticFile | undefined,
+  caching = 'no-cache',
+): void {
   if (!file) {
     response.writeHead(404, { 'content-type': 'text/plain; charset=utf-8' }).end('Not found');
     return;
@@ -202,7 +210,7 @@ function sendFile(response: ServerResponse, file: StaticFile | undefined): void 
   response
     .writeHead(200, {
       'content-type': file.type,
-      'cache-control': 'no-cache',
+      'cache-control': caching,
       'content-security-policy': POLICY,
       'referrer-policy': 'no-referrer',
       'x-content-type-options': 'nosniff',

@@ -1,7 +1,7 @@
 import type { Account } from '../../standins/backEnd/accounts.ts';
 import type { StandinsInfo } from '../server.ts';
 import { call, type DesktopBridge, findBridge } from './bridge.ts';
-import { startCapture } from './capture/capture.ts';
+import { prepareCapture, startCapture } from './capture/capture.ts';
 import { openUnwrittenWindows } from './capture/unwrittenWindows.ts';
 import { followMeetings } from './cards/followMeetings.ts';
 import { createLiveCards } from './cards/liveCards.ts';
@@ -122,6 +122,7 @@ async function signIn(
     isUnattended,
     signOut,
   });
+  prepareCapture().catch(note);
   transcripts.stored.then(() => reportInterruption(unwritten, recorder)).catch(note);
   reportRepair(session).catch(note);
   if (!hasWorkTools) return;

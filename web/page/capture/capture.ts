@@ -18,12 +18,21 @@ export interface CaptureOptions {
   readonly onLevels: (farEnd: number, microphone: number) => void;
 }
 
+/** Runs in the audio thread, which loads it for each meeting. */
+const RECORDER = 'assets/recorderWorklet.js';
+
+/** After this, a meeting can be recorded without a connection. */
+export async function prepareCapture(): Promise<void> {
+  const reply = await fetch(RECORDER, { cache: 'reload' });
+  await reply.text();
+}
+
 /** Records both channels of a meeting until it is stopped. */
 export async function startCapture(options: CaptureOptions): Promise<Capture> {
   const { source, windowMs, onPiece, onWindow, onLevels } = options;
   const context = new AudioContext({ sampleRate: SAMPLE_RATE });
   try {
-    await context.audioWorklet.addModule('assets/recorderWorklet.js');
+    await context.audioWorklet.addModule(RECORDER);
     await context.resume();
   } catch (error) {
     await context.close();
