@@ -8,6 +8,7 @@ import { OPEN_TONE, openTestWindow } from './testWindow.ts';
 test('a finished meeting is summarised once, under its calendar title, and a failure can be fixed', async () => {
   const server = await startWebServer({ port: 0 });
   const asked: UnknownRecord[] = [];
+  const added: UnknownRecord[] = [];
   let answer = (_diag: Partial<EnrichmentDiag>): void => undefined;
   let looks = 0;
   let meetings: object[] = [];
@@ -27,6 +28,10 @@ test('a finished meeting is summarised once, under its calendar title, and a fai
     router.handle('briefing:run', ({ sender }, { requestId }) => {
       const event = { id: `17::${scheduledAt}`, title: 'Stand-up', scheduledAt, joinUrl: null };
       sender.send('briefing:event', { requestId, event: { type: 'events', events: [event] } });
+      return { ok: true };
+    });
+    router.handle('transcript:append', (_event, request) => {
+      added.push(request);
       return { ok: true };
     });
     router.handle('memory:enrichMeeting', (_event, request) => {
@@ -75,10 +80,16 @@ test('a finished meeting is summarised once, under its calendar title, and a fai
     expect(await evaluate(`document.querySelector('.live .bar .main').hidden`)).toBe(true);
     await evaluate(`document.querySelector('.meetings .remedies button').click()`);
     await vi.waitFor(() => expect(asked).toHaveLength(3));
+    // The program's memory was damaged, but this page still has the words.
+    answer({ stage: 'empty_transcript' });
+    await vi.waitFor(() => expect(asked).toHaveLength(4));
+    const { meetingId } = asked[0]!;
+    const hello = expect.objectContaining({ speaker: 'Priya', text: 'Hello.', isFinal: true });
+    expect(added).toMatchObject([{ meetingId, segments: expect.arrayContaining([hello]) }]);
     answer({ stage: 'analysis', errorCode: 'RATE_LIMIT' });
     await says('meetings', 'OpenAI is rate-limiting requests. Try again shortly.');
     await evaluate(`document.querySelector('.meetings .remedies button').click()`);
-    await vi.waitFor(() => expect(asked).toHaveLength(4));
+    await vi.waitFor(() => expect(asked).toHaveLength(5));
     await window.load();
     await until(`document.querySelector('.window')`);
     // It checks every three seconds, and in this test whenever the test says so.
@@ -89,7 +100,7 @@ test('a finished meeting is summarised once, under its calendar title, and a fai
       location.hash = 'meetings';
     })()`);
     await says('meetings', 'Writing the summary');
-    expect(asked[3]).toEqual(asked[0]);
+    expect(asked[4]).toEqual(asked[0]);
     const lookAgain = async () => {
       await until(`looks.length > 0`);
       const before = looks;
@@ -99,7 +110,6 @@ test('a finished meeting is summarised once, under its calendar title, and a fai
     };
     // However often it is drawn, it checks only once each time.
     for (let time = 0; time < 5; time++) expect(await lookAgain()).toBe(1);
-    const { meetingId } = asked[0]!;
     const shortSummary = 'Retries stay.';
     const row = { meetingId, createdAt: new Date().toISOString(), shortSummary };
     meetings = [{ ...row, decisions: 0, actions: 0 }];

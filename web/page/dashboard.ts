@@ -65,7 +65,7 @@ async function signIn(
   const unwritten = openUnwrittenWindows(account.id);
   const cards = createLiveCards(session);
   const day = createDay(session);
-  const summaries = createSummaries(session);
+  const summaries = createSummaries(session, transcripts);
   const recorder = createMeetingRecorder({
     session,
     transcripts: isUnattended ? printedTranscripts(transcripts) : transcripts,
@@ -83,7 +83,7 @@ async function signIn(
     recorder.stop().catch(note).then(close).catch(note);
   });
   followMeetings(session, recorder, cards);
-  summaries.resume(transcripts.get).catch(note);
+  summaries.resume().catch(note);
   if (isUnattended) {
     printCards(cards);
     printSummaries(session, summaries);

@@ -8,7 +8,7 @@ import { MIRA, TOMAS } from '../../standins/services/people.ts';
 import { SAMPLE_KEYS } from '../../standins/services/sampleKeys.ts';
 import { call } from './bridge.ts';
 import type { Session } from './session.ts';
-import { summarise } from './summaries.ts';
+import { addWords, summarise } from './summaries.ts';
 import type { CalendarMeeting, Meeting, Transcripts } from './transcripts.ts';
 
 /** The sample meeting and the earlier ones, as they are in the calendar. */
@@ -83,7 +83,7 @@ async function addMeeting(
   { id, startedAt, lines }: EarlierMeeting,
   mayAskModel: boolean,
 ): Promise<void> {
-  const { bridge, account } = session;
+  const { account } = session;
   const start = startedAt.getTime();
   const spokenLines = lines.map(([speaker, text], index) => {
     const mine = speaker === MIRA.name && account.name !== TOMAS.name;
@@ -98,16 +98,7 @@ async function addMeeting(
   };
   // Lines can only be added, and an earlier attempt that was cut short may have got this far.
   const isNew = (await summarise(session, meeting)).stage === 'empty_transcript';
-  if (isNew) {
-    const segments = spokenLines.map(({ speaker, text, mine, atMs }) => ({
-      text,
-      speaker,
-      channel: mine ? 'right' : 'left',
-      timestamp: new Date(atMs).toISOString(),
-      isFinal: true,
-    }));
-    await call(bridge.transcript.append(account.id, id, segments));
-  }
+  if (isNew) await addWords(session, meeting);
   // Before its summary, which would otherwise be listed without a title.
   transcripts.save(meeting);
   if (isNew && mayAskModel) await summarise(session, meeting);

@@ -3,7 +3,7 @@ import { asMeetingId, type MeetingId } from '../../src/shared/ids.ts';
 import { call } from './bridge.ts';
 import { PASSING, type Problem, problemOf, problemOfRefusal } from './problems.ts';
 import type { Session } from './session.ts';
-import type { Meeting } from './transcripts.ts';
+import { isWordless, type Meeting, type Transcripts } from './transcripts.ts';
 
 type Finished = Pick<Meeting, 'id' | 'startedAt' | 'event'>;
 
@@ -18,6 +18,23 @@ export async function summarise(
   const known = { startedAt: new Date(startedAt).toISOString(), ...event };
   const { diag } = await call(bridge.memory.enrichMeeting(account.id, id, account.name, known));
   return diag;
+}
+
+/** Adds this page's copy of what was said to the program's memory, which must not have any of it. */
+export async function addWords(
+  { bridge, account }: Session,
+  { id, parts }: Pick<Meeting, 'id' | 'parts'>,
+): Promise<void> {
+  const segments = parts
+    .flatMap(({ lines }) => lines)
+    .map(({ speaker, text, mine, atMs }) => ({
+      text,
+      speaker,
+      channel: mine ? 'right' : 'left',
+      timestamp: new Date(atMs).toISOString(),
+      isFinal: true,
+    }));
+  await call(bridge.transcript.append(account.id, id, segments));
 }
 
 export async function hasSummary(
@@ -53,7 +70,7 @@ export interface Summaries {
   of(meetingId: MeetingId, writtenAt?: number): SummaryState | undefined;
   listen(listener: (meetingId: MeetingId) => void): void;
   /** Requests those again that the program was writing when it ended. */
-  resume(find: (meetingId: MeetingId) => Promise<Finished | undefined>): Promise<void>;
+  resume(): Promise<void>;
 }
 
 /** After a reload, the page knows for this long that the program may still be writing. */
@@ -65,7 +82,10 @@ const TRY_AGAIN_MS = 2 * 60_000;
 /** An answer that doesn't arrive in time may cost money too. */
 const LONGEST_WAIT_MS = 8 * 60_000;
 
-export function createSummaries(session: Session): Summaries {
+export function createSummaries(
+  session: Session,
+  transcripts: Pick<Transcripts, 'get'>,
+): Summaries {
   const listeners: ((meetingId: MeetingId) => void)[] = [];
   const states = new Map<string, SummaryState>();
   /** About to be checked again. */
@@ -77,6 +97,15 @@ export function createSummaries(session: Session): Summaries {
     states.set(id, state);
     notify(id);
   };
+  const summariseKept = async (meeting: Finished): Promise<EnrichmentDiag> => {
+    const diag = await summarise(session, meeting);
+    if (diag.stage !== 'empty_transcript') return diag;
+    // The program's memory may have been damaged, or replaced with an older one.
+    const kept = await transcripts.get(meeting.id);
+    if (!kept || isWordless(kept)) return diag;
+    await addWords(session, kept);
+    return await summarise(session, meeting);
+  };
   const write = async (meeting: Finished, tryAgainMs = TRY_AGAIN_MS): Promise<void> => {
     const { id } = meeting;
     if (states.get(id) === 'writing') return;
@@ -85,7 +114,7 @@ export function createSummaries(session: Session): Summaries {
     sessionStorage.setItem(markOf(id), '');
     set(id, 'writing');
     let isTemporary = false;
-    const state = await summarise(session, meeting).then(
+    const state = await summariseKept(meeting).then(
       (diag) => {
         isTemporary = PASSING.includes(diag.errorClass);
         return stateAfter(session, id, diag);
@@ -118,7 +147,7 @@ export function createSummaries(session: Session): Summaries {
       return 'writing';
     },
     listen: (listener) => void listeners.push(listener),
-    async resume(find) {
+    async resume() {
       const owed = Object.keys(localStorage).filter(
         (mark) => mark.startsWith(marks) && sessionStorage.getItem(mark) === null,
       );
@@ -128,7 +157,7 @@ export function createSummaries(session: Session): Summaries {
         const id = asMeetingId(mark.slice(marks.length));
         const row = meetings.find(({ meetingId }) => meetingId === id);
         const isThere = row && Date.parse(row.createdAt) > Number(localStorage.getItem(mark));
-        const meeting = isThere ? undefined : await find(id);
+        const meeting = isThere ? undefined : await transcripts.get(id);
         localStorage.removeItem(mark);
         if (meeting) await write(meeting);
       }
