@@ -47,3 +47,36 @@ test('what is typed in the settings is saved without a button, or says why it ca
     await server.close();
   }
 });
+
+test('a key that is removed doesn’t stay on the screen in the phone’s code', async () => {
+  const server = await startWebServer({ port: 0 });
+  const services = ['google'];
+  let isShown = true;
+  const { evaluate, until, signIn, close } = await openTestWindow(server, (router) => {
+    router.handle('provider:get', () => ({ provider: 'google' }));
+    router.handle('keys:status', () => ({ services, secure: true }));
+    router.handle('keys:validate', () => ({ ok: true }));
+    router.handle('keys:delete', () => ({ ok: true, services: services.splice(0) }));
+    router.handle('mobile-pairing:close-qr', () => {
+      isShown = false;
+      return { ok: true };
+    });
+  });
+  try {
+    await signIn();
+    await until(`document.querySelector('.window')`);
+    await evaluate(`location.hash = 'settings/models'`);
+    const press = async (label: string) => {
+      const button = `document.querySelector('[aria-label="${label}"]')`;
+      await until(button);
+      await evaluate(`${button}.click()`);
+    };
+    await press('Change: Google Gemini');
+    await press('Disconnect Google Gemini');
+    await until(`document.querySelector('[aria-label="Connect: Google Gemini"]')`);
+    expect(isShown).toBe(false);
+  } finally {
+    await close();
+    await server.close();
+  }
+});

@@ -1,7 +1,7 @@
 import { call } from '../bridge.ts';
 import { forgetKey, knownKeyProblem } from '../problems.ts';
 import type { Session } from '../session.ts';
-import { el, fill, group, type Group, quiet, runTask, state } from '../ui.ts';
+import { el, fill, group, type Group, note, quiet, runTask, state } from '../ui.ts';
 import { connectionRow } from './connection.ts';
 
 /** `service` is the key store's slot for the provider's key. */
@@ -36,6 +36,8 @@ export function modelKeys(session: Session): Group {
     );
     const changed = async (): Promise<void> => {
       forgetKey(id);
+      // The phone's code contains the old key, and may still be on the screen.
+      bridge.mobilePairing.closeQr().catch(note);
       await keys.refresh();
     };
     return connectionRow({
