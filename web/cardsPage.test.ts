@@ -151,7 +151,7 @@ test('a topic becomes a card in its place, can be asked about and corrected, and
   await until(`!document.querySelector('.gathering')`);
   expect(await height()).toBe(before);
   expect(await page.textOf('.finding')).toMatch(/A key removes .+<img.+From Jira and code/s);
-  expect(await page.textOf('.announced')).toBe(`New card: ${CARD.title}`);
+  await until(`document.querySelector('.announced').innerText.includes('New card: ${CARD.title}')`);
 
   await evaluate(`location.hash = 'project'`);
   await until(`document.querySelector('.project .quiet')`);
@@ -187,8 +187,11 @@ test('a topic becomes a card in its place, can be asked about and corrected, and
 
   await evaluate(`location.hash = 'project'`);
   await until(`document.querySelector('.project .group')`);
-  expect(await page.textOf('.project .group')).toMatch(
-    /^Corrections\s+It waits 45 s\.\s+.+\s+You corrected a card$/,
+  // Facts are laid out once they are in view.
+  await vi.waitFor(async () =>
+    expect(await page.textOf('.project .group')).toMatch(
+      /^Corrections\s+It waits 45 s\.\s+.+\s+You corrected a card$/,
+    ),
   );
   await evaluate(`location.hash = 'live'`);
 
@@ -197,6 +200,9 @@ test('a topic becomes a card in its place, can be asked about and corrected, and
   // The button is gone, but the keyboard continues in the same place.
   await until(`document.activeElement.matches('main.live')`);
   await until(`document.querySelector('.turns .turn')`);
+  // A screen reader must not talk over the meeting.
+  const isReadAloud = `document.querySelector('.turns').closest('[role=log], [role=status], [aria-live]')`;
+  expect(await evaluate(`${isReadAloud} !== null`)).toBe(false);
   // Every place shows the same conversation about the card.
   await evaluate(`location.hash = 'meetings'`);
   await until(`document.querySelector('.meetings .facts a')`);
@@ -206,7 +212,8 @@ test('a topic becomes a card in its place, can be asked about and corrected, and
   await until(`document.querySelector('.window')`);
   await evaluate(`location.hash = 'meetings'`);
   await until(`document.querySelector('.meetings .facts a')`);
-  await evaluate(`document.querySelector('.meetings .facts a').click()`);
+  await evaluate(`document.querySelector('.meetings .facts a').focus()`);
+  await evaluate(`document.activeElement.click()`);
   await until(`document.querySelector('.meetings .opened')`);
   expect(await page.textOf('.opened')).toMatch(/removes .+You corrected this: It waits 45 s\./s);
 
@@ -215,6 +222,7 @@ test('a topic becomes a card in its place, can be asked about and corrected, and
   await vi.waitFor(() => expect(questions).toHaveLength(2));
   await page.press('Escape');
   await until(`!document.querySelector('.meetings .opened').checkVisibility()`);
+  expect(await evaluate(`document.activeElement.innerText`)).toBe(CARD.title);
   const detail = { sections: [{ items: ['Line 4 sets it.'] }] };
   questions[1]!.answer({ ok: true, mode: 'detail', detail });
   await until(

@@ -103,7 +103,7 @@ test('a browser is paired by a link, asks, and reads the evening’s bundle', as
     await enter(phone.newPairingCode(tomas).toLowerCase());
     await says('Tomas Okoro’s desktop');
     // What was wrong with the other code doesn't matter any more.
-    expect(await evaluate(`document.documentElement.innerText`)).not.toContain('has expired');
+    expect(await evaluate(`document.querySelector('.toasts').innerText`)).toBe('');
     // Her link replaces his pairing, and may be opened twice.
     for (let time = 0; time < 2; time++) {
       await evaluate(`location.href = ${JSON.stringify(link)}`);

@@ -80,3 +80,50 @@ test('a key that is removed doesn’t stay on the screen in the phone’s code',
     await server.close();
   }
 });
+
+test('the keyboard keeps its place in a list, but is never on the next row’s button after one is removed', async () => {
+  const server = await startWebServer({ port: 0 });
+  let repos = ['orders', 'payments', 'refunds'].map((name) => ({
+    id: name,
+    name,
+    path: `/${name}`,
+  }));
+  const { evaluate, until, signIn, close } = await openTestWindow(server, (router) => {
+    router.handle('repos:list', () => ({ ok: true, repos }));
+    router.handle('repos:refresh', (_event, request) => ({
+      ok: true,
+      repo: repos.find(({ id }) => id === request.id),
+    }));
+    router.handle('repos:remove', (_event, { id: gone }) => {
+      repos = repos.filter(({ id }) => id !== gone);
+      return { ok: true };
+    });
+    const services = ['jira'];
+    router.handle('keys:status', () => ({ services, secure: true }));
+    router.handle('keys:delete', () => {
+      services.pop();
+      return { ok: true };
+    });
+  });
+  const press = async (label: string) => {
+    const button = `document.querySelector('[aria-label="${label}"]')`;
+    await until(button);
+    await evaluate(`${button}.focus()`);
+    await evaluate(`document.activeElement.click()`);
+  };
+  try {
+    await signIn();
+    await until(`document.querySelector('.window')`);
+    await evaluate(`location.hash = 'settings/connections'`);
+    await press('Remove orders');
+    await until(`!document.querySelector('[aria-label="Remove orders"]')`);
+    expect(await evaluate(`document.activeElement.innerText`)).toBe('Repositories');
+
+    await press('Change: Jira');
+    await press('Disconnect Jira');
+    await until(`document.activeElement.ariaLabel === 'Connect: Jira'`);
+  } finally {
+    await close();
+    await server.close();
+  }
+});

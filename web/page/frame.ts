@@ -34,7 +34,7 @@ export function showFrame(places: readonly Place[], context: PlaceContext): void
       ),
       createQuestionNotice(context.cards),
       ...open.map(({ main }) => main),
-      el('div', { className: 'notices', role: 'status' }),
+      el('div', { className: 'notices' }),
     ),
   );
 
@@ -64,7 +64,7 @@ function openPlace(place: Place, context: PlaceContext): OpenPlace {
   const foot = el('div');
   const main = el(
     'main',
-    { className: `place ${id}`, tabIndex: -1, hidden: true },
+    { className: `place ${id}`, ariaLabel: name, tabIndex: -1, hidden: true },
     bar,
     el('div', { className: 'sides' }, log, el('section', { className: 'stage' }, stage, foot)),
   );

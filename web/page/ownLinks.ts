@@ -11,6 +11,12 @@ export function hideOwnAddresses(): void {
   });
 }
 
+/** Returns where a link leads, even if it has lost its address. */
+export function addressOf(link: Element): string {
+  const hidden = link instanceof HTMLElement ? link.dataset['place'] : undefined;
+  return hidden ?? link.getAttribute('href') ?? '';
+}
+
 function hide({ target }: Event): void {
   const link = target instanceof Element && target.closest<HTMLAnchorElement>('a[href^="#"]');
   if (!link) return;

@@ -92,8 +92,7 @@ function drawGap({ fromMs, isLate }: Gap, sinceStart: (ms: number) => string): H
   const from = sinceStart(fromMs);
   return el(
     'p',
-    // Screen readers will read its text, but needn't announce the wait for it.
-    { className: isLate ? 'waiting' : 'waiting busy', ariaLive: 'off' },
+    { className: isLate ? 'waiting' : 'waiting busy' },
     isLate
       ? `What was said from ${from} is waiting for another try`
       : `Writing down what was said from ${from}`,

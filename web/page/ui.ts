@@ -1,5 +1,6 @@
 import { NotAvailable } from './bridge.ts';
 import { icon, type IconName } from './icons.ts';
+import { addressOf } from './ownLinks.ts';
 import { isFromRight } from './writingDirection.ts';
 
 export type Child = Node | string | undefined | false;
@@ -29,6 +30,24 @@ export function fill(element: HTMLElement, ...children: Child[]): void {
   else element.removeAttribute('dir');
 }
 
+/**
+ * Replaces content that the user may be at. If what has the focus disappears, the keyboard continues
+ * from the heading above.
+ */
+export function renew(element: HTMLElement, ...children: Child[]): void {
+  const focused = document.activeElement as HTMLElement;
+  const isHere = element.contains(focused);
+  fill(element, ...children);
+  if (!isHere || document.activeElement === focused) return;
+  const heading = element
+    .closest('section, article')
+    ?.querySelector<HTMLElement>('h2 > a, h2:not(:has(a))');
+  const next = focused.isConnected ? focused : (heading ?? element);
+  // This lets a heading have the focus, and changes nothing for a link.
+  if (next.tabIndex < 0) next.tabIndex = -1;
+  next.focus({ preventScroll: true });
+}
+
 /** Returns what went wrong, in a sentence for the engineer. */
 export function reasonOf(error: unknown): string {
   return error instanceof Error ? error.message : String(error);
@@ -45,6 +64,24 @@ export function refocus(place: HTMLElement): void {
   if (activeElement === document.body || !activeElement?.checkVisibility()) place.focus();
 }
 
+let announcements: HTMLElement | undefined;
+
+/**
+ * Has a screen reader read a text aloud, once it has finished what it is saying, if what the text is
+ * about is visible. Elements that appear on the page would be read in any order, and again later.
+ */
+export function announce(text: string, about = document.body): void {
+  if (text === '' || !about.checkVisibility()) return;
+  if (!announcements) {
+    announcements = el('div', { className: 'announced', role: 'log' });
+    document.documentElement.append(announcements);
+  }
+  const line = el('p', {}, text);
+  // Nothing is read that appears together with its region.
+  setTimeout(() => announcements?.append(line), 100);
+  setTimeout(() => line.remove(), 5000);
+}
+
 let toasts: HTMLElement | undefined;
 
 /**
@@ -53,11 +90,12 @@ let toasts: HTMLElement | undefined;
  */
 export function toast(text: string, kind: 'info' | 'error' = 'info'): () => void {
   if (!toasts) {
-    toasts = el('div', { className: 'toasts', role: 'status' });
+    toasts = el('div', { className: 'toasts' });
     document.documentElement.append(toasts);
   }
   const message = el('p', { className: kind === 'error' ? 'problem' : '' }, text);
   toasts.append(message);
+  announce(text);
   const remove = (): void => message.remove();
   // Long enough to be read.
   setTimeout(remove, Math.max(kind === 'error' ? 9000 : 4000, text.length * 60));
@@ -78,6 +116,7 @@ export function notice(text: string, onDismissed: () => void): () => void {
     taskButton('Dismiss', async () => dismiss()),
   );
   document.querySelector('.notices')?.append(message);
+  announce(text);
   return dismiss;
 }
 
@@ -98,25 +137,27 @@ type Control = HTMLButtonElement | HTMLInputElement | HTMLSelectElement | HTMLFi
 /** Removes the message about each control's last failure. */
 const failures = new WeakMap<Control, () => void>();
 
+/** With `disabled`, a control loses the focus. Only a button can do without, because it has no state. */
+function setBusy(control: Control, isBusy: boolean): void {
+  if (control instanceof HTMLButtonElement) control.ariaDisabled = isBusy ? 'true' : null;
+  else control.disabled = isBusy;
+}
+
 /** Runs the task with the control disabled. A failure becomes a message, until the next attempt. */
 export async function runTask(control: Control, task: () => Promise<unknown>): Promise<void> {
-  if (control.disabled) return;
+  if (control.disabled || control.ariaDisabled === 'true') return;
   const focused = document.activeElement;
-  control.disabled = true;
+  setBusy(control, true);
   failures.get(control)?.();
   try {
     await task();
   } catch (error) {
     failures.set(control, toast(reasonOf(error), 'error'));
   } finally {
-    control.disabled = false;
-    if (control.contains(focused)) {
-      // A control loses the focus when it is disabled.
-      if (document.activeElement === document.body) (focused as HTMLElement).focus();
-      // The task may have hidden or removed it.
-      const place = document.querySelector<HTMLElement>('main:not([hidden])');
-      if (place) refocus(place);
-    }
+    setBusy(control, false);
+    // The task may have hidden or removed the control.
+    const next = control.checkVisibility() ? focused : document.querySelector('main:not([hidden])');
+    if (control.contains(focused) && next) refocus(next as HTMLElement);
   }
 }
 
@@ -161,14 +202,17 @@ export function filler(element: HTMLElement, content: () => Promise<Child[]>): (
           : [el('p', { className: 'problem' }, reasonOf(error)), taskButton('Try again', refresh)];
     }
     if (request !== latest) return;
-    const row = [...element.querySelectorAll('li')].findIndex((item) =>
-      item.matches(':focus-within'),
-    );
-    const place = element.matches(':focus-within') && element.closest('main');
-    fill(element, ...children);
-    // The keyboard continues where it was.
-    element.querySelectorAll('li')[row]?.querySelector<HTMLElement>('button, a')?.focus();
-    if (place) refocus(place);
+    const rows = [...element.querySelectorAll('li')];
+    const row = rows.findIndex((item) => item.matches(':focus-within'));
+    const address = addressOf(document.activeElement ?? element);
+    renew(element, ...children);
+    if (row < 0) return;
+    // The keyboard continues where it was. If a row is gone, the next one's buttons aren't meant.
+    const links = [...element.querySelectorAll('a')];
+    const now = [...element.querySelectorAll('li')];
+    const first = now[row]?.querySelector<HTMLElement>('button, a');
+    const next = links.find((link) => addressOf(link) === address);
+    (next ?? (now.length === rows.length ? first : undefined))?.focus({ preventScroll: true });
   };
   return refresh;
 }

@@ -1,7 +1,7 @@
 import { pointsOf } from '../../../src/data/memory/cardContents.ts';
 import { settingsLink } from '../problemView.ts';
 import { duration } from '../times.ts';
-import { type Child, el, fill } from '../ui.ts';
+import { type Child, el, fill, renew } from '../ui.ts';
 import { correctedView, kindOf, points, sayView } from './cardParts.ts';
 import type { MeetingCard } from './meetingCard.ts';
 import { fromSources, lookingIn, nothingIn } from './sources.ts';
@@ -45,7 +45,7 @@ export function createCardEntry(): CardEntry {
       fill(kind, kindOf(card), time);
       link.href = `${context.address}/${id}`;
       fill(link, title);
-      fill(body, ...gistOf(card, context));
+      renew(body, ...gistOf(card, context));
       fill(from, ...originOf(card, context));
     },
   };
@@ -67,8 +67,7 @@ export function gistOf(card: MeetingCard, { sources, tryAgain }: EntryContext): 
     ];
   }
   if (state === 'empty') {
-    const nothing = reason === 'request' ? nothingIn(sources) : 'Nothing to add.';
-    return [early, el('p', { className: 'quiet' }, problem?.text ?? nothing)];
+    return [early, el('p', { className: 'quiet' }, problem?.text ?? nothingFor(reason, sources))];
   }
   if (!content) return [early || (quote !== '' && el('blockquote', {}, `“${quote}”`))];
   const { sections, correction } = content;
@@ -80,6 +79,18 @@ export function gistOf(card: MeetingCard, { sources, tryAgain }: EntryContext): 
     answer && sayView(answer.items.join(' ')),
     el('div', { className: 'room' }, points(pointsOf({ ...content, sections: others }))),
   ];
+}
+
+const nothingFor = (reason: MeetingCard['reason'], sources: readonly string[]): string =>
+  reason === 'request' ? nothingIn(sources) : 'Nothing to add.';
+
+/** Returns how a card's current state is announced. Empty if nobody is waiting for it. */
+export function newsOf(card: MeetingCard, { sources }: EntryContext): string {
+  const { state, reason, title, problem } = card;
+  if (state === 'finished') return `New card: ${title}`;
+  if (reason === 'topic') return '';
+  if (state !== 'gathering') return `${title}: ${problem?.text ?? nothingFor(reason, sources)}`;
+  return reason === 'question' ? `You were asked: ${title}` : lookingIn(sources);
 }
 
 function againButton(reason: MeetingCard['reason'], tryAgain: () => void): HTMLElement {

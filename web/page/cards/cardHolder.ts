@@ -25,7 +25,7 @@ export function createCardHolder(
   stage: HTMLElement,
   foot: HTMLElement,
 ): CardHolder {
-  const scroller = el('div', { className: 'scroll', tabIndex: 0, hidden: true, ariaLabel: 'Card' });
+  const scroller = el('div', { className: 'scroll', tabIndex: 0, hidden: true });
   scroller.role = 'region';
   const line = el('div', { hidden: true });
   stage.after(scroller);
@@ -52,7 +52,8 @@ export function createCardHolder(
       return opened;
     },
     open(card, context, place, { href, label }) {
-      const { id } = card;
+      const { id, title } = card;
+      scroller.ariaLabel = title;
       backLink.href = href;
       fill(backLink, icon('back'), label);
       const view = cards.get(id) ?? createOpenedCard(session, card, place);

@@ -36,7 +36,7 @@ function sectionView({ heading, source, items }: CardSection): HTMLElement {
     'section',
     { className: 'section' },
     (heading !== undefined || label !== '') &&
-      el('h3', {}, heading !== undefined && el('span', {}, heading), label),
+      el('h3', {}, heading !== undefined && el('span', {}, heading), ' ', label),
     items.length > 0 && points(items),
   );
 }

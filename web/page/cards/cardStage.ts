@@ -1,8 +1,8 @@
 import { createAskLine } from '../askLine.ts';
 import type { PlaceContext } from '../place.ts';
 import type { Meeting } from '../transcripts.ts';
-import { el, note } from '../ui.ts';
-import type { EntryContext } from './cardEntry.ts';
+import { announce, el, note } from '../ui.ts';
+import { type EntryContext, newsOf } from './cardEntry.ts';
 import { createCardHolder } from './cardHolder.ts';
 import { createCardList } from './cardList.ts';
 import type { MeetingCard } from './meetingCard.ts';
@@ -40,8 +40,7 @@ export function createCardStage(
     stage.scrollTop = stage.scrollHeight;
     return true;
   }, 'Ask Kelvo about this meeting or your project');
-  const announced = el('p', { className: 'announced', role: 'status' });
-  const asking = el('div', { className: 'asking' }, list.news, askLine.element, announced);
+  const asking = el('div', { className: 'asking' }, list.news, askLine.element);
   foot.append(asking);
   const holder = createCardHolder(context, stage, asking);
 
@@ -51,16 +50,18 @@ export function createCardStage(
     sources: ['past meetings'],
     tryAgain: cards.tryAgain,
   };
-  const finished = new Set<string>();
+  const announced = new Map<string, MeetingCard['state']>();
 
   const show = (): void => {
     list.show(cards.cards, entries);
     const opened = cards.cards.find(({ id }) => id === holder.opened);
     if (opened) openCard(opened);
-    for (const { id, state, title } of cards.cards) {
-      if (state !== 'finished' || finished.has(id)) continue;
-      finished.add(id);
-      announced.textContent = `New card: ${title}`;
+    for (const card of cards.cards) {
+      const { id, state, reason } = card;
+      if (announced.get(id) === state) continue;
+      announced.set(id, state);
+      // A question to the engineer matters in every place.
+      announce(newsOf(card, entries), reason === 'question' ? undefined : asking);
     }
   };
   const openCard = (card: MeetingCard): void =>

@@ -3,7 +3,7 @@ import type { MeetingId } from '../../../src/shared/ids.ts';
 import { call } from '../bridge.ts';
 import { problemOf } from '../problems.ts';
 import type { Session } from '../session.ts';
-import { el, fill, refocus, runTask } from '../ui.ts';
+import { el, fill, refocus, renew, runTask } from '../ui.ts';
 import { gistOf, originOf, type EntryContext } from './cardEntry.ts';
 import { contentViews, correctedView } from './cardParts.ts';
 import { createCorrectionForm } from './correctionForm.ts';
@@ -81,7 +81,7 @@ export function createOpenedCard(
     title.textContent = card.title;
     actions.hidden = !content;
     if (!content) {
-      fill(
+      renew(
         body,
         ...gistOf(card, context),
         el('p', { className: 'from' }, ...originOf(card, context)),
@@ -89,7 +89,7 @@ export function createOpenedCard(
       return;
     }
     const { detail } = content;
-    fill(body, ...contentViews(content));
+    renew(body, ...contentViews(content));
     fill(
       more,
       ...(detail ? contentViews(detail) : []),
@@ -106,14 +106,13 @@ export function createOpenedCard(
     show({ ...card, content: { ...card.content, ...next } }, shownIn);
   };
 
-  deeper.addEventListener('click', () => {
+  const lookDeeper = async (): Promise<void> => {
     reportAction('drilldown');
     fill(says, el('span', { className: 'busy' }, 'Looking deeper'));
-    void runTask(deeper, askForDetail).then(() => {
-      fill(says);
-      refocus(correct);
-    });
-  });
+    await askForDetail().finally(() => fill(says));
+    refocus(correct);
+  };
+  deeper.addEventListener('click', () => void runTask(deeper, lookDeeper));
   const askForDetail = async (): Promise<void> => {
     const reply = await bridge.cardChat.run({
       card: payloadOf(card),

@@ -1,5 +1,6 @@
 import type { MeetingId } from '../../../src/shared/ids.ts';
 import { call } from '../bridge.ts';
+import { addressOf } from '../ownLinks.ts';
 import type { PlaceContext } from '../place.ts';
 import { el, note, toast } from '../ui.ts';
 import type { EntryContext } from './cardEntry.ts';
@@ -62,7 +63,7 @@ export function createPastCards(
       holder.close();
       if (opened === undefined) return;
       const links = [...stage.querySelectorAll('a')];
-      links.find(({ hash }) => hash.endsWith(`/${opened}`))?.focus({ preventScroll: true });
+      links.find((link) => addressOf(link).endsWith(`/${opened}`))?.focus({ preventScroll: true });
     },
   };
 }

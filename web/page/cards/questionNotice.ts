@@ -1,5 +1,5 @@
 import { icon } from '../icons.ts';
-import { el, fill } from '../ui.ts';
+import { el, fill, taskButton } from '../ui.ts';
 import type { LiveCards } from './liveCards.ts';
 
 /**
@@ -7,13 +7,13 @@ import type { LiveCards } from './liveCards.ts';
  * seen that.
  */
 export function createQuestionNotice(cards: LiveCards): HTMLElement {
-  const element = el('div', { className: 'callout', role: 'status' });
+  const element = el('div', { className: 'callout' });
   let shownId: string | undefined;
   cards.listen(() => {
     const question = cards.cards.findLast(
       ({ id, reason }) => reason === 'question' && cards.unseen.has(id),
     );
-    // Screen readers would read it again.
+    // The keyboard focus may be on one of its buttons.
     if (question?.id === shownId) return;
     shownId = question?.id;
     if (!question) {
@@ -21,12 +21,11 @@ export function createQuestionNotice(cards: LiveCards): HTMLElement {
       return;
     }
     const { id, title } = question;
-    const close = el(
-      'button',
-      { type: 'button', className: 'button plain', ariaLabel: 'Close' },
-      icon('close'),
-    );
-    close.addEventListener('click', () => cards.setSeen(id, true));
+    const close = taskButton('', async () => cards.setSeen(id, true), {
+      className: 'plain',
+      ariaLabel: 'Close',
+    });
+    close.append(icon('close'));
     fill(
       element,
       el('p', {}, el('strong', {}, 'You were asked'), title),

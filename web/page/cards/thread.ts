@@ -11,8 +11,10 @@ import { settingsLink } from '../problemView.ts';
 import { createRows } from '../rows.ts';
 import type { Session } from '../session.ts';
 import { turnView } from '../turnView.ts';
-import { el, note, reasonOf, toast } from '../ui.ts';
+import { announce, el, note, reasonOf, toast } from '../ui.ts';
 import { contentViews } from './cardParts.ts';
+
+const LOOKING = 'Looking for an answer';
 
 /** A question about a card, and its result. */
 interface Exchange {
@@ -48,7 +50,7 @@ export interface Thread {
 
 export function createThread(session: Session, subject: Subject): Thread {
   const { bridge, account } = session;
-  const element = el('section', { className: 'thread', ariaLabel: 'Thread', role: 'log' });
+  const element = el('section', { className: 'thread', ariaLabel: 'Thread' });
   const begun = conversations.get(subject.id);
   const conversation = begun ?? { exchanges: [], isAsking: false, views: [] };
   conversations.set(subject.id, conversation);
@@ -100,10 +102,13 @@ export function createThread(session: Session, subject: Subject): Thread {
     set([...conversation.exchanges, { question }]);
     element.classList.add('asked');
     element.scrollIntoView({ block: 'end' });
+    announce(LOOKING, element);
     answered
       .then((outcome) => {
         conversation.isAsking = false;
         set([...conversation.exchanges.slice(0, -1), { question, ...outcome }]);
+        const view = element.querySelector<HTMLElement>('.question:last-child > .turn ~ *');
+        announce(view?.innerText ?? '', element);
       })
       .catch(note);
     return true;
@@ -155,7 +160,7 @@ function exchangeView({ question, answer, problem }: Exchange, askAgain: () => v
     'div',
     { className: 'question' },
     turnView('You', el('p', {}, question)),
-    !answer && !problem && el('p', { className: 'quiet small busy' }, 'Looking for an answer'),
+    !answer && !problem && el('p', { className: 'quiet small busy' }, LOOKING),
     answer && turnView('Kelvo', el('p', {}, ...wordsOf(answer.content)), ...contentViews(answer)),
     problem && el('p', { className: 'problem' }, problem.text),
     problem && el('div', { className: 'row' }, again, problem.isInSettings && settingsLink()),

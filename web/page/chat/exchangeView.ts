@@ -1,6 +1,6 @@
 import { markdown } from '../markdown.ts';
 import { turnView } from '../turnView.ts';
-import { type Child, el, fill, taskButton } from '../ui.ts';
+import { announce, type Child, el, fill, taskButton } from '../ui.ts';
 import type { Exchange } from './conversation.ts';
 import { createLookups } from './lookups.ts';
 
@@ -38,9 +38,10 @@ export function createExchangeView(
     state,
   );
   let shownText = '';
+  let wasRunning = false;
   const say = (text: string): void => {
     answer.hidden = text === '';
-    // Unchanged text must not be read aloud again by a screen reader.
+    // Text that is being read or selected stays unchanged.
     if (text !== shownText) fill(words, ...markdown(text));
     shownText = text;
   };
@@ -64,6 +65,9 @@ export function createExchangeView(
         now = [failed(failure, isInSettings), taskButton('Ask again', async () => askAgain())];
       } else if (final === '') now = [el('p', { className: 'quiet' }, 'Kelvo had no answer.')];
       fill(state, ...now);
+      if (isNew && isRunning !== wasRunning)
+        announce(`${words.innerText} ${state.innerText}`, element);
+      wasRunning = isRunning;
     },
   };
 }

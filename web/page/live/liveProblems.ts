@@ -5,7 +5,7 @@ import { settingsLink } from '../problemView.ts';
 import type { Unwritten } from '../scribe.ts';
 import { clockTime, dayAndTime, dayOf } from '../times.ts';
 import type { Meeting } from '../transcripts.ts';
-import { type Child, el, note, taskButton, toast } from '../ui.ts';
+import { announce, type Child, el, note, taskButton, toast } from '../ui.ts';
 import { listenerProblem } from './listener.ts';
 
 type Kind = `writing ${string}` | 'farEnd' | 'microphone' | 'memory' | 'cards';
@@ -24,7 +24,7 @@ interface LiveProblems {
 /** What prevents Kelvo from listening or transcribing, one line each, until it is fixed. */
 export function createLiveProblems(context: PlaceContext): LiveProblems {
   const { recorder, cards, bridge, account } = context;
-  const element = el('div', { className: 'live-problems', role: 'status' });
+  const element = el('div', { className: 'live-problems' });
   const lines = new Map<Kind, HTMLElement>();
   const toasts = new Map<Kind, () => void>();
 
@@ -41,9 +41,9 @@ export function createLiveProblems(context: PlaceContext): LiveProblems {
     // Nothing has changed since the first refusal, which may have been before a restart.
     const isOldNews = waiting.some((each) => each.isRefused && writingOf(each.meeting) === kind);
     // In another place, the user would only learn about this after the meeting.
-    if (!isOldNews && !line.checkVisibility()) {
-      toasts.set(kind, toast(`${title} ${detail}`, 'error'));
-    }
+    if (isOldNews) return;
+    if (line.checkVisibility()) announce(`${title} ${detail}`);
+    else toasts.set(kind, toast(`${title} ${detail}`, 'error'));
   };
   const end = (kind: Kind): void => {
     lines.get(kind)?.remove();

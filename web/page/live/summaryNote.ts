@@ -1,11 +1,11 @@
 import type { PlaceContext } from '../place.ts';
 import { problemView } from '../problemView.ts';
 import type { Meeting } from '../transcripts.ts';
-import { el, fill } from '../ui.ts';
+import { announce, el, renew } from '../ui.ts';
 
 /** Shown below the last card: why there is no summary. If there is one, the bar says where. */
 export function createSummaryNote({ recorder, summaries }: PlaceContext): HTMLElement {
-  const element = el('div', { className: 'after', role: 'status' });
+  const element = el('div', { className: 'after' });
   /** The latest meeting. An earlier one's summary is under Meetings anyway. */
   let latest: Meeting | undefined;
   recorder.listen({
@@ -20,7 +20,8 @@ export function createSummaryNote({ recorder, summaries }: PlaceContext): HTMLEl
     const state = summaries.of(id);
     if (!meeting || id !== meeting.id) return;
     const problem = typeof state === 'object' && 'problem' in state && state.problem;
-    fill(element, problem && problemView(problem, () => summaries.write(meeting)));
+    renew(element, problem && problemView(problem, () => summaries.write(meeting)));
+    if (problem) announce(problem.text, element);
   });
   return element;
 }

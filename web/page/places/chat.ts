@@ -6,7 +6,7 @@ import { type Exchange, messagesOf, openConversation } from '../chat/conversatio
 import { createExchangeView, type ExchangeView } from '../chat/exchangeView.ts';
 import type { Place } from '../place.ts';
 import { problemOfRefusal } from '../problems.ts';
-import { el, quiet, toast } from '../ui.ts';
+import { announce, el, quiet, toast } from '../ui.ts';
 
 /** The question that is being answered. */
 interface Run {
@@ -51,7 +51,7 @@ export const chatPlace: Place = {
       return true;
     });
     log.hidden = true;
-    stage.role = 'log';
+    stage.role = 'region';
     stage.ariaLabel = 'Conversation';
     stage.append(list, empty);
     foot.append(askLine.element);
@@ -139,6 +139,7 @@ export const chatPlace: Place = {
       });
       view.ask(form);
       form.scrollIntoView({ block: 'nearest' });
+      announce(form.ariaLabel ?? '', form);
       if (!stage.checkVisibility()) toast('Kelvo is waiting for your yes or no in the chat.');
     });
 

@@ -27,8 +27,9 @@ export const livePlace: Place = {
     const summary = createSummaryNote(context);
     const noCards = el('p', { className: 'after empty quiet' });
     const meeting = el('div', {}, cards.element, noCards, summary);
-    log.role = 'log';
+    // Screen readers don't read it aloud as it grows, because that would drown out the meeting.
     log.ariaLabel = 'Transcript';
+    log.tabIndex = 0;
     const newestWords = () => transcript.element.lastElementChild;
     const more = followEnd(log, transcript.element, newestWords, 'Newer words below');
     log.append(transcript.element, before, more);

@@ -22,6 +22,7 @@ import {
   quiet,
   reasonOf,
   refocus,
+  renew,
   taskButton,
   toast,
 } from '../ui.ts';
@@ -147,8 +148,10 @@ export const meetingsPlace: Place = {
         return;
       }
       const body = el('div', { className: 'read-on' });
-      fill(page, !isOpened && header(entry, transcripts.isRead), body);
-      if (isOpened) refocus(log);
+      if (isOpened) {
+        fill(page, body);
+        refocus(log);
+      } else renew(page, header(entry, transcripts.isRead), body);
       void filler(body, () => contentOf(entry))().then(showMarks);
     };
 

@@ -8,7 +8,7 @@ import { clockTime, dayOf, roughly } from '../times.ts';
 import { briefingView } from '../today/briefingView.ts';
 import type { DayMeeting } from '../today/day.ts';
 import { createDayList } from '../today/dayList.ts';
-import { el, fill, quiet } from '../ui.ts';
+import { announce, el, fill, quiet, renew } from '../ui.ts';
 
 /** While the day is visible, the calendar may change and meetings end. */
 const READ_AGAIN_MS = 10 * 60_000;
@@ -45,7 +45,7 @@ export const todayPlace: Place = {
     const when = quiet();
     const join = el('a', { className: 'button push', target: '_blank', rel: 'noreferrer' }, 'Join');
     const header = el('header', {}, el('div', { className: 'row' }, heading, join), when);
-    const body = el('div', { className: 'read-on', ariaLive: 'polite' });
+    const body = el('div', { className: 'read-on' });
     let shown = '';
 
     const showMeeting = (meeting: DayMeeting): void => {
@@ -54,21 +54,25 @@ export const todayPlace: Place = {
       when.textContent = timesOf(meeting);
       join.hidden = joinUrl === null;
       join.href = joinUrl ?? '';
-      if (!header.isConnected) fill(page, header, body);
+      if (!header.isConnected) renew(page, header, body);
       // Text that is being read or selected stays unchanged.
       const key = JSON.stringify([meeting.id, isPreparing, briefing]);
       if (key === shown) return;
       shown = key;
-      if (isPreparing) fill(body, el('p', { className: 'quiet busy' }, 'Preparing the briefing'));
-      else if (briefing?.bullets) fill(body, briefingView(briefing));
-      else void showFailure(key);
+      if (isPreparing) renew(body, el('p', { className: 'quiet busy' }, 'Preparing the briefing'));
+      else if (briefing?.bullets) {
+        if (body.querySelector('.busy')) announce('The briefing is ready', body);
+        renew(body, briefingView(briefing));
+      } else void showFailure(key);
     };
 
     const showFailure = async (key: string): Promise<void> => {
-      const say = (problem: Problem): void => fill(body, problemView(problem, read));
+      const say = (problem: Problem): void => renew(body, problemView(problem, read));
       say({ text: 'The model didn’t write a briefing.', isInSettings: false });
       const reason = await modelProblem(context).catch(() => undefined);
-      if (reason && key === shown) say(reason);
+      if (key !== shown) return;
+      if (reason) say(reason);
+      announce(body.querySelector('.problem')?.textContent ?? '', body);
     };
 
     const show = (): void => {
@@ -89,10 +93,15 @@ export const todayPlace: Place = {
         showMeeting(chosen);
         return;
       }
-      shown = '';
-      if (isReading) fill(page, el('p', { className: 'quiet busy' }, 'Reading your calendar'));
-      else if (failure !== undefined) fill(page, problemView(problemIn(failure), read));
-      else fill(page, quiet(isToday ? 'No more meetings today.' : 'No meetings on this day.'));
+      const key = JSON.stringify([isReading, failure, isToday]);
+      if (key === shown) return;
+      shown = key;
+      if (isReading) renew(page, el('p', { className: 'quiet busy' }, 'Reading your calendar'));
+      else if (failure !== undefined) {
+        const problem = problemIn(failure);
+        renew(page, problemView(problem, read));
+        announce(problem.text, page);
+      } else renew(page, quiet(isToday ? 'No more meetings today.' : 'No meetings on this day.'));
     };
 
     day.listen(show);

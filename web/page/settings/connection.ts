@@ -1,4 +1,14 @@
-import { type Child, el, fill, quiet, reasonOf, runTask, state, taskButton } from '../ui.ts';
+import {
+  announce,
+  type Child,
+  el,
+  fill,
+  quiet,
+  reasonOf,
+  runTask,
+  state,
+  taskButton,
+} from '../ui.ts';
 
 export interface ConnectionField {
   readonly label: string;
@@ -30,7 +40,7 @@ export interface Connection {
 /** A single row: name, state, one action. The form opens inside the row, and Escape closes it. */
 export function connectionRow(connection: Connection): HTMLElement {
   const { name, title, isConnected, hint, fields, loss } = connection;
-  const middle = el('div', { role: 'status' });
+  const middle = el('div');
   const action = el('button', { type: 'button' });
   const row = el('li', {}, title ?? el('strong', {}, name), middle, el('span', {}, action));
 
@@ -43,6 +53,7 @@ export function connectionRow(connection: Connection): HTMLElement {
   };
   const open = (): void => {
     fill(middle, el('span', { className: 'quiet' }, hint));
+    announce(hint);
     action.textContent = 'Cancel';
     action.className = 'button plain';
     action.ariaLabel = `Cancel, and leave ${name} as it is`;
@@ -83,10 +94,12 @@ export function connectionRow(connection: Connection): HTMLElement {
     event.preventDefault();
     void runTask(save, async () => {
       fill(middle, el('span', { className: 'quiet busy' }, `Connecting ${name}`));
+      announce(`Connecting ${name}`);
       try {
         await connection.save(inputs.map(({ value }) => value.trim()));
       } catch (error) {
         fill(middle, state(false, reasonOf(error)), loss !== undefined && quiet(loss));
+        announce(`${reasonOf(error)} ${loss ?? ''}`, middle);
       }
     });
   });
