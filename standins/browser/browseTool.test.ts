@@ -160,7 +160,7 @@ test('a browse that starts late in an answer leaves time for it', async () => {
 });
 
 test('only one browse runs at a time, and each ends when it is stopped', async () => {
-  model.script(HANG, HANG);
+  model.script(HANG, HANG, HANG);
   let isCancelled = false;
   const first = ask(undefined, { isCancelled: () => isCancelled });
   expect(await ask()).toMatchObject({ errorCode: 'BROWSE_BUSY' });
@@ -171,8 +171,14 @@ test('only one browse runs at a time, and each ends when it is stopped', async (
     errorCode: 'BROWSE_CANCELLED',
   });
 
-  const second = ask();
+  // The engineer removes the open site from those that are always allowed.
+  const forbidden = ask(dashboard.url);
   await vi.waitFor(() => expect(model.requests).toHaveLength(2));
+  settings = { ...settings, allowedHosts: [] };
+  expect(await forbidden).toMatchObject({ errorCode: 'BROWSE_CANCELLED' });
+
+  const second = ask();
+  await vi.waitFor(() => expect(model.requests).toHaveLength(3));
   settings = { ...settings, mode: 'off' };
   expect(await second).toMatchObject({ errorCode: 'BROWSE_CANCELLED' });
   expect(await ask()).toMatchObject({ errorCode: 'BROWSE_UNAVAILABLE' });

@@ -76,10 +76,17 @@ export async function browseOnce(
   const openTabs = offeredTabs(await listOpenTabs(bridge), allowedHosts);
 
   const stop = new AbortController();
-  const poll = setInterval(() => {
-    if (deps.isCancelled?.() || deps.settings().mode === 'off') stop.abort();
-  }, CANCEL_POLL_MS);
   let lastHost = hostOf(url);
+  let alwaysAllowed = deps.settings().allowedHosts;
+  const poll = setInterval(() => {
+    const { mode, allowedHosts: stillAllowed } = deps.settings();
+    const isForbidden = alwaysAllowed.some(
+      (host) => host === lastHost && !stillAllowed.includes(host),
+    );
+    alwaysAllowed = stillAllowed;
+    const isOff = mode === 'off' || deps.googleApiKey() === '';
+    if (deps.isCancelled?.() || isOff || isForbidden) stop.abort();
+  }, CANCEL_POLL_MS);
   let sitePrompts: SiteConsent['prompts'] = { once: 0, always: 0, deny: 0, blocked: 0 };
   let isLost = false;
 
