@@ -54,8 +54,8 @@ interface Remembered {
   failedRuns: number;
   /** A run costs money, so its result is posted again however often the relay asks. */
   answer?: Extract<MobileAnswerResult, { ok: true }>;
-  /** The relay didn't confirm that it has the answer. */
-  unheard?: { readonly userId: UserId; readonly question: MobileQuestionV1 } | undefined;
+  /** The history doesn't have the answer: the relay didn't confirm it, or there was no space. */
+  unkept?: { readonly userId: UserId; readonly question: MobileQuestionV1 } | undefined;
   /** Anybody who asks for the question in the meantime waits for the same run. */
   underway?: Promise<QuestionEnd> | undefined;
 }
@@ -148,9 +148,9 @@ export function createQuestionRuns(deps: QuestionRunsDeps) {
     }
     const { answer, trace } = known.answer;
     const reply = await respond({ answer, ...(trace.length > 0 && { trace }) });
-    known.unheard = reply.ok ? undefined : { userId: user.userId, question };
+    const isKept = reply.ok && keepAnswer(user, question, answer);
+    known.unkept = isKept ? undefined : { userId: user.userId, question };
     if (!reply.ok) return { claimed, end: 'refused' };
-    keepAnswer(user, question, answer);
     return { claimed, end: 'answered' };
   }
 
@@ -160,11 +160,10 @@ export function createQuestionRuns(deps: QuestionRunsDeps) {
     /** If the relay no longer lists a question, it has the answer, and only its reply was lost. */
     keepTaken(user: MobileUser, pending: readonly PendingQuestion[]): void {
       for (const known of remembered.values()) {
-        const { answer: lastAnswer, unheard } = known;
-        if (!lastAnswer || unheard?.userId !== user.userId) continue;
-        if (pending.some(({ question }) => question.id === unheard.question.id)) continue;
-        known.unheard = undefined;
-        keepAnswer(user, unheard.question, lastAnswer.answer);
+        const { answer: lastAnswer, unkept } = known;
+        if (!lastAnswer || unkept?.userId !== user.userId) continue;
+        if (pending.some(({ question }) => question.id === unkept.question.id)) continue;
+        if (keepAnswer(user, unkept.question, lastAnswer.answer)) known.unkept = undefined;
       }
     },
 
@@ -196,8 +195,8 @@ function giveUpAnswer(nowMs: number): MobileAnswerV1 {
   };
 }
 
-/** The phone already has its answer, so a full disk doesn't matter to it. */
-function keepAnswer(user: MobileUser, question: MobileQuestionV1, answer: MobileAnswerV1): void {
+/** Returns whether there was space. The phone already has its answer, so it doesn't matter there. */
+function keepAnswer(user: MobileUser, question: MobileQuestionV1, answer: MobileAnswerV1): boolean {
   try {
     keepExchange(user, {
       id: question.id,
@@ -209,7 +208,9 @@ function keepAnswer(user: MobileUser, question: MobileQuestionV1, answer: Mobile
       deferToDesktop: false,
       freshnessNote: answer.freshnessNote,
     });
+    return true;
   } catch (error) {
     console.warn('[KELVO Desktop] A phone answer is missing from the history:', errorText(error));
+    return false;
   }
 }

@@ -118,6 +118,21 @@ test('an answer that the relay accepted is stored, even if its reply was lost', 
   expect((await phone.history(mira)).groups[0]?.cards).toHaveLength(1);
 });
 
+test('an answer that found no space is stored once there is some', async () => {
+  vi.spyOn(console, 'warn').mockReturnValue();
+  const { db } = await phone.manager.forUser(mira.id);
+  db.exec(`CREATE TEMP TRIGGER full BEFORE INSERT ON surfacing_cards
+           BEGIN SELECT raise(ABORT, 'database or disk is full'); END`);
+  phone.ask(mira, 'duplicates');
+  expect(await consumer.drainOnce()).toMatchObject({ answered: 1 });
+  await consumer.drainOnce();
+  expect((await phone.history(mira)).groups).toEqual([]);
+  db.exec('DROP TRIGGER full');
+  await consumer.drainOnce();
+  expect((await phone.history(mira)).groups[0]?.cards).toHaveLength(1);
+  expect(runAnswer).toHaveBeenCalledTimes(1);
+});
+
 test('a failed question is retried within seconds, without another request', async () => {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
   try {
