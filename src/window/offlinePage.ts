@@ -33,6 +33,8 @@ export function offlinePageUrl(webAppUrl: string, entryUrl: string): string {
     retry.removeAttribute('href');
     retry.textContent = 'Connecting…';
   });
+  // Unlike a real button, a link doesn't react to this key.
+  retry.onkeydown = ({ key }) => { if (key === ' ') retry.click(); };
 </script>
 </html>`;
   return `data:text/html;charset=utf-8,${encodeURIComponent(html)}`;

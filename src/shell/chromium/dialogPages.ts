@@ -72,7 +72,10 @@ export function messagePage(options: MessageBoxOptions, cancelId: number): Dialo
   return dialogPage(
     title || message,
     detail.length > LONG_DETAIL ? WIDE : WIDTH,
-    `<h1>${escapeHtml(message)}</h1><p>${escapeHtml(detail)}</p><footer>${buttonsHtml.join('')}</footer>`,
+    // Screen readers then read all of it, not only the button that has the focus.
+    `<section role="alertdialog" aria-labelledby="message" aria-describedby="detail">
+    <h1 id="message">${escapeHtml(message)}</h1><p id="detail">${escapeHtml(detail)}</p>
+    <footer>${buttonsHtml.join('')}</footer></section>`,
     `var answer = new Promise((resolve) => {
       document.querySelectorAll('button').forEach((button, index) => {
         button.onclick = () => resolve(index);
@@ -100,8 +103,8 @@ export function folderPage(options: OpenDialogOptions): DialogPage {
   return dialogPage(
     title,
     WIDTH,
-    `<p>${escapeHtml(message)}</p>
-    <input aria-label="Folder" spellcheck="false" autofocus>
+    `<p id="message">${escapeHtml(message)}</p>
+    <input aria-label="Folder" aria-describedby="message" spellcheck="false" autofocus>
     <select aria-label="Folders in it" size="2"></select>
     <footer><button>Cancel</button><button class="main">${escapeHtml(buttonLabel)}</button></footer>`,
     `const [input, list] = document.querySelectorAll('input, select');
