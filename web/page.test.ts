@@ -681,13 +681,15 @@ test('the single microphone of a room isn’t the engineer’s channel, even if 
   const server = await startWebServer({ port: 0 });
   const page = await openPage(server, { isAway: true });
   try {
+    await page.evaluate(`location.hash = 'today'`);
     await page.signIn();
-    await page.until(`document.querySelector('.start input[value=room]')`);
     await page.until(
       `performance.getEntriesByType('resource').some(({ name }) => name.includes('recorderWorklet'))`,
     );
-    // The connection was lost just before the meeting.
+    // The connection is lost just before the meeting.
     server.availability = 'unreachable';
+    await page.evaluate(`location.hash = 'live'`);
+    await page.until(`document.querySelector('.start input[value=room]')`);
     await page.evaluate(`(() => {
       navigator.mediaDevices.getUserMedia = ${OPEN_TONE};
       document.querySelector('.start input[value=room]').click();

@@ -141,17 +141,21 @@ export function createStartForm(
     element,
     focus: () => element.querySelector<HTMLElement>('input:checked')?.focus(),
     async refresh() {
-      const [info, listener] = await Promise.all([standinsInfo(), findListener(context)]);
+      const [info, listener] = await Promise.all([
+        // A meeting can also start without a connection.
+        standinsInfo().catch(() => undefined),
+        findListener(context),
+      ]);
       showTitle();
-      withoutKey = info.preparedVendors.find((vendor) => vendor === listener?.name);
-      if (info.sampleMeeting && (withoutKey !== undefined || info.isUnattended)) kind = 'sample';
+      withoutKey = info?.preparedVendors.find((vendor) => vendor === listener?.name);
+      if (info?.sampleMeeting && (withoutKey !== undefined || info.isUnattended)) kind = 'sample';
       kinds.replaceChildren(
         choices<Kind>(
           'What to listen to',
           [
             { value: 'shared', label: 'Online meeting', hint: 'you and the shared sound' },
             { value: 'room', label: 'In a room', hint: 'your microphone' },
-            ...(info.sampleMeeting
+            ...(info?.sampleMeeting
               ? [
                   {
                     value: 'sample' as const,
