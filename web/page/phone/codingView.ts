@@ -7,7 +7,7 @@ import { recordsOf, textField, textsOf } from '../../../src/shared/input.ts';
 import { commandText } from '../../../src/shared/text.ts';
 import { isTicketPrefix } from '../../../src/shared/ticketPrefix.ts';
 import { markdown } from '../markdown.ts';
-import { type Child, el, fill, quiet, runTask, taskButton } from '../ui.ts';
+import { announce, type Child, el, renew, quiet, runTask, taskButton } from '../ui.ts';
 import { respondToCoding, postCodingEvent } from './backEnd.ts';
 
 /** While the last row has one of these types, the agent can be stopped. */
@@ -69,8 +69,13 @@ export function createCodingView() {
         // Somebody who opens the page wants to see their day first.
         const isFollowed = entry.state !== '';
         entry.state = state;
-        fill(entry.rows, ...rows.flatMap((row) => rowView(row, rows)), stopButton(ref, rows));
-        if (isFollowed) entry.rows.lastElementChild?.scrollIntoView({ block: 'nearest' });
+        renew(entry.rows, ...rows.flatMap((row) => rowView(row, rows)), stopButton(ref, rows));
+        if (isFollowed) {
+          entry.rows.lastElementChild?.scrollIntoView({ block: 'nearest' });
+          // Its steps would be too much to listen to.
+          const last = [...entry.rows.children].findLast((each) => each.matches('p, .words'));
+          if (rows.at(-1)?.type !== 'progress') announce(last?.textContent ?? '');
+        }
         entry.reply.hidden = !rows.some(isStarted) || rows.at(-1)?.type === 'handed-off';
       }
     },

@@ -3,7 +3,7 @@ import { localDay } from '../../../src/shared/localTime.ts';
 import { createAskLine } from '../askLine.ts';
 import { ignoreMisplacedClicks } from '../doubleClicks.ts';
 import { logo } from '../frame.ts';
-import { el, fill, quiet, reasonOf, runTask, taskButton, toast } from '../ui.ts';
+import { announce, el, fill, quiet, reasonOf, runTask, taskButton, toast } from '../ui.ts';
 import {
   ask,
   isPaired,
@@ -72,7 +72,6 @@ function showDay(): void {
   history.replaceState(null, '', location.pathname);
   const day = el('div');
   const questions = el('section', { className: 'questions', ariaLabel: 'Questions' });
-  questions.role = 'log';
   const coding = createCodingView();
   const leave = async (): Promise<void> => {
     await unpair();
@@ -113,7 +112,9 @@ function showDay(): void {
       );
       if (old) old.replaceWith(view);
       else questions.append(view);
-      if (!isOpening) view.scrollIntoView({ block: 'nearest' });
+      if (isOpening) continue;
+      view.scrollIntoView({ block: 'nearest' });
+      if (question.state === 'settled') announce(view.innerText);
     }
     isOpening = false;
   };

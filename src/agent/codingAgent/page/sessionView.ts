@@ -28,15 +28,25 @@ export function createSessionView(say: Say) {
       question = view.question?.id;
 
       part('permission').hidden = !permission;
-      if (permission && permission.id !== approval) holdBriefly(part('approve'), part('deny'));
+      const command = commandText(permission?.command ?? '');
+      if (permission && permission.id !== approval) {
+        holdBriefly(part('approve'), part('deny'));
+        announce(`Kelvo wants to run ${command}: ${permission.reason}`);
+      }
       approval = permission?.id;
-      part('permission-command').textContent = commandText(permission?.command ?? '');
+      if (!permission && !question) announce('');
+      part('permission-command').textContent = command;
       part('permission-reason').textContent = permission?.reason ?? '';
     },
     /** These return the ids of what the engineer has seen and is now deciding on. */
     shownQuestion: (): string | undefined => question,
     shownApproval: (): string | undefined => approval,
   };
+}
+
+/** Screen readers would read the elements of a question in any order. */
+function announce(text: string): void {
+  part('announced').textContent = text;
 }
 
 function showButton(id: string, isShown: boolean): void {
@@ -57,6 +67,9 @@ function showQuestion(question: CodingSessionView['question'], say: Say): void {
     return button;
   });
   // What is being typed may be meant for something else.
-  if (question) holdBriefly(part('send'), ...buttons);
+  if (question) {
+    holdBriefly(part('send'), ...buttons);
+    announce(question.text);
+  }
   part('question-options').replaceChildren(...buttons);
 }
