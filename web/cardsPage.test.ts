@@ -174,6 +174,14 @@ test('a topic becomes a card in its place, can be asked about and corrected, and
   questions[0]!.answer({ ok: true, mode: 'thread', message });
   await until(`document.querySelector('.thread').innerText.includes('About forty.')`);
 
+  await evaluate(`document.querySelector('.opened .row button').focus()`);
+  await evaluate(`document.activeElement.click()`);
+  await vi.waitFor(() => expect(questions).toHaveLength(2));
+  const detail = { sections: [{ items: ['Line 4 sets it.'] }] };
+  questions[1]!.answer({ ok: true, mode: 'detail', detail });
+  // The button is gone, so the keyboard continues with the next one.
+  await until(`document.activeElement.innerText === 'Correct this'`);
+
   await evaluate(`[...document.querySelectorAll('.opened button')].at(-1).click()`);
   await evaluate(`document.execCommand('insertText', false, 'It waits 45 s.')`);
   await evaluate(`document.querySelector('.correct').requestSubmit()`);
@@ -219,12 +227,11 @@ test('a topic becomes a card in its place, can be asked about and corrected, and
 
   // A detail that arrives after the card was left doesn't open it again.
   await evaluate(`document.querySelector('.meetings .opened .row button').click()`);
-  await vi.waitFor(() => expect(questions).toHaveLength(2));
+  await vi.waitFor(() => expect(questions).toHaveLength(3));
   await page.press('Escape');
   await until(`!document.querySelector('.meetings .opened').checkVisibility()`);
   expect(await evaluate(`document.activeElement.innerText`)).toBe(CARD.title);
-  const detail = { sections: [{ items: ['Line 4 sets it.'] }] };
-  questions[1]!.answer({ ok: true, mode: 'detail', detail });
+  questions[2]!.answer({ ok: true, mode: 'detail', detail });
   await until(
     `document.querySelector('.meetings .opened').textContent.includes('Line 4 sets it.')`,
   );
