@@ -38,6 +38,8 @@ async function openPage(
 ) {
   const sent: SentWindow[] = [];
   const active: string[] = [];
+  /** What the back end says whenever the program asks about the account. */
+  const consents: (boolean | undefined)[] = [];
   const model = {
     isAway,
     /** Why it can't be reached. */
@@ -64,7 +66,10 @@ async function openPage(
           screen.sourceIds.push(capture.sourceId);
         } else active.pop();
       });
-      router.handle('set-auth-token', () => true);
+      router.handle('set-auth-token', () => {
+        consents.push(server.backEnd.questionConsents.get('mira-solberg'));
+        return true;
+      });
       router.handle('meetings:list', () => ({ ok: true, meetings: summaries }));
       recorder = registerCorpusRecorderIpc(
         router,
@@ -92,6 +97,7 @@ async function openPage(
     ...window,
     sent,
     active,
+    consents,
     model,
     screen,
     async close() {
@@ -529,6 +535,8 @@ test('whether others may read questions is the engineer’s own choice', async (
       await page.evaluate(`${box}.click()`);
       await vi.waitFor(() => expect(questionConsents.get('mira-solberg')).toBe(wanted));
       await page.until(`${box}?.disabled === false`);
+      // Even if the next change follows immediately.
+      expect(page.consents.at(-1)).toBe(wanted);
     }
   } finally {
     await page.close();

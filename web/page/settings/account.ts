@@ -1,3 +1,4 @@
+import { call } from '../bridge.ts';
 import { el, group, quiet, taskButton } from '../ui.ts';
 import { getQuestionConsent, setQuestionConsent } from '../webApp.ts';
 import { checkRow } from './checkRow.ts';
@@ -29,7 +30,12 @@ export const accountPage: SettingsPage = {
         checkRow(
           'They may also read the questions I ask Kelvo',
           await getQuestionConsent(account),
-          (isAllowed) => setQuestionConsent(account, isAllowed),
+          async (isAllowed) => {
+            await setQuestionConsent(account, isAllowed);
+            // With the token, the program asks again. Otherwise a "no" that is soon taken back would not
+            // count for what was asked in between.
+            await call(bridge.setAuthToken(account.token));
+          },
         ),
       ],
     ),
