@@ -14,6 +14,7 @@ import {
   session,
   shell,
   systemPreferences,
+  type Session,
   type WebPreferences,
 } from 'electron';
 import { initMain } from 'electron-audio-loopback';
@@ -21,6 +22,7 @@ import { initMain } from 'electron-audio-loopback';
 import { envText } from '../../shared/env.ts';
 import type { DesktopShell, ShellUpdater } from '../types.ts';
 import { openUserDataFolder } from '../userDataFolder.ts';
+import { refuseOnFailure } from './refuseOnFailure.ts';
 
 /** Neither the page's scripts nor the bridge's run there. */
 const HOLDING_WORLD = 1000;
@@ -85,10 +87,16 @@ export function createElectronShell(): DesktopShell {
       askForMicrophone: () => systemPreferences.askForMediaAccess('microphone'),
     },
     onResume: (listener) => void powerMonitor.on('resume', listener),
-    initAudioLoopback: () => initMain(),
+    initAudioLoopback: () => initMain({ sessionOverride: loopbackSession as Session }),
     updater: openUpdater,
   };
 }
+
+/** The session in which the package answers pages that want to capture the screen. */
+const loopbackSession: Pick<Session, 'setDisplayMediaRequestHandler'> = {
+  setDisplayMediaRequestHandler: (handler) =>
+    session.defaultSession.setDisplayMediaRequestHandler(refuseOnFailure(handler)),
+};
 
 /**
  * Gives windows that a page opens the settings of that page, including its bridge script and arguments.
