@@ -1,5 +1,6 @@
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 
+import type { App } from '../shell/chromium/app.ts';
 import type { Page } from '../shell/chromium/page.ts';
 import { openTestShell, scriptsIn, type TestShell } from '../shell/chromium/testShell.ts';
 import type { ShellWindow } from '../shell/types.ts';
@@ -60,6 +61,31 @@ test('closing the window during a meeting asks first, and closes it after the an
   await vi.waitFor(() => expect(window.isDestroyed()).toBe(true));
   expect(ask).toHaveBeenCalledTimes(3);
   expect(ended).toHaveBeenCalledTimes(1);
+});
+
+test('quitting during a meeting asks first, and happens after the answer', async () => {
+  const app = desk.shell.app as App;
+  const quit = vi.spyOn(app, 'quit').mockReturnValue();
+  const preventDefault = vi.fn();
+  await record();
+  await endsRecording();
+  ask.mockResolvedValueOnce({ response: 1 });
+  app.emit('before-quit', { preventDefault });
+  await vi.waitFor(() => expect(ask).toHaveBeenCalledTimes(1));
+  // Now the user only closes the window. Others may stay open.
+  ask.mockResolvedValueOnce({ response: 0 });
+  window.close();
+  await vi.waitFor(() => expect(window.isDestroyed()).toBe(true));
+  expect(quit).not.toHaveBeenCalled();
+
+  await record();
+  await endsRecording();
+  ask.mockResolvedValueOnce({ response: 0 });
+  app.emit('before-quit', { preventDefault });
+  await vi.waitFor(() => expect(quit).toHaveBeenCalledTimes(1));
+  expect(window.isDestroyed()).toBe(true);
+  expect(preventDefault).toHaveBeenCalledTimes(2);
+  quit.mockRestore();
 });
 
 test('during a meeting, the page can be neither reloaded nor left', async () => {

@@ -22,13 +22,15 @@ const WHILE_HANGING = {
  */
 export function createCloseQuestion(
   shell: Pick<DesktopShell, 'holdWindow'> & {
-    readonly app: Pick<DesktopShell['app'], 'on'>;
+    readonly app: Pick<DesktopShell['app'], 'on' | 'quit'>;
     readonly dialog: Pick<DesktopShell['dialog'], 'showMessageBox'>;
   },
   mainWindow: () => ShellWindow | undefined,
 ): (isRecording: boolean) => void {
   let held: ShellWindow | undefined;
   let isAsking = false;
+  /** The user wants to quit, which also closes the other windows. */
+  let isQuitting = false;
 
   async function ask(window: ShellWindow, question: typeof WHILE_RECORDING): Promise<void> {
     if (isAsking) return;
@@ -40,18 +42,24 @@ export function createCloseQuestion(
         defaultId: CANCEL,
         cancelId: CANCEL,
       });
-      if (response === CLOSE) endAndClose(window);
+      if (response !== CLOSE) return;
+      if (isQuitting) window.on('closed', () => shell.app.quit());
+      endAndClose(window);
     } catch {
       // If the question can't be shown, a window that the user closes has to close anyway.
       if (question === WHILE_RECORDING) endAndClose(window);
     } finally {
       isAsking = false;
+      isQuitting = false;
     }
   }
 
   const onClose = (event: ShellCloseEvent): void => {
     event.preventDefault();
-    if (held) void ask(held, WHILE_RECORDING);
+    if (!held) return;
+    // While a window is minimised, a Mac hides its questions too.
+    held.show();
+    void ask(held, WHILE_RECORDING);
   };
   const onHang = (): void => {
     if (held) void ask(held, WHILE_HANGING);
@@ -64,8 +72,12 @@ export function createCloseQuestion(
     held = undefined;
   };
   shell.app.on('before-quit', (event?: ShellQuitEvent) => {
-    if (event && held) onClose(event);
-    else release();
+    if (event && held) {
+      isQuitting = true;
+      onClose(event);
+    } else {
+      release();
+    }
   });
   return (isRecording) => {
     release();
