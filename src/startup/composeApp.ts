@@ -72,6 +72,7 @@ export function composeApp(options: ComposeOptions): MainWindow {
   const late: LateParts = {};
   const openExternal = (url: string) => shell.openExternal(url);
   const reader = isTestMode ? SAMPLE_SCREEN : createScreenReader(shell.screen);
+  let letSleep = (): void => undefined;
   const capture = createScreenCapture({
     reader,
     frameStore,
@@ -81,9 +82,13 @@ export function composeApp(options: ComposeOptions): MainWindow {
       pinConfig: () => late.activeConfigStore?.pin(),
       unpinConfig: () => late.activeConfigStore?.unpin(),
       onUserCaptures: (userId) => late.onUserCaptures?.(userId),
-      onCaptureStarted: () => askBeforeClosing(true),
+      onCaptureStarted() {
+        askBeforeClosing(true);
+        letSleep = shell.keepAwake();
+      },
       onCaptureEnded() {
         askBeforeClosing(false);
+        letSleep();
         late.offerUpdate?.();
       },
     },

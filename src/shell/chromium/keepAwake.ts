@@ -12,7 +12,7 @@ export function keepAwake(): () => void {
           'systemd-inhibit',
           '--what=idle',
           '--who=Kelvo',
-          '--why=A coding session is running',
+          '--why=A meeting or a coding session is running',
           'tail',
           `--pid=${own}`,
           '-f',
