@@ -134,9 +134,10 @@ export function composeApp(options: ComposeOptions): MainWindow {
     void ending.then(() => shell.app.quit());
   });
   shell.app.on('window-all-closed', () => shell.app.quit());
-  // Until the ready sequence has opened the window itself, not all of its channels exist.
+  // Until the ready sequence has opened the window itself, not all of its channels exist. While the
+  // program is ending, a new window would soon close again.
   shell.app.on('activate', () => {
-    if (isComposed && !mainWindow.current()) mainWindow.open();
+    if (isComposed && !stops.ending() && !mainWindow.current()) mainWindow.open();
   });
   void shell.app
     .whenReady()
