@@ -20,10 +20,13 @@ interface CardListOptions extends Pick<LiveCards, 'unseen' | 'setSeen' | 'close'
 }
 
 /** The cards of a meeting, one below the other. */
-export function createCardList(
-  scroller: HTMLElement,
-  { unseen, setSeen, isOpened, close, goToList }: CardListOptions,
-): CardList {
+export function createCardList({
+  unseen,
+  setSeen,
+  isOpened,
+  close,
+  goToList,
+}: CardListOptions): CardList {
   const element = el('div', { className: 'findings' });
   const entries = new Map<string, CardEntry>();
   const news = el('button', { type: 'button', className: 'button news', hidden: true });
@@ -40,7 +43,7 @@ export function createCardList(
         setSeen(target.id, isIntersecting);
       }
     },
-    { root: scroller, threshold: 0.25 },
+    { threshold: 0.25 },
   );
   const forget = (entry: CardEntry): void => {
     seeing.unobserve(entry.element);

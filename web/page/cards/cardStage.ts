@@ -27,7 +27,7 @@ export function createCardStage(
   foot: HTMLElement,
 ): CardStage {
   const { recorder, cards } = context;
-  const list = createCardList(stage, {
+  const list = createCardList({
     unseen: cards.unseen,
     setSeen: cards.setSeen,
     close: cards.close,
