@@ -49,7 +49,8 @@ test('a finished meeting is summarised once, under its calendar title, and a fai
     await until(`document.querySelector('.start input[value=room]')`);
     await evaluate(`(() => {
       const wait = setTimeout;
-      globalThis.setTimeout = (task, ms) => wait(task, ms === 120_000 ? 0 : ms);
+      globalThis.nextTryMs = 0;
+      globalThis.setTimeout = (task, ms) => wait(task, ms === 120_000 ? nextTryMs : ms);
       navigator.mediaDevices.getUserMedia = ${OPEN_TONE};
       document.querySelector('.start input[value=room]').click();
       document.querySelector('.start').requestSubmit();
@@ -90,6 +91,12 @@ test('a finished meeting is summarised once, under its calendar title, and a fai
     await says('meetings', 'OpenAI is rate-limiting requests. Try again shortly.');
     await evaluate(`document.querySelector('.meetings .remedies button').click()`);
     await vi.waitFor(() => expect(asked).toHaveLength(5));
+    // The window is closed before the next attempt.
+    await evaluate(`globalThis.nextTryMs = 120_000`);
+    answer({ stage: 'analysis', errorCode: 'TIMEOUT', errorClass: 'TIMEOUT' });
+    await says('meetings', 'This meeting has no summary yet.');
+    await window.load();
+    await vi.waitFor(() => expect(asked).toHaveLength(6));
     await window.load();
     await until(`document.querySelector('.window')`);
     // It checks every three seconds, and in this test whenever the test says so.
@@ -100,7 +107,8 @@ test('a finished meeting is summarised once, under its calendar title, and a fai
       location.hash = 'meetings';
     })()`);
     await says('meetings', 'Writing the summary');
-    expect(asked[4]).toEqual(asked[0]);
+    expect(asked).toHaveLength(6);
+    expect(asked[5]).toEqual(asked[0]);
     const lookAgain = async () => {
       await until(`looks.length > 0`);
       const before = looks;

@@ -69,7 +69,9 @@ export interface Summaries {
    */
   of(meetingId: MeetingId, writtenAt?: number): SummaryState | undefined;
   listen(listener: (meetingId: MeetingId) => void): void;
-  /** Requests those again that the program was writing when it ended. */
+  /**
+   * Requests those again that the program was writing when it ended, or that had yet to be tried again.
+   */
   resume(): Promise<void>;
 }
 
@@ -121,9 +123,11 @@ export function createSummaries(
       },
       async (error: unknown) => withoutSummary(await problemOfRefusal(session, error)),
     );
-    localStorage.removeItem(markOf(id));
+    const mayTryAgain = isTemporary && tryAgainMs <= LONGEST_WAIT_MS;
+    // If this page is closed before that, the next one resumes it.
+    (mayTryAgain ? sessionStorage : localStorage).removeItem(markOf(id));
     set(id, state);
-    if (!isTemporary || tryAgainMs > LONGEST_WAIT_MS) return;
+    if (!mayTryAgain) return;
     setTimeout(() => {
       // The engineer may have requested it in the meantime.
       if (states.get(id) === state) void write(meeting, 2 * tryAgainMs);
