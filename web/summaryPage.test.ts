@@ -91,12 +91,19 @@ test('a finished meeting is summarised once, under its calendar title, and a fai
     await says('meetings', 'OpenAI is rate-limiting requests. Try again shortly.');
     await evaluate(`document.querySelector('.meetings .remedies button').click()`);
     await vi.waitFor(() => expect(asked).toHaveLength(5));
+    answer({ stage: 'analysis', errorClass: 'AUTH' });
+    await says('meetings', 'OpenAI rejected your key.');
+    // The engineer fixes the key.
+    await evaluate(`location.hash = 'settings'`);
+    await until(`document.querySelector('.settings').checkVisibility()`);
+    await evaluate(`location.hash = 'meetings'`);
+    await vi.waitFor(() => expect(asked).toHaveLength(6));
     // The window is closed before the next attempt.
     await evaluate(`globalThis.nextTryMs = 120_000`);
     answer({ stage: 'analysis', errorCode: 'TIMEOUT', errorClass: 'TIMEOUT' });
     await says('meetings', 'This meeting has no summary yet.');
     await window.load();
-    await vi.waitFor(() => expect(asked).toHaveLength(6));
+    await vi.waitFor(() => expect(asked).toHaveLength(7));
     await window.load();
     await until(`document.querySelector('.window')`);
     // It checks every three seconds, and in this test whenever the test says so.
@@ -107,8 +114,8 @@ test('a finished meeting is summarised once, under its calendar title, and a fai
       location.hash = 'meetings';
     })()`);
     await says('meetings', 'Writing the summary');
-    expect(asked).toHaveLength(6);
-    expect(asked[5]).toEqual(asked[0]);
+    expect(asked).toHaveLength(7);
+    expect(asked[6]).toEqual(asked[0]);
     const lookAgain = async () => {
       await until(`looks.length > 0`);
       const before = looks;

@@ -65,6 +65,11 @@ export const PASSING = classesWhere(({ isInSettings }) => !isInSettings);
 /** Failures that only concern what was sent. */
 export const ABOUT_CONTENT = classesWhere(({ isAboutContent }) => isAboutContent);
 
+/** Failures that may have been fixed since, and cost nothing if they haven't been. */
+export const FREE_TO_RETRY = classesWhere(({ isAboutContent }) => !isAboutContent).filter(
+  (code) => code !== 'TIMEOUT',
+);
+
 /** Returns why a run had no answer, in the engineer's words. */
 export async function problemOf(
   session: Session,

@@ -1,7 +1,7 @@
 import type { EnrichmentDiag } from '../../src/agent/enrichment/runEnrichment.ts';
 import { asMeetingId, type MeetingId } from '../../src/shared/ids.ts';
 import { call } from './bridge.ts';
-import { PASSING, type Problem, problemOf, problemOfRefusal } from './problems.ts';
+import { FREE_TO_RETRY, PASSING, type Problem, problemOf, problemOfRefusal } from './problems.ts';
 import type { Session } from './session.ts';
 import { isWordless, type Meeting, type Transcripts } from './transcripts.ts';
 
@@ -70,7 +70,8 @@ export interface Summaries {
   of(meetingId: MeetingId, writtenAt?: number): SummaryState | undefined;
   listen(listener: (meetingId: MeetingId) => void): void;
   /**
-   * Requests those again that the program was writing when it ended, or that had yet to be tried again.
+   * Requests those again that the program was writing when it ended, or that had yet to be tried again,
+   * and those whose reason for failing may have been fixed since.
    */
   resume(): Promise<void>;
 }
@@ -92,6 +93,8 @@ export function createSummaries(
   const states = new Map<string, SummaryState>();
   /** About to be checked again. */
   const awaited = new Set<string>();
+  /** Their next attempt follows by itself. */
+  const followed = new Set<MeetingId>();
   const marks = `kelvo.summary.${session.account.id}.`;
   const markOf = (id: MeetingId): string => marks + id;
   const notify = (id: MeetingId): void => listeners.forEach((listener) => listener(id));
@@ -115,20 +118,25 @@ export function createSummaries(
     // This storage disappears when the program's window closes, but survives a reload.
     sessionStorage.setItem(markOf(id), '');
     set(id, 'writing');
-    let isTemporary = false;
+    let reason: unknown;
     const state = await summariseKept(meeting).then(
       (diag) => {
-        isTemporary = PASSING.includes(diag.errorClass);
+        reason = diag.errorClass;
         return stateAfter(session, id, diag);
       },
       async (error: unknown) => withoutSummary(await problemOfRefusal(session, error)),
     );
-    const mayTryAgain = isTemporary && tryAgainMs <= LONGEST_WAIT_MS;
-    // If this page is closed before that, the next one resumes it.
-    (mayTryAgain ? sessionStorage : localStorage).removeItem(markOf(id));
+    const mayTryAgain = PASSING.includes(reason) && tryAgainMs <= LONGEST_WAIT_MS;
+    if (mayTryAgain || FREE_TO_RETRY.includes(reason)) {
+      // `resume` requests it, even after a restart.
+      localStorage.setItem(markOf(id), String(Date.now()));
+      sessionStorage.removeItem(markOf(id));
+    } else localStorage.removeItem(markOf(id));
     set(id, state);
     if (!mayTryAgain) return;
+    followed.add(id);
     setTimeout(() => {
+      followed.delete(id);
       // The engineer may have requested it in the meantime.
       if (states.get(id) === state) void write(meeting, 2 * tryAgainMs);
     }, tryAgainMs);
@@ -158,12 +166,15 @@ export function createSummaries(
       if (owed.length === 0) return;
       const { meetings } = await call(session.bridge.meetings.list(session.account.id));
       for (const mark of owed) {
+        // It may have been requested in the meantime.
+        if (sessionStorage.getItem(mark) !== null) continue;
         const id = asMeetingId(mark.slice(marks.length));
+        if (followed.has(id)) continue;
         const row = meetings.find(({ meetingId }) => meetingId === id);
         const isThere = row && Date.parse(row.createdAt) > Number(localStorage.getItem(mark));
         const meeting = isThere ? undefined : await transcripts.get(id);
-        localStorage.removeItem(mark);
         if (meeting) await write(meeting);
+        else localStorage.removeItem(mark);
       }
     },
   };

@@ -259,7 +259,8 @@ export const meetingsPlace: Place = {
       location.hash = `#meetings/${id}`;
     });
 
-    return (next) => {
+    return (next, isOpened) => {
+      if (isOpened) summaries.resume().catch(note);
       const [id = '', part, cardId] = next;
       const isTranscript = part === TRANSCRIPT;
       if (isTranscript && path[1] !== TRANSCRIPT) {
