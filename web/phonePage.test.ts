@@ -187,6 +187,16 @@ test('a browser is paired by a link, asks, and reads the evening’s bundle', as
     postEvent('question', { text: 'Which one?', options: ['The first'] });
     await press('The first');
     await vi.waitFor(() => expect(pending()[2]?.data).toEqual({ text: 'The first' }));
+    // Nobody would answer words that were sent while the session was being closed, or later ones.
+    const reply = `document.querySelector('.coding .session form')`;
+    await until(`${reply}.checkVisibility()`);
+    postEvent('handed-off', { branch: 'kelvo/ord-423' });
+    await evaluate(`{
+      ${reply}.querySelector('input').value = 'And the tests?';
+      ${reply}.requestSubmit();
+    }`);
+    await says('And the tests?');
+    expect(await evaluate(`${reply}.checkVisibility()`)).toBe(false);
     program('POST consume', { ids: pending().map(({ id }) => id) });
     expect(pending()).toEqual([]);
 

@@ -76,7 +76,8 @@ export function createCodingView() {
           const last = [...entry.rows.children].findLast((each) => each.matches('p, .words'));
           if (rows.at(-1)?.type !== 'progress') announce(last?.textContent ?? '');
         }
-        entry.reply.hidden = !rows.some(isStarted) || rows.at(-1)?.type === 'handed-off';
+        entry.reply.hidden =
+          !rows.some(isStarted) || rows.some(({ type }) => type === 'handed-off');
       }
     },
   };
