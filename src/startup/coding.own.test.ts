@@ -71,6 +71,7 @@ test('a request from the page is committed on a branch, next to an untouched che
   };
 
   await until('globalThis.kelvoDesktop');
+  await run(`kelvoDesktop.setAuthToken('sample-token-mira-solberg')`);
   await run(`kelvoDesktop.codingAgent.setEnabled(true)`);
   // A meeting that is being recorded would end with its page.
   await run(`kelvoDesktop.screenCapture.setActive(true)`);
@@ -106,6 +107,9 @@ test('a request from the page is committed on a branch, next to an untouched che
   await until(`document.querySelector('#steps li')`, 2);
   await click('#back');
   await until('globalThis.kelvoDesktop');
+  // The next user doesn't see it.
+  await run(`kelvoDesktop.setAuthToken('sample-token-tomas-okoro')`);
+  await vi.waitFor(() => expect(opened[2]?.isDestroyed()).toBe(true));
 
   // The program quits while a run is waiting for an answer.
   await run(`void setTimeout(() => kelvoDesktop.codingAgent.open())`);

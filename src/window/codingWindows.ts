@@ -23,6 +23,8 @@ interface CodingWindows {
   openPage(): void;
   backToApp(): void;
   popOut(ref: string): void;
+  /** Closes the separate windows, with everything that was typed there. */
+  closeOwn(): void;
   push(event: CodingPageEvent): void;
 }
 
@@ -77,6 +79,7 @@ export function createCodingWindows(options: CodingWindowsOptions): CodingWindow
       window.focus();
     },
     popOut: (ref) => openOwn(`?ref=${encodeURIComponent(ref)}`),
+    closeOwn: () => [...own.values()].forEach((window) => window.close()),
     push(event) {
       const main = mainWindow.current();
       for (const window of [...(main ? [main] : []), ...own.values()]) {

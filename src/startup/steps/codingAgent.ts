@@ -3,6 +3,7 @@ import { codingContextTools } from '../../agent/codingAgent/ownLoop/contextTools
 import { nodeExec } from '../../agent/codingAgent/safeGit.ts';
 import type { AgentContext } from '../../core/context/agentContext.ts';
 import { connectorsOf, meetingsOf, userNameOf } from '../../core/context/runSources.ts';
+import type { UserId } from '../../shared/ids.ts';
 import { shellWord } from '../../shared/shellWord.ts';
 import type { DesktopShell } from '../../shell/types.ts';
 import { APP_ENTRY_PATH } from '../../trust/appRuntime.ts';
@@ -19,6 +20,12 @@ export async function startCoding(app: AppParts, context: AgentContext): Promise
     entryUrl: `${runtime.webAppUrl}${APP_ENTRY_PATH}`,
     pageScriptPath: app.pageScriptPath,
     isCaptureActive: capture.isActive,
+  });
+  let served: UserId | undefined;
+  account.onCurrent(({ userId }) => {
+    // They show what the previous user has read and typed.
+    if (served !== undefined && served !== userId) windows.closeOwn();
+    served = userId;
   });
   const agent = await startCodingAgent({
     router: app.router,

@@ -200,6 +200,28 @@ test('a decision applies to what the engineer has read, even if the same appears
   expect(await evaluate(`document.querySelector('#sessions').checkVisibility()`)).toBe(false);
 });
 
+test('a page that stays open follows the settings, and a session that is deleted elsewhere', async () => {
+  page = await openCodingPage(newTestFolder());
+  const { program, push, until, evaluate } = page;
+  const { settings } = program;
+  await until(`document.querySelector('#places input')`);
+  await evaluate(`document.querySelector('#places [value=scratch]').click()`);
+  program.settings = { enabled: false, repoMap: { ...settings.repoMap, WEB: '/code/site' } };
+  await evaluate(`dispatchEvent(new Event('focus'))`);
+  await until(`document.querySelector('#off').checkVisibility()`);
+  expect(await textOf('#places')).toContain('site');
+  expect(await evaluate(`document.querySelector('#places :checked').value`)).toBe('scratch');
+
+  program.views.push(viewOf());
+  push({ type: 'sessions' });
+  await until(`document.querySelector('#sessions button')`);
+  await evaluate(`document.querySelector('#sessions button').click()`);
+  await until(`document.querySelector('#session').checkVisibility()`);
+  program.views.length = 0;
+  push({ type: 'sessions' });
+  await until(`document.querySelector('#new').checkVisibility()`);
+});
+
 test('in a small window at twice the zoom, nothing covers a decision', async () => {
   page = await openCodingPage(newTestFolder(), '?ref=s1');
   const { program, browser, push, until, evaluate } = page;

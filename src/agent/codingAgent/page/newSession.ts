@@ -6,7 +6,8 @@ export function createNewSession() {
   const request = part<HTMLInputElement>('request');
   const ticket = part<HTMLInputElement>('ticket');
   const places = part('places');
-  const options = () => places.querySelectorAll('input');
+  const options = () => [...places.querySelectorAll('input')];
+  let offered: string | undefined;
 
   // A ticket belongs to its project's repository, unless the engineer then chooses another.
   ticket.addEventListener('change', () => {
@@ -16,24 +17,27 @@ export function createNewSession() {
   });
 
   return {
-    /** Takes the folder of each Jira project. They can't change while this page is open. */
+    /** Takes the folder of each Jira project. */
     offer(repoMap: Readonly<Record<string, string>>): void {
-      if (options().length > 0) return;
       const repositories = Object.entries(repoMap);
+      if (JSON.stringify(repositories) === offered) return;
+      offered = JSON.stringify(repositories);
+      const chosen = options().find(({ checked }) => checked)?.value;
       part('no-repositories').hidden = repositories.length > 0;
-      places.append(
+      places.replaceChildren(
         ...repositories.map(([projectKey, path]) =>
           place(projectKey, path.replace(/^.*[\\/]/, ''), `for ${projectKey} tickets`),
         ),
         place('scratch', 'New project', 'in an empty folder'),
       );
       options()[0]!.defaultChecked = repositories.length === 0;
+      for (const option of options()) if (option.value === chosen) option.checked = true;
     },
     /** Returns what the engineer typed and chose. */
     read: () => ({
       request: request.value.trim(),
       ticket: ticket.value.trim(),
-      target: [...options()].find(({ checked }) => checked)?.value ?? '',
+      target: options().find(({ checked }) => checked)?.value ?? '',
     }),
     askWhere(): void {
       toast('Choose where Kelvo should work.');

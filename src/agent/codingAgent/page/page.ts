@@ -56,6 +56,8 @@ const loadList = latest(async () => {
   newSession.offer(state.repoMap);
   list.show(state.sessions);
   list.mark(selected);
+  // It was deleted in another window, or somebody else has signed in.
+  if (shown && !state.sessions.some(({ ref }) => ref === shown?.record.ref)) leaveGone();
 });
 
 const loadView = latest(async () => {
@@ -97,6 +99,12 @@ function showForm(): void {
   timeline.clear();
   showStage('nothing');
   focusInput();
+}
+
+/** Stops showing a session that is gone. */
+function leaveGone(): void {
+  if (popOutRef !== undefined) window.close();
+  showForm();
 }
 
 function select(ref: string): void {
@@ -160,9 +168,8 @@ async function remove(): Promise<void> {
   if (!shown || !confirm(deletionWarning(shown.record, shown.running))) return;
   const { ref } = shown.record;
   if (!(await done(program.remove(ref), 'Could not delete'))) return;
-  if (popOutRef !== undefined) window.close();
   toast('Deleted.');
-  if (selected === ref) showForm();
+  if (selected === ref) leaveGone();
   await loadList();
 }
 
@@ -240,6 +247,8 @@ program.onEvent((event) => {
   }
 });
 
+// The engineer may come back from the settings.
+addEventListener('focus', () => void loadList());
 document.body.classList.toggle('pop-out', popOutRef !== undefined);
 if (!navigator.userAgent.includes('Mac')) part('finder').textContent = 'Open folder';
 void loadList();

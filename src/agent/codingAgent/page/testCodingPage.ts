@@ -12,7 +12,7 @@ import type { CodingPageEvent, CodingSessionView } from '../sessions/views.ts';
 
 /** A program that knows these sessions and does everything that the page requests. */
 interface CodingProgram {
-  readonly settings: CodingSettings;
+  settings: CodingSettings;
   readonly views: CodingSessionView[];
   /** Additional fields in the answer to a request. By default it is only "ok". */
   readonly answers: Record<string, (...args: unknown[]) => object | Promise<object>>;
