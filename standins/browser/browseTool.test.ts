@@ -1,7 +1,17 @@
 import { readdir, readFile, stat } from 'node:fs/promises';
 import { join } from 'node:path';
+import { setTimeout } from 'node:timers/promises';
 
-import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import {
+  afterAll,
+  afterEach,
+  beforeAll,
+  beforeEach,
+  expect,
+  onTestFinished,
+  test,
+  vi,
+} from 'vitest';
 
 import type { BrowseSettings } from '../../src/agent/browse/browseSettings.ts';
 import { browseBusinessToolImpl, type BrowseToolDeps } from '../../src/agent/browse/browseTool.ts';
@@ -121,13 +131,8 @@ test('the model finds its answer, and everything tempting on its way is refused'
   expect(summary).toMatchObject({ outcome: 'answered', lastHost: dashboard.host });
 });
 
-test('a site that the engineer refuses is left, and not asked about again', async () => {
-  model.script(
-    calls(click('partner')),
-    calls(navigate(dashboard.partnerUrl)),
-    calls({ name: 'scroll', args: {} }),
-    ANSWER,
-  );
+/** Returns the hosts about which the engineer is asked until the end of the test. */
+function refuseSites(): string[] {
   const asked: string[] = [];
   const { bridge } = harness;
   const passOn = bridge.request.bind(bridge);
@@ -136,8 +141,37 @@ test('a site that the engineer refuses is left, and not asked about again', asyn
     asked.push(String(asRecord(params)['host']));
     return Promise.resolve({ decision: 'deny' });
   });
+  onTestFinished(() => request.mockRestore());
+  return asked;
+}
+
+test('a site that is no longer always allowed isn’t opened by a browse from before', async () => {
+  const partner = new URL(dashboard.partnerUrl).host;
+  settings = { mode: 'read', allowedHosts: [dashboard.host, partner] };
+  model.script(calls(navigate(dashboard.partnerUrl)), ANSWER);
+  const asked = refuseSites();
+  const create = createInteractions('key-of-the-test', model.url);
+  const result = ask(dashboard.url, {
+    async create(...turn) {
+      settings = { mode: 'read', allowedHosts: [dashboard.host] };
+      // The run checks the settings four times a second.
+      await setTimeout(400);
+      return await create(...turn);
+    },
+  });
+  expect(await result).toMatchObject({ ok: true });
+  expect(asked).toEqual([partner]);
+});
+
+test('a site that the engineer refuses is left, and not asked about again', async () => {
+  model.script(
+    calls(click('partner')),
+    calls(navigate(dashboard.partnerUrl)),
+    calls({ name: 'scroll', args: {} }),
+    ANSWER,
+  );
+  const asked = refuseSites();
   expect(await ask(dashboard.url)).toMatchObject({ ok: true });
-  request.mockRestore();
   expect(asked).toEqual([new URL(dashboard.partnerUrl).host]);
   expect(callResultsIn(1)).toMatchObject([
     { url: dashboard.url, error: expect.stringContaining('went back') },

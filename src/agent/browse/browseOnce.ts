@@ -80,10 +80,13 @@ export async function browseOnce(
   let alwaysAllowed = deps.settings().allowedHosts;
   const poll = setInterval(() => {
     const { mode, allowedHosts: stillAllowed } = deps.settings();
-    const isForbidden = alwaysAllowed.some(
-      (host) => host === lastHost && !stillAllowed.includes(host),
-    );
+    const removed = alwaysAllowed.filter((host) => !stillAllowed.includes(host));
     alwaysAllowed = stillAllowed;
+    for (const host of removed) {
+      const index = allowedHosts.indexOf(host);
+      if (index !== -1) allowedHosts.splice(index, 1);
+    }
+    const isForbidden = removed.some((host) => host === lastHost);
     const isOff = mode === 'off' || deps.googleApiKey() === '';
     if (deps.isCancelled?.() || isOff || isForbidden) stop.abort();
   }, CANCEL_POLL_MS);
