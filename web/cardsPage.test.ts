@@ -178,9 +178,14 @@ test('a topic becomes a card in its place, can be asked about and corrected, and
   await evaluate(`document.activeElement.click()`);
   await vi.waitFor(() => expect(questions).toHaveLength(2));
   const detail = { sections: [{ items: ['Line 4 sets it.'] }] };
+  // Meanwhile, the engineer reads something else, in a small window.
+  await evaluate(`document.querySelector('.window').style.height = '300px'`);
+  const top = `[...document.querySelectorAll('.live .scroll')].at(-1).scrollTop`;
+  await evaluate(`${top} = 0`);
   questions[1]!.answer({ ok: true, mode: 'detail', detail });
   // The button is gone, so the keyboard continues with the next one.
   await until(`document.activeElement.innerText === 'Correct this'`);
+  expect(await evaluate(top)).toBe(0);
 
   await evaluate(`[...document.querySelectorAll('.opened button')].at(-1).click()`);
   await evaluate(`document.execCommand('insertText', false, 'It waits 45 s.')`);

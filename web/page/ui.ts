@@ -58,10 +58,14 @@ export function note(error: unknown): void {
   console.warn(reasonOf(error));
 }
 
-/** The focused element may be gone. The keyboard then continues from the start of this place. */
+/**
+ * The focused element may be gone. The keyboard then continues from this place. Nothing scrolls, because
+ * the user may be reading elsewhere by now.
+ */
 export function refocus(place: HTMLElement): void {
   const { activeElement } = document;
-  if (activeElement === document.body || !activeElement?.checkVisibility()) place.focus();
+  if (activeElement !== document.body && activeElement?.checkVisibility()) return;
+  place.focus({ preventScroll: true });
 }
 
 let announcements: HTMLElement | undefined;
