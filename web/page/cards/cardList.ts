@@ -57,7 +57,8 @@ export function createCardList({
   });
 
   /** While the user points at a card or uses the list by keyboard, it must not change. */
-  const isInUse = (id: string): boolean => isOpened(id) || element.matches(':hover, :focus-within');
+  const isInUse = (id: string): boolean =>
+    isOpened(id) || element.matches(':hover, :has(:focus-visible)');
 
   return {
     element,
