@@ -130,6 +130,15 @@ test('a finished meeting is summarised once, under its calendar title, and a fai
     meetings = [{ ...row, decisions: 0, actions: 0 }];
     await lookAgain();
     await says('meetings', shortSummary);
+
+    // The run failed while somebody else was signed in, and an hour later there is still no summary.
+    meetings = [];
+    await evaluate(`localStorage.setItem(
+      Object.keys(localStorage).find((key) => key.endsWith('${String(meetingId)}')),
+      Date.now() - 3_600_000,
+    )`);
+    await window.load();
+    await vi.waitFor(() => expect(asked).toHaveLength(8));
   } finally {
     answer({ stage: 'ok' });
     await window.close();

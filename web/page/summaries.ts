@@ -97,6 +97,12 @@ export function createSummaries(
   const followed = new Set<MeetingId>();
   const marks = `kelvo.summary.${session.account.id}.`;
   const markOf = (id: MeetingId): string => marks + id;
+  const isLongAgo = (mark: string): boolean =>
+    Math.abs(Date.now() - Number(localStorage.getItem(mark))) > WRITES_FOR_MS;
+  /** An earlier page may have requested it, and been gone before the answer. */
+  const isOwed = (mark: string): boolean =>
+    localStorage.getItem(mark) !== null &&
+    (sessionStorage.getItem(mark) === null || isLongAgo(mark));
   const notify = (id: MeetingId): void => listeners.forEach((listener) => listener(id));
   const set = (id: MeetingId, state: SummaryState): void => {
     states.set(id, state);
@@ -146,8 +152,7 @@ export function createSummaries(
     of(id, writtenAt = 0) {
       const state = states.get(id);
       const askedAt = Number(localStorage.getItem(markOf(id)));
-      const isOver = writtenAt > askedAt || Math.abs(Date.now() - askedAt) > WRITES_FOR_MS;
-      if (state || isOver) return state;
+      if (state || writtenAt > askedAt || isLongAgo(markOf(id))) return state;
       // This page isn't notified when the summary is ready. Listeners ask again, often more than once.
       if (!awaited.has(id)) {
         awaited.add(id);
@@ -161,13 +166,13 @@ export function createSummaries(
     listen: (listener) => void listeners.push(listener),
     async resume() {
       const owed = Object.keys(localStorage).filter(
-        (mark) => mark.startsWith(marks) && sessionStorage.getItem(mark) === null,
+        (mark) => mark.startsWith(marks) && isOwed(mark),
       );
       if (owed.length === 0) return;
       const { meetings } = await call(session.bridge.meetings.list(session.account.id));
       for (const mark of owed) {
         // It may have been requested in the meantime.
-        if (sessionStorage.getItem(mark) !== null) continue;
+        if (!isOwed(mark)) continue;
         const id = asMeetingId(mark.slice(marks.length));
         if (followed.has(id)) continue;
         const row = meetings.find(({ meetingId }) => meetingId === id);
