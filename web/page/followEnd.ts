@@ -20,6 +20,8 @@ export function followEnd(
   let size = '';
   /** If a list appears under a resting pointer, nobody is using it. */
   let hasPointer = false;
+  /** A click moves the focus, too, but then it only counts whether the user has scrolled back. */
+  let hasKeyboard = false;
   const sizeNow = (): string => `${scroller.clientWidth} ${scroller.clientHeight}`;
   const endTop = (): number => {
     const { scrollTop, scrollHeight, clientHeight } = scroller;
@@ -42,7 +44,7 @@ export function followEnd(
     wantsEnd ||= isAtEnd();
     const isUsed =
       (hasPointer && scroller.matches(':hover')) ||
-      scroller.matches(':focus-visible, :has(:focus-visible)');
+      (hasKeyboard && scroller.matches(':focus-within'));
     if (wantsEnd && !isUsed) goToEnd();
     else more.hidden = isAtEnd();
   };
@@ -58,6 +60,10 @@ export function followEnd(
   });
   scroller.addEventListener('pointermove', () => (hasPointer = true));
   scroller.addEventListener('pointerleave', () => (hasPointer = false));
+  // Any key that is pressed later would make the browser show the focus.
+  scroller.addEventListener('focusin', ({ target }) => {
+    hasKeyboard = (target as Element).matches(':focus-visible');
+  });
   for (const event of ['pointerleave', 'focusout']) scroller.addEventListener(event, follow);
   more.addEventListener('click', () => {
     wantsEnd = true;
