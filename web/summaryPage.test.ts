@@ -12,6 +12,7 @@ test('a finished meeting is summarised once, under its calendar title, and a fai
   let answer = (_diag: Partial<EnrichmentDiag>): void => undefined;
   let looks = 0;
   let meetings: object[] = [];
+  let analysis: object | null = null;
   const scheduledAt = new Date(Date.now() - 120_000).toISOString();
   const window = await openTestWindow(server, (router) => {
     router.handle('asr-config:get', () => ({ windowMs: 500 }));
@@ -20,7 +21,7 @@ test('a finished meeting is summarised once, under its calendar title, and a fai
       looks += 1;
       return { ok: true, meetings };
     });
-    router.handle('meetings:getAnalysis', () => ({ ok: true, analysis: null }));
+    router.handle('meetings:getAnalysis', () => ({ ok: true, analysis }));
     router.handle('live-asr:window', (_event, { windowStartMs: tsMs }) => ({
       ok: true,
       utterances: [{ speaker: 'Priya', text: 'Hello.', isZarn: false, tsMs }],
@@ -91,19 +92,33 @@ test('a finished meeting is summarised once, under its calendar title, and a fai
     await says('meetings', 'OpenAI is rate-limiting requests. Try again shortly.');
     await evaluate(`document.querySelector('.meetings .remedies button').click()`);
     await vi.waitFor(() => expect(asked).toHaveLength(5));
+    const comeBack = async () => {
+      await evaluate(`location.hash = 'settings'`);
+      await until(`document.querySelector('.settings').checkVisibility()`);
+      await evaluate(`location.hash = 'meetings'`);
+    };
+    // Only the engineer decides whether to pay for a summary that is already there.
+    analysis = {};
+    answer({ stage: 'enrichment', errorClass: 'CREDITS' });
+    for (let time = 0; time < 3; time++) {
+      await says('meetings', 'Write the summary');
+      await comeBack();
+    }
+    expect(asked).toHaveLength(5);
+    analysis = null;
+    await evaluate(`document.querySelector('.meetings .read-on .main').click()`);
+    await vi.waitFor(() => expect(asked).toHaveLength(6));
     answer({ stage: 'analysis', errorClass: 'AUTH' });
     await says('meetings', 'OpenAI rejected your key.');
     // The engineer fixes the key.
-    await evaluate(`location.hash = 'settings'`);
-    await until(`document.querySelector('.settings').checkVisibility()`);
-    await evaluate(`location.hash = 'meetings'`);
-    await vi.waitFor(() => expect(asked).toHaveLength(6));
+    await comeBack();
+    await vi.waitFor(() => expect(asked).toHaveLength(7));
     // The window is closed before the next attempt.
     await evaluate(`globalThis.nextTryMs = 120_000`);
     answer({ stage: 'analysis', errorCode: 'TIMEOUT', errorClass: 'TIMEOUT' });
     await says('meetings', 'This meeting has no summary yet.');
     await window.load();
-    await vi.waitFor(() => expect(asked).toHaveLength(7));
+    await vi.waitFor(() => expect(asked).toHaveLength(8));
     await window.load();
     await until(`document.querySelector('.window')`);
     // It checks every three seconds, and in this test whenever the test says so.
@@ -114,8 +129,8 @@ test('a finished meeting is summarised once, under its calendar title, and a fai
       location.hash = 'meetings';
     })()`);
     await says('meetings', 'Writing the summary');
-    expect(asked).toHaveLength(7);
-    expect(asked[6]).toEqual(asked[0]);
+    expect(asked).toHaveLength(8);
+    expect(asked[7]).toEqual(asked[0]);
     const lookAgain = async () => {
       await until(`looks.length > 0`);
       const before = looks;
@@ -138,7 +153,7 @@ test('a finished meeting is summarised once, under its calendar title, and a fai
       Date.now() - 3_600_000,
     )`);
     await window.load();
-    await vi.waitFor(() => expect(asked).toHaveLength(8));
+    await vi.waitFor(() => expect(asked).toHaveLength(9));
   } finally {
     answer({ stage: 'ok' });
     await window.close();

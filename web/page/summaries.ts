@@ -133,7 +133,9 @@ export function createSummaries(
       async (error: unknown) => withoutSummary(await problemOfRefusal(session, error)),
     );
     const mayTryAgain = PASSING.includes(reason) && tryAgainMs <= LONGEST_WAIT_MS;
-    if (mayTryAgain || FREE_TO_RETRY.includes(reason)) {
+    // If there is a summary, another attempt would pay for it again.
+    const isFree = FREE_TO_RETRY.includes(reason) && problemIn(state) !== undefined;
+    if (mayTryAgain || isFree) {
       // `resume` requests it, even after a restart.
       localStorage.setItem(markOf(id), String(Date.now()));
       sessionStorage.removeItem(markOf(id));
@@ -180,9 +182,16 @@ export function createSummaries(
         const meeting = isThere ? undefined : await transcripts.get(id);
         if (meeting) await write(meeting);
         else localStorage.removeItem(mark);
+        // The others would fail for the same reason.
+        if (problemIn(states.get(id))?.isInSettings) return;
       }
     },
   };
+}
+
+/** Returns why there is no summary. */
+function problemIn(state: SummaryState | undefined): Problem | undefined {
+  return typeof state === 'object' && 'problem' in state ? state.problem : undefined;
 }
 
 async function stateAfter(
