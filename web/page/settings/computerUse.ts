@@ -5,18 +5,23 @@ import { choices, el, group, type Group, quiet, state, taskButton } from '../ui.
 import { openSampleBrowser } from '../webApp.ts';
 import type { SettingsPage } from './settingsPage.ts';
 
+/** No click takes longer. */
+const CLICK_MS = 500;
+
 /** What Kelvo may do in the engineer's own browser. */
 export const computerUsePage: SettingsPage = {
   id: 'computer-use',
   name: 'Computer use',
   groups(context) {
     const changedElsewhere = [allowedSites(context), extension(context)];
-    // Sites are allowed in the browser's own window, and the extension is installed there.
-    window.addEventListener('focus', () => {
+    const lookAgain = (): void => {
       for (const { element, refresh } of changedElsewhere) {
         if (element.checkVisibility()) void refresh();
       }
-    });
+    };
+    // Sites are allowed in the browser's own window, and the extension is installed there. The click
+    // that leads back here may be on a button, which has to stay until then.
+    window.addEventListener('focus', () => setTimeout(lookAgain, CLICK_MS));
     return [level(context), ...changedElsewhere, sampleBrowser()];
   },
 };
