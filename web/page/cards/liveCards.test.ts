@@ -148,6 +148,31 @@ test('a topic whose card failed waits, and another attempt is about the same wor
   expect(requests.at(-1)).toEqual({ talk: requests[0]!.talk, detect: data });
 });
 
+test('a card that a temporary problem prevented is requested again, but not after a rejected key', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  try {
+    const { cards, meeting, report, requests } = setUp();
+    const line = { speaker: 'Priya', text: 'Kafka?', mine: false, atMs: Date.now() };
+    const part = { startMs: Date.now(), lines: [line] };
+    meeting.parts.push(part);
+    cards.checkForTopic(meeting, part, undefined, () => undefined);
+    const data = { topic: 'Message broker', triggerPhrase: 'Kafka?' };
+    report(0, { type: 'topic_detected', data });
+    const failWith = async (errorCode: 'NETWORK' | 'AUTH') => {
+      report(0, { type: 'error', data: { errorCode } }, { type: 'complete' });
+      await vi.waitFor(() => expect(cards.cards[0]?.state).toBe('failed'));
+      vi.advanceTimersByTime(15_000);
+    };
+    await failWith('NETWORK');
+    expect(requests).toHaveLength(2);
+    expect(cards.cards).toMatchObject([{ state: 'gathering' }]);
+    await failWith('AUTH');
+    expect(requests).toHaveLength(2);
+  } finally {
+    vi.useRealTimers();
+  }
+});
+
 test('text that arrives during the search for a topic is checked once that search ends', async () => {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
   try {

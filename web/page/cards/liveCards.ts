@@ -4,7 +4,7 @@ import type {
   SurfacingFailure,
 } from '../../../src/agent/surfacing/surfacingEvents.ts';
 import { call, NotAvailable } from '../bridge.ts';
-import { type Problem, problemOf } from '../problems.ts';
+import { FREE_TO_RETRY, PASSING, type Problem, problemOf } from '../problems.ts';
 import type { Verdict } from '../scribe.ts';
 import type { Session } from '../session.ts';
 import type { Meeting, Notice, Part } from '../transcripts.ts';
@@ -46,7 +46,7 @@ export interface LiveCards {
   checkScreen(meeting: Meeting): void;
   /** Answers the engineer's question with a separate card. */
   ask(question: string): void;
-  /** Retries a card that failed. */
+  /** Retries a card that failed. After a temporary problem, that also happens automatically. */
   tryAgain(id: string): void;
   setSeen(id: string, isSeen: boolean): void;
   /** Removes an empty card. */
@@ -57,6 +57,8 @@ export interface LiveCards {
 
 /** Anything said longer ago than this needs no card any more. */
 const LATE_MS = 3 * 60_000;
+/** How long a card waits at least after a temporary problem. */
+const FIRST_RETRY_MS = 10_000;
 const KEEP_AGAIN_MS = 30_000;
 /** If a search for a topic takes longer than this, the next one doesn't wait for it. */
 const DETECTION_LIMIT_MS = 20_000;
@@ -109,13 +111,33 @@ export function createLiveCards(session: Session): LiveCards {
     unanswered = 0;
     if (detectionProblem) setDetectionProblem(undefined);
   };
+  const tryAgain = (id: string): void => {
+    const start = starts.get(id);
+    if (!start) return;
+    patch(id, { state: 'gathering', problem: undefined });
+    run(id, start);
+  };
+  /** Nobody has time for this during a meeting. Each attempt comes after twice as long as the last. */
+  const tryAgainLater = (id: string, problem: Problem): void => {
+    const card = cards.find((each) => each.id === id);
+    if (!card) return;
+    const ageMs = Math.max(Date.now() - card.atMs, FIRST_RETRY_MS);
+    if (2 * ageMs > LATE_MS) return;
+    setTimeout(() => {
+      // The engineer may have tried in the meantime.
+      if (cards.find((each) => each.id === id)?.problem === problem) tryAgain(id);
+    }, ageMs);
+  };
   const fail = async (id: string, reason?: string): Promise<void> => {
-    const reported = await problemOf(session, failures.get(id) ?? {});
+    const failure = failures.get(id);
+    const reported = await problemOf(session, failure ?? {});
     const problem = reason === undefined ? reported : { text: reason, isInSettings: false };
     // It hadn't found out yet whether there is a topic at all.
     const isUndecided = failures.has(id) && heard.has(id) && !cards.some((card) => card.id === id);
     if (isUndecided) setDetectionProblem(problem);
     patch(id, { state: 'failed', problem });
+    const code = failure?.errorClass ?? failure?.errorCode;
+    if (PASSING.includes(code) && FREE_TO_RETRY.includes(code)) tryAgainLater(id, problem);
   };
 
   const startDetection = (): void => {
@@ -346,12 +368,7 @@ export function createLiveCards(session: Session): LiveCards {
         call(bridge.askKelvo.run(recentTalk(of), question, requestId, titles, account.id, of.id)),
       );
     },
-    tryAgain(id) {
-      const start = starts.get(id);
-      if (!start) return;
-      patch(id, { state: 'gathering', problem: undefined });
-      run(id, start);
-    },
+    tryAgain,
     setSeen(id, isSeen) {
       if (isSeen !== unseen.has(id)) return;
       if (isSeen) unseen.delete(id);
