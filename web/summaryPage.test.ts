@@ -38,7 +38,12 @@ test('a finished meeting is summarised once, under its calendar title, and a fai
     router.handle('memory:enrichMeeting', (_event, request) => {
       asked.push(request);
       return new Promise((resolve) => {
-        answer = (diag) => resolve({ ok: true, entriesAdded: 0, diag });
+        answer = (diag) =>
+          resolve(
+            diag.errorClass === 'NO_KEY'
+              ? { ok: false, error: 'no openai key', errorClass: 'NO_KEY', provider: 'openai' }
+              : { ok: true, entriesAdded: 0, diag },
+          );
       });
     });
   });
@@ -108,17 +113,23 @@ test('a finished meeting is summarised once, under its calendar title, and a fai
     analysis = null;
     await evaluate(`document.querySelector('.meetings .read-on .main').click()`);
     await vi.waitFor(() => expect(asked).toHaveLength(6));
-    answer({ stage: 'analysis', errorClass: 'AUTH' });
-    await says('meetings', 'OpenAI rejected your key.');
-    // The engineer fixes the key.
-    await comeBack();
-    await vi.waitFor(() => expect(asked).toHaveLength(7));
+    // Each time, the engineer fixes it in the settings.
+    for (const [errorClass, reason] of [
+      ['AUTH', 'OpenAI rejected your key.'],
+      ['NO_KEY', 'Kelvo has no key for OpenAI yet.'],
+    ] as const) {
+      const before = asked.length;
+      answer({ stage: 'analysis', errorClass });
+      await says('meetings', reason);
+      await comeBack();
+      await vi.waitFor(() => expect(asked).toHaveLength(before + 1));
+    }
     // The window is closed before the next attempt.
     await evaluate(`globalThis.nextTryMs = 120_000`);
     answer({ stage: 'analysis', errorCode: 'TIMEOUT', errorClass: 'TIMEOUT' });
     await says('meetings', 'This meeting has no summary yet.');
     await window.load();
-    await vi.waitFor(() => expect(asked).toHaveLength(8));
+    await vi.waitFor(() => expect(asked).toHaveLength(9));
     await window.load();
     await until(`document.querySelector('.window')`);
     // It checks every three seconds, and in this test whenever the test says so.
@@ -129,8 +140,8 @@ test('a finished meeting is summarised once, under its calendar title, and a fai
       location.hash = 'meetings';
     })()`);
     await says('meetings', 'Writing the summary');
-    expect(asked).toHaveLength(8);
-    expect(asked[7]).toEqual(asked[0]);
+    expect(asked).toHaveLength(9);
+    expect(asked[8]).toEqual(asked[0]);
     const lookAgain = async () => {
       await until(`looks.length > 0`);
       const before = looks;
@@ -153,7 +164,7 @@ test('a finished meeting is summarised once, under its calendar title, and a fai
       Date.now() - 3_600_000,
     )`);
     await window.load();
-    await vi.waitFor(() => expect(asked).toHaveLength(9));
+    await vi.waitFor(() => expect(asked).toHaveLength(10));
   } finally {
     answer({ stage: 'ok' });
     await window.close();

@@ -1,6 +1,6 @@
 import type { EnrichmentDiag } from '../../src/agent/enrichment/runEnrichment.ts';
 import { asMeetingId, type MeetingId } from '../../src/shared/ids.ts';
-import { call } from './bridge.ts';
+import { call, Refused } from './bridge.ts';
 import { FREE_TO_RETRY, PASSING, type Problem, problemOf, problemOfRefusal } from './problems.ts';
 import type { Session } from './session.ts';
 import { isWordless, type Meeting, type Transcripts } from './transcripts.ts';
@@ -130,7 +130,10 @@ export function createSummaries(
         reason = diag.errorClass;
         return stateAfter(session, id, diag);
       },
-      async (error: unknown) => withoutSummary(await problemOfRefusal(session, error)),
+      async (error: unknown) => {
+        if (error instanceof Refused) reason = error.failure.errorClass;
+        return withoutSummary(await problemOfRefusal(session, error));
+      },
     );
     const mayTryAgain = PASSING.includes(reason) && tryAgainMs <= LONGEST_WAIT_MS;
     // If there is a summary, another attempt would pay for it again.
