@@ -127,3 +127,37 @@ test('the keyboard keeps its place in a list, but is never on the next row’s b
     await server.close();
   }
 });
+
+test('what is typed for one work tool stays while another is being connected', async () => {
+  const server = await startWebServer({ port: 0 });
+  const services: string[] = [];
+  const { evaluate, until, signIn, close } = await openTestWindow(server, (router) => {
+    router.handle('keys:status', () => ({ services, secure: true }));
+    router.handle('keys:set', (_event, { service }) => {
+      services.push(service);
+      return { ok: true };
+    });
+  });
+  try {
+    await signIn();
+    await until(`document.querySelector('.window')`);
+    await evaluate(`location.hash = 'settings/connections'`);
+    await until(`document.querySelector('[aria-label="Connect: Jira"]')`);
+    await evaluate(`{
+      for (const name of ['Jira', 'Web search']) {
+        document.querySelector('[aria-label="Connect: ' + name + '"]').click();
+      }
+      const [site, key] = document.querySelectorAll('[aria-label="Jira site"], [aria-label="Brave Search key"]');
+      site.value = 'shop.atlassian.net';
+      site.focus();
+      key.value = 'a key';
+      key.form.requestSubmit();
+    }`);
+    await until(`document.querySelector('[aria-label="Change: Web search"]')`);
+    expect(services).toEqual(['brave']);
+    expect(await evaluate(`document.activeElement.value`)).toBe('shop.atlassian.net');
+  } finally {
+    await close();
+    await server.close();
+  }
+});

@@ -196,6 +196,7 @@ export function filler(element: HTMLElement, content: () => Promise<Child[]>): (
   let latest = 0;
   const refresh = async (): Promise<void> => {
     const request = ++latest;
+    const focused = document.activeElement;
     let children: Child[];
     try {
       children = await content();
@@ -210,6 +211,11 @@ export function filler(element: HTMLElement, content: () => Promise<Child[]>): (
     const row = rows.findIndex((item) => item.matches(':focus-within'));
     const address = addressOf(document.activeElement ?? element);
     renew(element, ...children);
+    // A row that stays was moved into the new list, and has lost the focus.
+    const isLost = document.activeElement === document.body;
+    if (isLost && focused instanceof HTMLElement && element.contains(focused)) {
+      focused.focus({ preventScroll: true });
+    }
     if (row < 0) return;
     // The keyboard continues where it was. If a row is gone, the next one's buttons aren't meant.
     const links = [...element.querySelectorAll('a')];

@@ -35,23 +35,39 @@ export interface Connection {
   readonly loss?: string;
   save(values: readonly string[]): Promise<void>;
   remove(): Promise<void>;
+  /** Draws the list again. */
+  refresh(): Promise<void>;
 }
+
+/**
+ * By name. What was typed there stays when the list is drawn again, for example because another key was
+ * saved.
+ */
+const openRows = new Map<string, HTMLElement>();
 
 /** A single row: name, state, one action. The form opens inside the row, and Escape closes it. */
 export function connectionRow(connection: Connection): HTMLElement {
   const { name, title, isConnected, hint, fields, loss } = connection;
+  const openRow = openRows.get(name);
+  if (openRow) return openRow;
   const middle = el('div');
   const action = el('button', { type: 'button' });
   const row = el('li', {}, title ?? el('strong', {}, name), middle, el('span', {}, action));
 
   const close = (): void => {
+    openRows.delete(name);
     form.remove();
     fill(middle, connection.state);
     action.textContent = connection.opens ?? (isConnected ? 'Change' : 'Connect');
     action.className = action.textContent === 'Connect' ? 'button' : 'button plain';
     action.ariaLabel = `${action.textContent}: ${name}`;
   };
+  const changed = async (): Promise<void> => {
+    openRows.delete(name);
+    await connection.refresh();
+  };
   const open = (): void => {
+    openRows.set(name, row);
     fill(middle, el('span', { className: 'quiet' }, hint));
     announce(hint);
     action.textContent = 'Cancel';
@@ -84,7 +100,7 @@ export function connectionRow(connection: Connection): HTMLElement {
       inputs.at(-1),
       save,
       isConnected &&
-        taskButton('Disconnect', connection.remove, {
+        taskButton('Disconnect', () => connection.remove().then(changed), {
           className: 'plain',
           ariaLabel: `Disconnect ${name}`,
         }),
@@ -97,6 +113,7 @@ export function connectionRow(connection: Connection): HTMLElement {
       announce(`Connecting ${name}`);
       try {
         await connection.save(inputs.map(({ value }) => value.trim()));
+        await changed();
       } catch (error) {
         fill(middle, state(false, reasonOf(error)), loss !== undefined && quiet(loss));
         announce(`${reasonOf(error)} ${loss ?? ''}`, middle);

@@ -34,11 +34,10 @@ export function modelKeys(session: Session): Group {
       'change',
       () => void runTask(input, () => call(bridge.provider.set(id))),
     );
-    const changed = async (): Promise<void> => {
+    const changed = (): void => {
       forgetKey(id);
       // The phone's code contains the old key, and may still be on the screen.
       bridge.mobilePairing.closeQr().catch(note);
-      await keys.refresh();
     };
     return connectionRow({
       name,
@@ -50,12 +49,13 @@ export function modelKeys(session: Session): Group {
       action: 'Save the key',
       async save([key = '']) {
         await call(bridge.keys.set(service, key));
-        await changed();
+        changed();
       },
       async remove() {
         await call(bridge.keys.delete(service));
-        await changed();
+        changed();
       },
+      refresh: () => keys.refresh(),
     });
   };
 

@@ -80,6 +80,7 @@ const notConnected = (): HTMLElement => words('Not connected');
 
 /** The work tools that Kelvo may search. */
 export function workTools({ bridge }: Session): Group {
+  const refresh = (): Promise<void> => tools.refresh();
   const connection = (tool: WorkTool, isConnected: boolean): Connection => ({
     ...tool,
     isConnected,
@@ -89,12 +90,11 @@ export function workTools({ bridge }: Session): Group {
       for (const [service, value] of tool.slots(values)) {
         await call(value === '' ? bridge.keys.delete(service) : bridge.keys.set(service, value));
       }
-      await tools.refresh();
     },
     async remove() {
       for (const [service] of tool.slots([])) await call(bridge.keys.delete(service));
-      await tools.refresh();
     },
+    refresh,
   });
 
   const slack = (isConnected: boolean): Connection => ({
@@ -107,13 +107,12 @@ export function workTools({ bridge }: Session): Group {
     loss: 'Until then, cards and briefings leave your channels out.',
     async save() {
       await call(bridge.connectSlack());
-      await tools.refresh();
     },
     async remove() {
       await call(bridge.keys.delete('slack_session'));
       await call(bridge.keys.delete('slack'));
-      await tools.refresh();
     },
+    refresh,
   });
 
   const tools = group(
