@@ -66,6 +66,8 @@ export interface CodingDraft {
   readonly target: CodingTarget;
   readonly repoPath: string | null;
   readonly targetName: string;
+  /** The repository's branch that the plan names. */
+  readonly baseBranch?: string | undefined;
   readonly worktreeName: string;
   /** The plan that the engineer sees. */
   readonly brief: string;

@@ -94,6 +94,7 @@ export async function prepareSession(
     ticketSummary,
     request,
     ...place,
+    baseBranch,
     worktreeName,
     brief,
     ...(conversation && { conversation }),

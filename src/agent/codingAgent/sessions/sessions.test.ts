@@ -88,6 +88,21 @@ test('a ticket gets a worktree with its own branch, and the checkout stays uncha
   await expect(sessions.start('s1', 'aase')).rejects.toThrow('That confirm card has expired.');
 });
 
+test('a plan that waited starts from the branch that it names, unless that is gone', async () => {
+  const { prepare, sessions, run, repository } = await setUpSessions();
+  const startedFrom = async (ref: string, index: number) => {
+    await sessions.start(ref, 'aase');
+    return await readFile(join((await run(index)).worktree, 'a.txt'), 'utf8');
+  };
+  await prepare({ ref: 's1', target: 'QPX' });
+  await prepare({ ref: 's2', target: 'QPX' });
+  await repository.git('switch', '-q', '-c', 'experiment');
+  await repository.commit('try', { 'a.txt': 'half done\n' });
+  expect(await startedFrom('s1', 0)).toBe('a\n');
+  await repository.git('branch', '-D', 'main');
+  expect(await startedFrom('s2', 1)).toBe('half done\n');
+});
+
 test('a request that can’t be carried out says why, and leaves nothing to start', async () => {
   const { prepare, store, repository } = await setUpSessions();
   const name = repository.folder.split('/').at(-1)!;

@@ -61,10 +61,13 @@ export async function createWorkFolder(
     return { worktreeName, worktreePath, branch: 'main' };
   }
   const branch = `kelvo/${worktreeName}`;
+  // The engineer may have switched branches since they read the plan.
+  const planned = `refs/heads/${draft.baseBranch}`;
+  const base = await git(repoPath, 'rev-parse', '--verify', '-q', planned).catch(() => 'HEAD');
   try {
     // Quiet, because the phone shows the first line of git's message, which would only say what git was
     // doing.
-    await git(repoPath, 'worktree', 'add', '-q', '-b', branch, worktreePath, 'HEAD');
+    await git(repoPath, 'worktree', 'add', '-q', '-b', branch, worktreePath, base.trim());
   } catch (error) {
     await removeWorktree(workspace, repoPath, worktreePath);
     // Not forced, because a branch with commits of its own doesn't come from this start.
