@@ -181,6 +181,14 @@ test('a browser is paired by a link, asks, and reads the evening’s bundle', as
     postEvent('confirm', { brief: 'I remove the duplicates.', problem: null });
     await press('Start');
     await vi.waitFor(() => expect(pending()[1]?.response).toEqual({ action: 'start' }));
+    // A step doesn't take anybody away from what they are reading.
+    await evaluate(`{
+      document.querySelector('.coding').style.marginTop = '2000px';
+      document.querySelector('main').scrollTop = 0;
+    }`);
+    postEvent('progress', { steps: [{ kind: 'message', text: 'I look at the table.' }] });
+    await says('I look at the table.');
+    expect(await evaluate(`document.querySelector('main').scrollTop`)).toBe(0);
     const command = 'npm test # before we go on\ndropdb orders';
     postEvent('permission', { command, reason: 'changes a database' });
     await says(command);

@@ -53,6 +53,13 @@ export function reasonOf(error: unknown): string {
   return error instanceof Error ? error.message : String(error);
 }
 
+/** Returns whether part of the element is in the window. */
+export function isInView(element: Element | null): boolean {
+  if (!element) return false;
+  const { top, bottom } = element.getBoundingClientRect();
+  return top < innerHeight && bottom > 0;
+}
+
 /** For a failure that the user doesn't need to know about. */
 export function note(error: unknown): void {
   console.warn(reasonOf(error));

@@ -7,7 +7,7 @@ import { recordsOf, textField, textsOf } from '../../../src/shared/input.ts';
 import { commandText } from '../../../src/shared/text.ts';
 import { isTicketPrefix } from '../../../src/shared/ticketPrefix.ts';
 import { markdown } from '../markdown.ts';
-import { announce, type Child, el, renew, quiet, runTask, taskButton } from '../ui.ts';
+import { announce, type Child, el, isInView, renew, quiet, runTask, taskButton } from '../ui.ts';
 import { respondToCoding, postCodingEvent } from './backEnd.ts';
 
 /** While the last row has one of these types, the agent can be stopped. */
@@ -69,12 +69,16 @@ export function createCodingView() {
         // Somebody who opens the page wants to see their day first.
         const isFollowed = entry.state !== '';
         entry.state = state;
+        const wasInView = isInView(entry.rows.lastElementChild);
         renew(entry.rows, ...rows.flatMap((row) => rowView(row, rows)), stopButton(ref, rows));
         if (isFollowed) {
-          entry.rows.lastElementChild?.scrollIntoView({ block: 'nearest' });
-          // Its steps would be too much to listen to.
+          // Its steps would be too much to listen to, and may not interrupt somebody who reads elsewhere.
+          const isStep = rows.at(-1)?.type === 'progress';
+          if (!isStep || wasInView) {
+            entry.rows.lastElementChild?.scrollIntoView({ block: 'nearest' });
+          }
           const last = [...entry.rows.children].findLast((each) => each.matches('p, .words'));
-          if (rows.at(-1)?.type !== 'progress') announce(last?.textContent ?? '');
+          if (!isStep) announce(last?.textContent ?? '');
         }
         entry.reply.hidden =
           !rows.some(isStarted) || rows.some(({ type }) => type === 'handed-off');

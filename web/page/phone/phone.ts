@@ -3,7 +3,17 @@ import { localDay } from '../../../src/shared/localTime.ts';
 import { createAskLine } from '../askLine.ts';
 import { ignoreMisplacedClicks } from '../doubleClicks.ts';
 import { logo } from '../frame.ts';
-import { announce, el, fill, quiet, reasonOf, runTask, taskButton, toast } from '../ui.ts';
+import {
+  announce,
+  el,
+  fill,
+  isInView,
+  quiet,
+  reasonOf,
+  runTask,
+  taskButton,
+  toast,
+} from '../ui.ts';
 import {
   ask,
   isPaired,
@@ -110,11 +120,14 @@ function showDay(): void {
       const old = [...questions.children].find(
         (each) => each instanceof HTMLElement && each.dataset['id'] === question.id,
       );
+      const isSettled = question.state === 'settled';
+      // While Kelvo is looking for the answer, the user may read something else.
+      const isFollowed = !old || isSettled || isInView(old);
       if (old) old.replaceWith(view);
       else questions.append(view);
       if (isOpening) continue;
-      view.scrollIntoView({ block: 'nearest' });
-      if (question.state === 'settled') announce(view.innerText);
+      if (isFollowed) view.scrollIntoView({ block: 'nearest' });
+      if (isSettled) announce(view.innerText);
     }
     isOpening = false;
   };
