@@ -171,8 +171,14 @@ test('the day’s meetings appear immediately, their briefings follow, and the k
     push({ type: 'error', errorCode: 'CALENDAR_READ_FAILED' });
     finish({ ok: true });
     await says('.stage', 'Open Outlook');
-    await evaluate(`document.querySelector('.today .stage button').click()`);
+    // The engineer does that, and comes back.
+    await evaluate(`dispatchEvent(new Event('focus'))`);
     await vi.waitFor(() => expect(runs).toBe(3));
+    push({ type: 'error', errorCode: 'CALENDAR_READ_FAILED' });
+    finish({ ok: true });
+    await says('.stage', 'Open Outlook');
+    await evaluate(`document.querySelector('.today .stage button').click()`);
+    await vi.waitFor(() => expect(runs).toBe(4));
     push({ type: 'events', events: [meeting('Orders', 1)] });
     await says('.stage', 'Preparing the briefing');
     push({ type: 'briefing', eventId: 'Orders/1', briefing: null });

@@ -111,6 +111,12 @@ export const todayPlace: Place = {
       else show();
     }, MINUTE_MS);
 
+    // The engineer may have opened Outlook in the meantime.
+    addEventListener('focus', () => {
+      const { isReading, failure } = day.state;
+      if (failure !== undefined && !isReading && page.checkVisibility()) void read(true);
+    });
+
     return ([id], isOpened) => {
       if (id !== chosenId) stage.scrollTop = 0;
       chosenId = id;
