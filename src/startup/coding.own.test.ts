@@ -77,6 +77,10 @@ test('a request from the page is committed on a branch, next to an untouched che
   await run(`kelvoDesktop.screenCapture.setActive(true)`);
   await run(`kelvoDesktop.codingAgent.open()`);
   await until(isShown('no-sessions'), 1);
+  // That window stays open while the settings change.
+  await run(`kelvoDesktop.codingAgent.setEnabled(false)`);
+  await until(isShown('off'), 1);
+  await run(`kelvoDesktop.codingAgent.setEnabled(true)`);
   opened[1]?.close();
   await run(`kelvoDesktop.screenCapture.setActive(false)`);
   await run(`void setTimeout(() => kelvoDesktop.codingAgent.open())`);

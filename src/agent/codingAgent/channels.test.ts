@@ -28,7 +28,14 @@ async function setUp() {
   const { sessions, store } = world;
   const account = { user: 'aase' as UserId | null };
   const currentUser = () => account.user;
-  const parts = { sessions, store, actions, pageUrl: PAGE, currentUser };
+  const parts = {
+    sessions,
+    store,
+    actions,
+    pageUrl: PAGE,
+    currentUser,
+    onSettings: () => undefined,
+  };
   registerCodingAgentIpc(router, parts);
   const from =
     (url: string) =>

@@ -32,6 +32,8 @@ interface CodingAgentChannelParts {
   readonly pageUrl: string;
   /** Returns the user who is signed in. */
   readonly currentUser: () => UserId | null;
+  /** Called when the agent was turned on or off, or a repository was mapped or removed. */
+  readonly onSettings: () => void;
 }
 
 const isText = (value: unknown): value is string => typeof value === 'string' && value !== '';
@@ -61,12 +63,13 @@ export function registerCodingAgentIpc(
 /** The web app turns the agent on and maps repositories. It never drives a session. */
 function registerSettings(
   router: MessageRouter,
-  { store, actions }: CodingAgentChannelParts,
+  { store, actions, onSettings }: CodingAgentChannelParts,
 ): void {
   router.handle('coding-agent:get-settings', () => store.settings());
   router.handle('coding-agent:set-enabled', async (_event, enabled) => {
     if (typeof enabled !== 'boolean') return refuse('Invalid payload: boolean required');
     await store.setEnabled(enabled);
+    onSettings();
     return { ok: true };
   });
   router.handle('coding-agent:pick-repo-folder', async (_event, projectKey) => {
@@ -75,6 +78,7 @@ function registerSettings(
       const path = await actions.pickFolder();
       if (path === undefined) return { ok: false };
       await store.setRepo(projectKey, path);
+      onSettings();
       return { ok: true, path };
     } catch (error) {
       return refuse(errorText(error));
@@ -83,6 +87,7 @@ function registerSettings(
   router.handle('coding-agent:remove-repo', async (_event, projectKey) => {
     if (!isText(projectKey)) return refuse('Invalid payload: project key required');
     await store.removeRepo(projectKey);
+    onSettings();
     return { ok: true };
   });
   router.handle('coding-agent:open', () => actions.openPage());

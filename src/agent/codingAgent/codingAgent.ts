@@ -122,6 +122,8 @@ export async function startCodingAgent(parts: CodingAgentParts): Promise<CodingA
     actions: parts.actions,
     pageUrl: parts.pageUrl,
     currentUser,
+    // A page may be open in a separate window.
+    onSettings: () => parts.push({ type: 'sessions' }),
   });
 
   const inbox = createCodingDrain({ store, relay, phone, sessions });

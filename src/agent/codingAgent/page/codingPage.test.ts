@@ -207,7 +207,7 @@ test('a page that stays open follows the settings, and a session that is deleted
   await until(`document.querySelector('#places input')`);
   await evaluate(`document.querySelector('#places [value=scratch]').click()`);
   program.settings = { enabled: false, repoMap: { ...settings.repoMap, WEB: '/code/site' } };
-  await evaluate(`dispatchEvent(new Event('focus'))`);
+  push({ type: 'sessions' });
   await until(`document.querySelector('#off').checkVisibility()`);
   expect(await textOf('#places')).toContain('site');
   expect(await evaluate(`document.querySelector('#places :checked').value`)).toBe('scratch');

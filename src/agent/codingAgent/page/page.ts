@@ -247,8 +247,6 @@ program.onEvent((event) => {
   }
 });
 
-// The engineer may come back from the settings.
-addEventListener('focus', () => void loadList());
 document.body.classList.toggle('pop-out', popOutRef !== undefined);
 if (!navigator.userAgent.includes('Mac')) part('finder').textContent = 'Open folder';
 void loadList();
