@@ -156,6 +156,16 @@ test('what is typed for one work tool stays while another is being connected', a
     await until(`document.querySelector('[aria-label="Change: Web search"]')`);
     expect(services).toEqual(['brave']);
     expect(await evaluate(`document.activeElement.value`)).toBe('shop.atlassian.net');
+    // Whoever cancels sees what is true by then.
+    await evaluate(`{
+      document.querySelector('[aria-label="Connect: Confluence"]').click();
+      const { form } = document.activeElement.closest('ul').querySelector('[aria-label="Jira site"]');
+      for (const field of form.querySelectorAll('input')) field.value ||= 'mine';
+      form.requestSubmit();
+    }`);
+    await until(`document.querySelector('[aria-label="Change: Jira"]')`);
+    await evaluate(`document.querySelector('[aria-label$="leave Confluence as it is"]').click()`);
+    await until(`document.querySelector('[aria-label="Change: Confluence"]')`);
   } finally {
     await close();
     await server.close();

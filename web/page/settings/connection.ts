@@ -41,15 +41,16 @@ export interface Connection {
 
 /**
  * By name. What was typed there stays when the list is drawn again, for example because another key was
- * saved.
+ * saved. The state that is shown afterwards may be a different one by then.
  */
-const openRows = new Map<string, HTMLElement>();
+const openRows = new Map<string, (now: Connection) => HTMLElement>();
 
 /** A single row: name, state, one action. The form opens inside the row, and Escape closes it. */
 export function connectionRow(connection: Connection): HTMLElement {
   const { name, title, isConnected, hint, fields, loss } = connection;
   const openRow = openRows.get(name);
-  if (openRow) return openRow;
+  if (openRow) return openRow(connection);
+  let latest = connection;
   const middle = el('div');
   const action = el('button', { type: 'button' });
   const row = el('li', {}, title ?? el('strong', {}, name), middle, el('span', {}, action));
@@ -57,8 +58,8 @@ export function connectionRow(connection: Connection): HTMLElement {
   const close = (): void => {
     openRows.delete(name);
     form.remove();
-    fill(middle, connection.state);
-    action.textContent = connection.opens ?? (isConnected ? 'Change' : 'Connect');
+    fill(middle, latest.state);
+    action.textContent = latest.opens ?? (latest.isConnected ? 'Change' : 'Connect');
     action.className = action.textContent === 'Connect' ? 'button' : 'button plain';
     action.ariaLabel = `${action.textContent}: ${name}`;
   };
@@ -67,7 +68,10 @@ export function connectionRow(connection: Connection): HTMLElement {
     await connection.refresh();
   };
   const open = (): void => {
-    openRows.set(name, row);
+    openRows.set(name, (now) => {
+      latest = now;
+      return row;
+    });
     fill(middle, el('span', { className: 'quiet' }, hint));
     announce(hint);
     action.textContent = 'Cancel';
