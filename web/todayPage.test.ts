@@ -39,7 +39,13 @@ const clockFrom = (start: string) => `{
 test('failed briefings are only requested again when somebody wants them', async () => {
   const server = await startWebServer({ port: 0 });
   const asked: boolean[] = [];
+  let isOnline = true;
   const { evaluate, until, ...window } = await openTestWindow(server, (router) => {
+    router.handle('provider:get', () => ({ provider: 'google' }));
+    router.handle('keys:status', () => ({ services: ['google'], secure: true }));
+    router.handle('keys:validate', () =>
+      isOnline ? { ok: true } : { ok: false, errorClass: 'NETWORK', error: '' },
+    );
     router.handle('briefing:run', ({ sender }, { requestId, exceptFailed }) => {
       asked.push(!exceptFailed);
       const push = (event: BriefingFeedEvent) =>
@@ -72,6 +78,17 @@ test('failed briefings are only requested again when somebody wants them', async
     await until(`document.querySelector('.today .stage button')`);
     await evaluate(`document.querySelector('.today .stage button').click()`);
     await waitFor([true, false, false, false, true, true]);
+
+    // The network may be back only a while after the computer has woken up.
+    isOnline = false;
+    await go('settings');
+    await go('today');
+    const woken = [true, false, false, false, true, true, true];
+    await waitFor(woken);
+    await until(`document.querySelector('.today .stage').innerText.includes('can’t be reached')`);
+    isOnline = true;
+    await evaluate(`pass(1)`);
+    await waitFor([...woken, true]);
   } finally {
     await window.close();
     await server.close();

@@ -66,12 +66,18 @@ export const todayPlace: Place = {
       } else void showFailure(key);
     };
 
+    /** Why there are no briefings, as far as the model is the reason. */
+    let modelFailure: Problem | undefined;
+    const checkModel = async (): Promise<void> => {
+      modelFailure = undefined;
+      modelFailure = await modelProblem(context).catch(() => undefined);
+    };
     const showFailure = async (key: string): Promise<void> => {
       const say = (problem: Problem): void => renew(body, problemView(problem, read));
       say({ text: 'The model didn’t write a briefing.', isInSettings: false });
-      const reason = await modelProblem(context).catch(() => undefined);
+      await checkModel();
       if (key !== shown) return;
-      if (reason) say(reason);
+      if (modelFailure) say(modelFailure);
       announce(body.querySelector('.problem')?.textContent ?? '', body);
     };
 
@@ -109,7 +115,13 @@ export const todayPlace: Place = {
       if (!page.checkVisibility()) return;
       if (isOlderThan(READ_AGAIN_MS)) void read(true);
       else show();
+      if (modelFailure) void readOnceItAnswers();
     }, MINUTE_MS);
+    /** After sleep, for example, the network may take a moment to be back. */
+    const readOnceItAnswers = async (): Promise<void> => {
+      await checkModel();
+      if (!modelFailure && day.state.meetings?.some(hasFailed)) await read();
+    };
 
     // The engineer may have opened Outlook in the meantime.
     addEventListener('focus', () => {
