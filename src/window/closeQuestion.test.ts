@@ -85,6 +85,13 @@ test('quitting during a meeting asks first, and happens after the answer', async
   await vi.waitFor(() => expect(quit).toHaveBeenCalledTimes(1));
   expect(window.isDestroyed()).toBe(true);
   expect(preventDefault).toHaveBeenCalledTimes(2);
+
+  // If the page was hanging, its window is gone before the capture ends.
+  await record();
+  window.destroy();
+  await vi.waitFor(() => expect(window.isDestroyed()).toBe(true));
+  app.emit('before-quit', { preventDefault });
+  expect(preventDefault).toHaveBeenCalledTimes(2);
   quit.mockRestore();
 });
 

@@ -72,7 +72,7 @@ export function createCloseQuestion(
     held = undefined;
   };
   shell.app.on('before-quit', (event?: ShellQuitEvent) => {
-    if (event && held) {
+    if (event && held && !held.isDestroyed()) {
       isQuitting = true;
       onClose(event);
     } else {
