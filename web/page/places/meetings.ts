@@ -260,7 +260,8 @@ export const meetingsPlace: Place = {
     });
 
     return (next, isOpened) => {
-      if (isOpened) summaries.resume().catch(note);
+      // A model on this computer may be busy with the current meeting.
+      if (isOpened && !context.recorder.meeting) summaries.resume().catch(note);
       const [id = '', part, cardId] = next;
       const isTranscript = part === TRANSCRIPT;
       if (isTranscript && path[1] !== TRANSCRIPT) {
