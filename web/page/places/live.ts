@@ -7,7 +7,7 @@ import { createSummaryNote } from '../live/summaryNote.ts';
 import type { Place } from '../place.ts';
 import { isWordless, type Meeting } from '../transcripts.ts';
 import { createTranscriptView } from '../transcriptView.ts';
-import { el, note, refocus } from '../ui.ts';
+import { el, note } from '../ui.ts';
 
 export const livePlace: Place = {
   id: 'live',
@@ -50,7 +50,6 @@ export const livePlace: Place = {
       cards.begin(next);
       liveBar.show(next);
       showTitle();
-      if (bar.parentElement) refocus(bar.parentElement);
     };
     const refreshForm = (): Promise<void> => form.refresh().catch(note);
 
