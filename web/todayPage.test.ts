@@ -36,7 +36,7 @@ const clockFrom = (start: string) => `{
   };
 }`;
 
-test('failed briefings are only requested again when somebody wants them', async () => {
+test('briefings are only requested again when somebody wants or sees them', async () => {
   const server = await startWebServer({ port: 0 });
   const asked: boolean[] = [];
   let isOnline = true;
@@ -58,6 +58,11 @@ test('failed briefings are only requested again when somebody wants them', async
     });
   });
   const go = (hash: string) => evaluate(`location.hash = ${JSON.stringify(hash)}`);
+  const setHidden = (isHidden: boolean) =>
+    evaluate(`{
+      Object.defineProperty(document, 'hidden', { value: ${isHidden}, configurable: true });
+      document.dispatchEvent(new Event('visibilitychange', { bubbles: true }));
+    }`);
   const waitFor = (requests: boolean[]) => vi.waitFor(() => expect(asked).toEqual(requests));
   try {
     await until(`document.querySelector('.person')`);
@@ -68,22 +73,26 @@ test('failed briefings are only requested again when somebody wants them', async
     await until(`document.querySelector('.today .stage button')`);
     await evaluate(`for (let minute = 0; minute < 25; minute += 1) pass(1)`);
     await waitFor([true, false, false]);
+    await setHidden(true);
+    await evaluate(`for (let hour = 0; hour < 60; hour += 1) pass(60)`);
+    await setHidden(false);
+    await waitFor([true, false, false, false]);
     await evaluate(`pass(2)`);
     await go('today/Refunds%2F1');
-    await waitFor([true, false, false, false]);
+    await waitFor([true, false, false, false, false]);
     // Perhaps the engineer has just fixed the key there.
     await go('settings');
     await go('today');
-    await waitFor([true, false, false, false, true]);
+    await waitFor([true, false, false, false, false, true]);
     await until(`document.querySelector('.today .stage button')`);
     await evaluate(`document.querySelector('.today .stage button').click()`);
-    await waitFor([true, false, false, false, true, true]);
+    await waitFor([true, false, false, false, false, true, true]);
 
     // The network may be back only a while after the computer has woken up.
     isOnline = false;
     await go('settings');
     await go('today');
-    const woken = [true, false, false, false, true, true, true];
+    const woken = [true, false, false, false, false, true, true, true];
     await waitFor(woken);
     await until(`document.querySelector('.today .stage').innerText.includes('can’t be reached')`);
     isOnline = true;

@@ -111,12 +111,16 @@ export const todayPlace: Place = {
     };
 
     day.listen(show);
-    setInterval(() => {
-      if (!page.checkVisibility()) return;
+    const keepUp = (): void => {
+      // Stored briefings expire, so over a weekend, a window that nobody sees would pay for the same ones
+      // again and again.
+      if (document.hidden || !page.checkVisibility()) return;
       if (isOlderThan(READ_AGAIN_MS)) void read(true);
       else show();
       if (modelFailure) void readOnceItAnswers();
-    }, MINUTE_MS);
+    };
+    setInterval(keepUp, MINUTE_MS);
+    addEventListener('visibilitychange', keepUp);
     /** After sleep, for example, the network may take a moment to be back. */
     const readOnceItAnswers = async (): Promise<void> => {
       await checkModel();
