@@ -111,7 +111,12 @@ test('a finished meeting is summarised once, under its calendar title, and a fai
     }
     expect(asked).toHaveLength(5);
     analysis = null;
-    await evaluate(`document.querySelector('.meetings .read-on .main').click()`);
+    // The page may be about to be drawn again.
+    await until(`(() => {
+      const button = document.querySelector('.meetings .read-on .main');
+      button?.click();
+      return button !== null;
+    })()`);
     await vi.waitFor(() => expect(asked).toHaveLength(6));
     // Each time, the engineer fixes it in the settings.
     for (const [errorClass, reason] of [
