@@ -37,6 +37,10 @@ async function openPage(keys: Map<string, string>, vendorsWithoutKey: readonly s
           if (isKnown) summarised.push(asked);
           return { ok: true, diag: { stage: isKnown ? 'ok' : 'empty_transcript' } };
         });
+        router.handle('meetings:getAnalysis', (_event, { meetingId }: UnknownRecord) => {
+          const isSummarised = summarised.some((asked) => asked['meetingId'] === meetingId);
+          return { ok: true, analysis: isSummarised ? {} : null };
+        });
       },
       folder,
     );
@@ -82,11 +86,13 @@ test('the first sign-in connects what is missing, once, and resumes after an int
       isFinal: true,
     });
 
-    const asked = page.summarised.length;
     await second.load();
     await second.until(`document.querySelector('.window')`);
     await new Promise((resolve) => setTimeout(resolve, 300));
-    expect(page.summarised).toHaveLength(asked);
+    // Each is only paid for once.
+    expect(page.summarised.map(({ meetingId }) => meetingId)).toEqual(
+      EARLIER_MEETINGS.map(({ id }) => id),
+    );
   } finally {
     await second.close();
     await page.server.close();

@@ -8,7 +8,7 @@ import { MIRA, TOMAS } from '../../standins/services/people.ts';
 import { SAMPLE_KEYS } from '../../standins/services/sampleKeys.ts';
 import { call } from './bridge.ts';
 import type { Session } from './session.ts';
-import { addWords, summarise } from './summaries.ts';
+import { addWords, hasSummary, summarise } from './summaries.ts';
 import type { CalendarMeeting, Meeting, Transcripts } from './transcripts.ts';
 
 /** The sample meeting and the earlier ones, as they are in the calendar. */
@@ -97,7 +97,9 @@ async function addMeeting(
     parts: [{ startMs: start, lines: spokenLines }],
   };
   // Lines can only be added, and an earlier attempt that was cut short may have got this far.
-  const isNew = (await summarise(session, meeting)).stage === 'empty_transcript';
+  const isNew =
+    !(await hasSummary(session, id)) &&
+    (await summarise(session, meeting)).stage === 'empty_transcript';
   if (isNew) await addWords(session, meeting);
   // Before its summary, which would otherwise be listed without a title.
   transcripts.save(meeting);
