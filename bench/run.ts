@@ -22,8 +22,7 @@ if (names.length === 1) {
   await bench(printFigure);
   process.exit(0);
 }
-// In a process each, because a new process starts with its parent's peak memory, and would report what an
-// earlier bench needed.
+// Each in a process of its own, or the figures for memory would include what earlier benches needed.
 for (const name of names) {
   const [code] = (await once(fork(import.meta.filename, [name]), 'exit')) as [number | null];
   if (code !== 0) process.exit(code ?? 1);

@@ -24,8 +24,8 @@ export async function buildPreload(source: string): Promise<string> {
  * loads `preload`. They override those of the shell, unlike the ones in an `.env` file: with the
  * developer's own key and address, the tool would cost money. Only `defaults` yield to the shell.
  *
- * The variables include the secret of the back end, so the module is in `folder`, which others can't read. Returns
- * a link to it next to `preload`.
+ * The variables include the secret of the back end, so the module is in `folder`, which others can't
+ * read. Returns a link to it next to `preload`.
  */
 export async function writeToolPreload(
   preload: string,

@@ -12,8 +12,8 @@ export type NameResolveCompletion = (call: {
 
 /**
  * Replaces the anonymous labels of a window with the names of participants, as far as its frame shows
- * who is speaking. If anything fails, returns the utterances unchanged. Only a
- * developers' tool uses this.
+ * who is speaking. If anything fails, returns the utterances unchanged. Only a developers' tool uses
+ * this.
  */
 export async function resolveSpeakerNames(
   input: {

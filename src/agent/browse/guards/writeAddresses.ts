@@ -28,13 +28,13 @@ const DATES = /\/(?:19|20)\d\d\/[01]\d(?:\/[0-3]\d)?(?=\/)/g;
  * Parameters whose values name an action. Other values don't count, since a search term can be any
  * word.
  */
-const ORDER_PARAMETERS = /^_?(?:action|do|op|operation|cmd|command|method|task|act|mode)$/i;
+const COMMAND_PARAMETERS = /^_?(?:action|do|op|operation|cmd|command|method|task|act|mode)$/i;
 /** Their values say which item, as in "?add-to-cart=7". */
 const CART_PARAMETERS = /^(?:add[-_]to[-_]cart|remove[-_]item)$/i;
 /** Its values may also be what a chart is about, such as "cart_remove". */
 const EVENT_PARAMETERS = /^_?event$/i;
-/** These are orders only as the values of such parameters. Elsewhere, they may be lists. */
-const ORDER_VALUES: ReadonlySet<string> = new Set([
+/** These are commands only as the values of such parameters. Elsewhere, they may be lists. */
+const COMMAND_VALUES: ReadonlySet<string> = new Set([
   ...WRITE_STEPS,
   'respond',
   'rsvp',
@@ -44,7 +44,7 @@ const ORDER_VALUES: ReadonlySet<string> = new Set([
 /** "cancelOrder", "DeleteUser.php" or "delete-user", but not "deleteUser.ts". */
 const COMPOUND =
   /^([A-Za-z][a-z]+)(?:[-_]|(?=[A-Z]))([A-Za-z]+)(?:\.(?:action|aspx?|cgi|do|html?|jspa?|php))?$/;
-/** These begin like an order, but are there to be read. */
+/** These begin like a command, but are there to be read. */
 const READINGS =
   /(?:cancel|pay|refund)[-_.]?(?:date|details|history|info|list|log|methods?|policy|reasons?|report|slips?|status|stubs?|summary|view)$/i;
 
@@ -57,21 +57,23 @@ export function isWriteAddress(address: string): boolean {
   if (protocol !== 'https:' && protocol !== 'http:') return false;
   const parameters = [...searchParams].map((parameter) => parameter.map(decodedAddress));
   const hasRecord = parameters.some(([name = '']) => RECORD_PARAMETERS.test(name));
-  const isCommanded = parameters.some(([name = '', value = '']) => {
-    if (ORDER_PARAMETERS.test(name)) return isWriteValue(value, hasRecord);
-    const order = EVENT_PARAMETERS.test(name) ? value : name;
-    return ALWAYS_WRITE.test(order) || CART_PARAMETERS.test(name) || WRITE_STEPS.has(wordOf(order));
+  const hasCommand = parameters.some(([name = '', value = '']) => {
+    if (COMMAND_PARAMETERS.test(name)) return isWriteValue(value, hasRecord);
+    const command = EVENT_PARAMETERS.test(name) ? value : name;
+    return (
+      ALWAYS_WRITE.test(command) || CART_PARAMETERS.test(name) || WRITE_STEPS.has(wordOf(command))
+    );
   });
-  return isCommanded || pathsIn(address).some((steps) => isWritePath(steps, hasRecord));
+  return hasCommand || pathsIn(address).some((steps) => isWritePath(steps, hasRecord));
 }
 
-/** Returns whether the value is an order, such as "trash", "deleteUser" or "user.delete". */
+/** Returns whether the value is a command, such as "trash", "deleteUser" or "user.delete". */
 function isWriteValue(value: string, hasRecord: boolean): boolean {
   // "op=like" compares.
   if (hasRecord && value !== 'like' && LAST_STEPS.has(wordOf(value))) return true;
   const words = READINGS.test(value) ? [] : value.split(/[-_.]|(?<=[a-z])(?=[A-Z])/);
   return [value, ...words].some(
-    (word) => ALWAYS_WRITE.test(word) || ORDER_VALUES.has(wordOf(word)),
+    (word) => ALWAYS_WRITE.test(word) || COMMAND_VALUES.has(wordOf(word)),
   );
 }
 
