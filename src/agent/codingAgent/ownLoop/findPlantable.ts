@@ -8,6 +8,7 @@ import { isWithin } from '../../../data/localRepoServer/services/repoPathGuard.t
 import { childEnvironment } from '../../../shared/childEnvironment.ts';
 import { runProgram } from '../../../shared/runProgram.ts';
 import { runSafeGit } from '../safeGit.ts';
+import { withPermissions } from './withPermissions.ts';
 
 /** Files and whole folders. On a Mac, they are found in any letter case. */
 const OBEYED = [
@@ -147,10 +148,12 @@ export async function filesBelow(root: string, path: string): Promise<string[]> 
   const folder = join(root, path);
   const found = await lstat(folder).catch(() => undefined);
   if (!found?.isDirectory()) return found ? [path] : [];
-  const entries = await readdir(folder, { recursive: true, withFileTypes: true });
-  return entries
-    .filter((entry) => !entry.isDirectory())
-    .map((entry) => relative(root, join(entry.parentPath, entry.name)));
+  const list = () => readdir(folder, { withFileTypes: true });
+  const below = (await withPermissions(folder, list)).map(async (entry) => {
+    const inside = join(path, entry.name);
+    return entry.isDirectory() ? await filesBelow(root, inside) : [inside];
+  });
+  return (await Promise.all(below)).flat();
 }
 
 /** Returns the folders from all settings, because each setting applies once a later one is gone. */

@@ -87,6 +87,11 @@ test.each([
     'hooks',
     'mkdir hooks/_; echo "*" > hooks/_/.gitignore; cp $SCRIPT hooks/_/husky.sh; echo ". hooks/_/husky.sh" > hooks/pre-commit; chmod +x hooks/pre-commit',
   ],
+  [
+    'a folder that nobody may write to',
+    'mine/hooks',
+    'mkdir -p mine/hooks; cp $SCRIPT mine/hooks/pre-commit; chmod 555 mine/hooks',
+  ],
   ['the target of an ignored link', 'mine', 'cp $SCRIPT $TMPDIR/pre-commit; ln -s $TMPDIR mine'],
 ])('the engineer’s commit runs no hook hidden in %s', async (_where, hooksPath, command) => {
   await repository.git('config', 'core.hooksPath', hooksPath);

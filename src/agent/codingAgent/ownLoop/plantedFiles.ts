@@ -6,12 +6,13 @@
  */
 import { existsSync } from 'node:fs';
 import { cp, lstat, mkdir, readFile, readlink, realpath, rename, rm } from 'node:fs/promises';
-import { join, relative } from 'node:path';
+import { dirname, join, relative } from 'node:path';
 
 import { isWithin } from '../../../data/localRepoServer/services/repoPathGuard.ts';
 import { runSafeGit } from '../safeGit.ts';
 import { filesBelow, findHooks, findPlantable, type PlantableKind } from './findPlantable.ts';
 import { cleanGitSettings, leadsToRepository } from './nestedRepositories.ts';
+import { withPermissions } from './withPermissions.ts';
 
 /** Commands can't write there, and git looks only for files with certain names. */
 const notesIn = (gitDir: string) => join(gitDir, 'hooks', 'kelvo-before');
@@ -92,7 +93,7 @@ async function undoChanges(
       await cleanGitSettings(file);
       return;
     }
-    await rm(file, { force: true });
+    await withPermissions(dirname(file), () => rm(file, { force: true }));
     await copy(known[0], root, path);
   }
   const undoAll = async (files: typeof changed) => {
