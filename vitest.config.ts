@@ -54,11 +54,11 @@ export default defineConfig({
     // Tests bundle the window's page themselves, so no import shows that they depend on it.
     watchTriggerPatterns: [
       {
-        pattern: /\/web\/page\/.+(?<!\.test\.ts)$/,
+        pattern: /\/(?:web\/page|src\/ui)\/.+(?<!\.test\.ts)$/,
         testsToRun: () => testsIn('web').map((name) => `web/${name}`),
       },
       {
-        pattern: /\/codingAgent\/page\/.+(?<!\.test\.ts)$/,
+        pattern: /\/src\/(?:agent\/codingAgent\/page|ui)\/.+(?<!\.test\.ts)$/,
         testsToRun: () => ['src/agent/codingAgent/page/codingPage.test.ts'],
       },
     ],

@@ -1,5 +1,5 @@
+import { el } from '../../src/ui/elements.ts';
 import { icon } from './icons.ts';
-import { el } from './ui.ts';
 
 interface AskLine {
   readonly element: HTMLElement;

@@ -1,5 +1,5 @@
+import { el } from '../../src/ui/elements.ts';
 import { dayOf } from './times.ts';
-import { el } from './ui.ts';
 
 /** Returns a list with a heading for each day. The items must already be sorted by time. */
 export function byDay<Item>(

@@ -1,4 +1,4 @@
-import { type Child, el } from './ui.ts';
+import { type Child, el } from '../../src/ui/elements.ts';
 
 /** Shows headings next to their points. A heading without points is left out. */
 export function facts(

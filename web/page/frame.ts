@@ -1,8 +1,9 @@
+import { el, refocus } from '../../src/ui/elements.ts';
+import { taskButton } from '../../src/ui/tasks.ts';
 import { createQuestionNotice } from './cards/questionNotice.ts';
 import { icon } from './icons.ts';
 import { createClock } from './live/clock.ts';
 import type { Place, PlaceContext } from './place.ts';
-import { el, refocus, taskButton } from './ui.ts';
 
 interface OpenPlace {
   readonly id: string;

@@ -8,7 +8,7 @@ import {
   walkTokens,
 } from 'marked';
 
-import { type Child, el } from './ui.ts';
+import { type Child, el } from '../../src/ui/elements.ts';
 
 /** Returns a model's answer, which is Markdown, as elements. HTML in it is shown as text and never runs. */
 export function markdown(text: string): Child[] {

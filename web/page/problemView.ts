@@ -1,5 +1,6 @@
+import { el } from '../../src/ui/elements.ts';
+import { taskButton } from '../../src/ui/tasks.ts';
 import type { Problem } from './problems.ts';
-import { el, taskButton } from './ui.ts';
 
 /** Shows what went wrong, and what can be done about it. */
 export function problemView(

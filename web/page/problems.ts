@@ -1,9 +1,9 @@
 import { keyServiceForProvider, type ProviderId } from '../../src/models/providerIds.ts';
 import type { FailureClass } from '../../src/shared/llmErrors.ts';
+import { reasonOf } from '../../src/ui/messages.ts';
 import { call, Refused } from './bridge.ts';
 import { chosenModels } from './chosenModels.ts';
 import type { Session } from './session.ts';
-import { reasonOf } from './ui.ts';
 
 export interface Problem {
   readonly text: string;

@@ -1,6 +1,7 @@
 import type { LiveAsrWindowReply } from '../../src/agent/asr/window/windowRequest.ts';
 import type { ProviderId } from '../../src/models/providerIds.ts';
 import type { FailureClass } from '../../src/shared/llmErrors.ts';
+import { note, reasonOf } from '../../src/ui/messages.ts';
 import { call, type Fulfilled, Refused } from './bridge.ts';
 import type { UnwrittenWindows } from './capture/unwrittenWindows.ts';
 import { wavBase64 } from './capture/wav.ts';
@@ -9,7 +10,6 @@ import { findListener } from './live/listener.ts';
 import { ABOUT_CONTENT, PASSING, type Problem, problemWith } from './problems.ts';
 import type { Session } from './session.ts';
 import type { Line, Meeting, Notice, Part, Transcripts } from './transcripts.ts';
-import { note, reasonOf } from './ui.ts';
 
 type WindowReply = Fulfilled<LiveAsrWindowReply>;
 /** Comes with a window's text if a single call both transcribes and looks for topics. */

@@ -1,8 +1,8 @@
+import { el } from '../../src/ui/elements.ts';
 import { createRows } from './rows.ts';
 import { duration } from './times.ts';
 import type { Meeting, Part } from './transcripts.ts';
 import { type Gap, type ShownPart, type Turn, turnsOf } from './transcriptTurns.ts';
-import { el } from './ui.ts';
 
 interface TranscriptView {
   readonly element: HTMLElement;

@@ -1,8 +1,8 @@
 import { isPlaceholderName } from '../../src/data/memory/speakerLabels.ts';
 import type { MeetingId, UserId } from '../../src/shared/ids.ts';
 import { isRecord, parseJson } from '../../src/shared/input.ts';
+import { note } from '../../src/ui/messages.ts';
 import { openDatabase, resultOf } from './database.ts';
-import { note } from './ui.ts';
 import { vocabulary, VOCABULARY_FORMAT } from './words.ts';
 
 export interface Line {

@@ -1,4 +1,4 @@
-import { type Child, el } from './ui.ts';
+import { type Child, el } from '../../src/ui/elements.ts';
 
 /** What the engineer or Kelvo says in a conversation between the two. */
 export function turnView(speaker: 'You' | 'Kelvo', ...words: Child[]): HTMLElement {

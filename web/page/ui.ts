@@ -1,117 +1,9 @@
+import { type Child, el, quiet, renew } from '../../src/ui/elements.ts';
+import { announce, reasonOf } from '../../src/ui/messages.ts';
+import { runTask, taskButton } from '../../src/ui/tasks.ts';
 import { NotAvailable } from './bridge.ts';
 import { icon, type IconName } from './icons.ts';
 import { addressOf } from './ownLinks.ts';
-import { isFromRight } from './writingDirection.ts';
-
-export type Child = Node | string | undefined | false;
-
-const present = (children: readonly Child[]): (Node | string)[] =>
-  children.filter((child) => child !== undefined && child !== false);
-
-/** Returns an element with these properties and children. */
-export function el<Tag extends keyof HTMLElementTagNameMap>(
-  tag: Tag,
-  properties: Partial<HTMLElementTagNameMap[Tag]> = {},
-  ...children: Child[]
-): HTMLElementTagNameMap[Tag] {
-  const element = Object.assign(document.createElement(tag), properties);
-  fill(element, ...children);
-  return element;
-}
-
-export const quiet = (...children: Child[]): HTMLElement =>
-  el('p', { className: 'quiet' }, ...children);
-
-/** Replaces the content of an element. If that is a line of text, the element takes its direction. */
-export function fill(element: HTMLElement, ...children: Child[]): void {
-  element.replaceChildren(...present(children));
-  const isLine = children.some((child) => typeof child === 'string');
-  if (isLine && isFromRight(element.textContent)) element.dir = 'rtl';
-  else element.removeAttribute('dir');
-}
-
-/**
- * Replaces content that the user may be at. If what has the focus disappears, the keyboard continues
- * from the heading above.
- */
-export function renew(element: HTMLElement, ...children: Child[]): void {
-  const focused = document.activeElement as HTMLElement;
-  const isHere = element.contains(focused);
-  fill(element, ...children);
-  if (!isHere || document.activeElement === focused) return;
-  const heading = element
-    .closest('section, article')
-    ?.querySelector<HTMLElement>('h2 > a, h2:not(:has(a))');
-  const next = focused.isConnected ? focused : (heading ?? element);
-  // This lets a heading have the focus, and changes nothing for a link.
-  if (next.tabIndex < 0) next.tabIndex = -1;
-  next.focus({ preventScroll: true });
-}
-
-/** Returns what went wrong, in a sentence for the engineer. */
-export function reasonOf(error: unknown): string {
-  return error instanceof Error ? error.message : String(error);
-}
-
-/** Returns whether part of the element is in the window. */
-export function isInView(element: Element | null): boolean {
-  if (!element) return false;
-  const { top, bottom } = element.getBoundingClientRect();
-  return top < innerHeight && bottom > 0;
-}
-
-/** For a failure that the user doesn't need to know about. */
-export function note(error: unknown): void {
-  console.warn(reasonOf(error));
-}
-
-/**
- * The focused element may be gone. The keyboard then continues from this place. Nothing scrolls, because
- * the user may be reading elsewhere by now.
- */
-export function refocus(place: HTMLElement): void {
-  const { activeElement } = document;
-  if (activeElement !== document.body && activeElement?.checkVisibility()) return;
-  place.focus({ preventScroll: true });
-}
-
-let announcements: HTMLElement | undefined;
-
-/**
- * Has a screen reader read a text aloud, once it has finished what it is saying, if what the text is
- * about is visible. Elements that appear on the page would be read in any order, and again later.
- */
-export function announce(text: string, about = document.body): void {
-  if (text === '' || !about.checkVisibility()) return;
-  if (!announcements) {
-    announcements = el('div', { className: 'announced', role: 'log' });
-    document.documentElement.append(announcements);
-  }
-  const line = el('p', {}, text);
-  // Nothing is read that appears together with its region.
-  setTimeout(() => announcements?.append(line), 100);
-  setTimeout(() => line.remove(), 5000);
-}
-
-let toasts: HTMLElement | undefined;
-
-/**
- * Shows a short message that disappears automatically, or when the returned function is called because
- * it is no longer true.
- */
-export function toast(text: string, kind: 'info' | 'error' = 'info'): () => void {
-  if (!toasts) {
-    toasts = el('div', { className: 'toasts' });
-    document.documentElement.append(toasts);
-  }
-  const message = el('p', { className: kind === 'error' ? 'problem' : '' }, text);
-  toasts.append(message);
-  announce(text);
-  const remove = (): void => message.remove();
-  // Long enough to be read.
-  setTimeout(remove, Math.max(kind === 'error' ? 9000 : 4000, text.length * 60));
-  return remove;
-}
 
 /** Shows a problem below every place until the user, or the returned function, dismisses it. */
 export function notice(text: string, onDismissed: () => void): () => void {
@@ -129,47 +21,6 @@ export function notice(text: string, onDismissed: () => void): () => void {
   document.querySelector('.notices')?.append(message);
   announce(text);
   return dismiss;
-}
-
-/** Returns a button that runs one task at a time, and shows any failure. */
-export function taskButton(
-  label: string,
-  task: () => Promise<unknown>,
-  { className = '', ariaLabel }: { className?: string; ariaLabel?: string } = {},
-): HTMLButtonElement {
-  const button = el('button', { type: 'button', className: `button ${className}` }, label);
-  if (ariaLabel !== undefined) button.ariaLabel = ariaLabel;
-  button.addEventListener('click', () => void runTask(button, task));
-  return button;
-}
-
-type Control = HTMLButtonElement | HTMLInputElement | HTMLSelectElement | HTMLFieldSetElement;
-
-/** Removes the message about each control's last failure. */
-const failures = new WeakMap<Control, () => void>();
-
-/** With `disabled`, a control loses the focus. Only a button can do without, because it has no state. */
-function setBusy(control: Control, isBusy: boolean): void {
-  if (control instanceof HTMLButtonElement) control.ariaDisabled = isBusy ? 'true' : null;
-  else control.disabled = isBusy;
-}
-
-/** Runs the task with the control disabled. A failure becomes a message, until the next attempt. */
-export async function runTask(control: Control, task: () => Promise<unknown>): Promise<void> {
-  if (control.disabled || control.ariaDisabled === 'true') return;
-  const focused = document.activeElement;
-  setBusy(control, true);
-  failures.get(control)?.();
-  try {
-    await task();
-  } catch (error) {
-    failures.set(control, toast(reasonOf(error), 'error'));
-  } finally {
-    setBusy(control, false);
-    // The task may have hidden or removed the control.
-    const next = control.checkVisibility() ? focused : document.querySelector('main:not([hidden])');
-    if (control.contains(focused) && next) refocus(next as HTMLElement);
-  }
 }
 
 export interface Group {

@@ -1,6 +1,7 @@
 import { pointsOf } from '../../src/data/memory/cardContents.ts';
 import type { MeetingAnalysis } from '../../src/data/memory/meetingAnalysis.ts';
 import { createQueue } from '../../src/shared/queue.ts';
+import { note } from '../../src/ui/messages.ts';
 import { call } from './bridge.ts';
 import { kindOf } from './cards/cardParts.ts';
 import type { LiveCards } from './cards/liveCards.ts';
@@ -10,7 +11,6 @@ import type { Summaries } from './summaries.ts';
 import { duration } from './times.ts';
 import { isWordless, type Meeting, type Transcripts } from './transcripts.ts';
 import { ENDED, type Turn, turnsOf } from './transcriptTurns.ts';
-import { note } from './ui.ts';
 import { printInTerminal } from './webApp.ts';
 
 // Without a display, nobody sees the page, so what appears on it is printed in the terminal.

@@ -1,6 +1,7 @@
+import { el, quiet } from '../../src/ui/elements.ts';
+import { reasonOf } from '../../src/ui/messages.ts';
 import type { Account } from '../../standins/backEnd/accounts.ts';
 import { logo } from './frame.ts';
-import { el, quiet, reasonOf } from './ui.ts';
 
 /** Shown if the page is opened in a normal browser, where no program exposes anything to it. */
 export function showOutside(): void {

@@ -1,4 +1,4 @@
-import { el } from './ui.ts';
+import { el } from '../../src/ui/elements.ts';
 
 /** What somebody searches for: some words, which may be parts of others or occur in another form. */
 export interface SearchWords {

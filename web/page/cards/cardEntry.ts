@@ -1,7 +1,7 @@
 import { pointsOf } from '../../../src/data/memory/cardContents.ts';
+import { type Child, el, fill, renew } from '../../../src/ui/elements.ts';
 import { settingsLink } from '../problemView.ts';
 import { duration } from '../times.ts';
-import { type Child, el, fill, renew } from '../ui.ts';
 import { correctedView, kindOf, points, sayView } from './cardParts.ts';
 import type { MeetingCard } from './meetingCard.ts';
 import { fromSources, lookingIn, nothingIn } from './sources.ts';

@@ -1,6 +1,6 @@
+import { el, fill } from '../../../src/ui/elements.ts';
 import { icon } from '../icons.ts';
 import type { Session } from '../session.ts';
-import { el, fill } from '../ui.ts';
 import type { EntryContext } from './cardEntry.ts';
 import type { MeetingCard } from './meetingCard.ts';
 import { type CardPlace, createOpenedCard, type OpenedCard } from './openedCard.ts';

@@ -1,5 +1,5 @@
+import { el } from '../../../src/ui/elements.ts';
 import { icon } from '../icons.ts';
-import { el } from '../ui.ts';
 import { type CardEntry, createCardEntry, type EntryContext } from './cardEntry.ts';
 import type { LiveCards } from './liveCards.ts';
 import type { MeetingCard } from './meetingCard.ts';

@@ -1,7 +1,7 @@
 import type { CardContents, CardDiagram, CardSection } from '../../../src/data/memory/card.ts';
 import { type CardForm, contentPieces } from '../../../src/data/memory/cardContents.ts';
+import { el } from '../../../src/ui/elements.ts';
 import { markdown, wordsOf } from '../markdown.ts';
-import { el } from '../ui.ts';
 import type { MeetingCard } from './meetingCard.ts';
 import { sourceLabel } from './sources.ts';
 

@@ -1,7 +1,8 @@
+import { el } from '../../../src/ui/elements.ts';
+import { announce, note } from '../../../src/ui/messages.ts';
 import { createAskLine } from '../askLine.ts';
 import type { PlaceContext } from '../place.ts';
 import type { Meeting } from '../transcripts.ts';
-import { announce, el, note } from '../ui.ts';
 import { type EntryContext, newsOf } from './cardEntry.ts';
 import { createCardHolder } from './cardHolder.ts';
 import { createCardList } from './cardList.ts';

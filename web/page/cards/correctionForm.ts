@@ -1,4 +1,6 @@
-import { el, reasonOf, runTask } from '../ui.ts';
+import { el } from '../../../src/ui/elements.ts';
+import { reasonOf } from '../../../src/ui/messages.ts';
+import { runTask } from '../../../src/ui/tasks.ts';
 
 /**
  * Lets the engineer enter the correct fact, which `save` stores. If that fails, the form says why and

@@ -3,13 +3,13 @@ import type {
   SurfacingEnvelope,
   SurfacingFailure,
 } from '../../../src/agent/surfacing/surfacingEvents.ts';
+import { note, reasonOf, toast } from '../../../src/ui/messages.ts';
 import { call, NotAvailable } from '../bridge.ts';
 import { FREE_TO_RETRY, PASSING, type Problem, problemOf } from '../problems.ts';
 import type { Verdict } from '../scribe.ts';
 import type { Session } from '../session.ts';
 import type { Meeting, Notice, Part } from '../transcripts.ts';
 import { sourceOf } from '../transcriptTurns.ts';
-import { note, reasonOf, toast } from '../ui.ts';
 import {
   type CardContent,
   type MeetingCard,

@@ -1,9 +1,10 @@
 import { readContents } from '../../../src/data/memory/cardContents.ts';
 import type { MeetingId } from '../../../src/shared/ids.ts';
+import { el, fill, refocus, renew } from '../../../src/ui/elements.ts';
+import { runTask } from '../../../src/ui/tasks.ts';
 import { call } from '../bridge.ts';
 import { problemOf } from '../problems.ts';
 import type { Session } from '../session.ts';
-import { el, fill, refocus, renew, runTask } from '../ui.ts';
 import { gistOf, originOf, type EntryContext } from './cardEntry.ts';
 import { contentViews, correctedView } from './cardParts.ts';
 import { createCorrectionForm } from './correctionForm.ts';

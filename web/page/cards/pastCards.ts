@@ -1,8 +1,9 @@
 import type { MeetingId } from '../../../src/shared/ids.ts';
+import { el } from '../../../src/ui/elements.ts';
+import { note, toast } from '../../../src/ui/messages.ts';
 import { call } from '../bridge.ts';
 import { addressOf } from '../ownLinks.ts';
 import type { PlaceContext } from '../place.ts';
-import { el, note, toast } from '../ui.ts';
 import type { EntryContext } from './cardEntry.ts';
 import { createCardHolder } from './cardHolder.ts';
 import { type MeetingCard, readCards } from './meetingCard.ts';

@@ -1,5 +1,6 @@
+import { el, fill } from '../../../src/ui/elements.ts';
+import { taskButton } from '../../../src/ui/tasks.ts';
 import { icon } from '../icons.ts';
-import { el, fill, taskButton } from '../ui.ts';
 import type { LiveCards } from './liveCards.ts';
 
 /**

@@ -3,6 +3,8 @@ import { readContents } from '../../../src/data/memory/cardContents.ts';
 import type { ThreadTurn } from '../../../src/data/memory/cardStore.ts';
 import type { MeetingId } from '../../../src/shared/ids.ts';
 import { textField } from '../../../src/shared/input.ts';
+import { el } from '../../../src/ui/elements.ts';
+import { announce, note, reasonOf, toast } from '../../../src/ui/messages.ts';
 import { createAskLine } from '../askLine.ts';
 import { call } from '../bridge.ts';
 import { wordsOf } from '../markdown.ts';
@@ -11,7 +13,6 @@ import { settingsLink } from '../problemView.ts';
 import { createRows } from '../rows.ts';
 import type { Session } from '../session.ts';
 import { turnView } from '../turnView.ts';
-import { announce, el, note, reasonOf, toast } from '../ui.ts';
 import { contentViews } from './cardParts.ts';
 
 const LOOKING = 'Looking for an answer';

@@ -3,8 +3,8 @@ import type {
   PermissionRequest,
 } from '../../../src/agent/chat/permissionRequest.ts';
 import { textField } from '../../../src/shared/input.ts';
+import { el, quiet } from '../../../src/ui/elements.ts';
 import { dayAndTime } from '../times.ts';
-import { el, quiet } from '../ui.ts';
 
 /** What the tools that write do, and which of their arguments contains the text. */
 const WRITES = {

@@ -1,6 +1,8 @@
+import { type Child, el, fill } from '../../../src/ui/elements.ts';
+import { announce } from '../../../src/ui/messages.ts';
+import { taskButton } from '../../../src/ui/tasks.ts';
 import { markdown } from '../markdown.ts';
 import { turnView } from '../turnView.ts';
-import { announce, type Child, el, fill, taskButton } from '../ui.ts';
 import type { Exchange } from './conversation.ts';
 import { createLookups } from './lookups.ts';
 

@@ -1,6 +1,6 @@
 import { sourceOfTool, type ToolSource } from '../../../src/core/tools/definitions/access.ts';
+import { el, fill } from '../../../src/ui/elements.ts';
 import { icon } from '../icons.ts';
-import { el, fill } from '../ui.ts';
 
 /** In the engineer's words. Undefined if the chat has no tool for it. */
 const SOURCE_NAMES: Readonly<Record<ToolSource, string | undefined>> = {

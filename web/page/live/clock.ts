@@ -1,5 +1,5 @@
+import { el } from '../../../src/ui/elements.ts';
 import { duration } from '../times.ts';
-import { el } from '../ui.ts';
 import type { MeetingRecorder } from './meetingRecorder.ts';
 
 /** Shows how long the meeting has been recorded. Empty if none is. */

@@ -1,7 +1,8 @@
+import { el } from '../../../src/ui/elements.ts';
+import { taskButton } from '../../../src/ui/tasks.ts';
 import type { PlaceContext } from '../place.ts';
 import { duration } from '../times.ts';
 import type { Meeting } from '../transcripts.ts';
-import { el, taskButton } from '../ui.ts';
 import { createClock } from './clock.ts';
 
 /** Shown next to the title: how long the meeting has lasted, who can be heard, and how to end it. */

@@ -1,3 +1,6 @@
+import { type Child, el } from '../../../src/ui/elements.ts';
+import { announce, note, toast } from '../../../src/ui/messages.ts';
+import { taskButton } from '../../../src/ui/tasks.ts';
 import { call } from '../bridge.ts';
 import type { PlaceContext } from '../place.ts';
 import type { Problem } from '../problems.ts';
@@ -5,7 +8,6 @@ import { settingsLink } from '../problemView.ts';
 import type { Unwritten } from '../scribe.ts';
 import { clockTime, dayAndTime, dayOf } from '../times.ts';
 import type { Meeting } from '../transcripts.ts';
-import { announce, type Child, el, note, taskButton, toast } from '../ui.ts';
 import { listenerProblem } from './listener.ts';
 
 type Kind = `writing ${string}` | 'farEnd' | 'microphone' | 'memory' | 'cards';

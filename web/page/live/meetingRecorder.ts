@@ -1,6 +1,7 @@
 import { NO_SCREEN } from '../../../src/data/screen/noScreen.ts';
 import { asMeetingId } from '../../../src/shared/ids.ts';
 import { createQueue } from '../../../src/shared/queue.ts';
+import { note } from '../../../src/ui/messages.ts';
 import { call } from '../bridge.ts';
 import type { Capture, CaptureOptions } from '../capture/capture.ts';
 import { type CorpusRecording, recordCorpus } from '../capture/recordCorpus.ts';
@@ -18,7 +19,6 @@ import {
   type Part,
   type Transcripts,
 } from '../transcripts.ts';
-import { note } from '../ui.ts';
 import { askForCallouts } from './callouts.ts';
 
 const DEFAULT_WINDOW_MS = 30_000;

@@ -1,10 +1,13 @@
+import { el, fill } from '../../../src/ui/elements.ts';
+import { note as warn, reasonOf } from '../../../src/ui/messages.ts';
+import { runTask } from '../../../src/ui/tasks.ts';
 import { call } from '../bridge.ts';
 import { openRoom, openSampleMeeting, openSharedMeeting } from '../capture/sources.ts';
 import type { PlaceContext } from '../place.ts';
 import type { Problem } from '../problems.ts';
 import { SAMPLE_EVENT } from '../sampleWorld.ts';
 import { startingSoon } from '../today/currentMeeting.ts';
-import { choices, el, fill, note as warn, reasonOf, runTask } from '../ui.ts';
+import { choices } from '../ui.ts';
 import { standinsInfo } from '../webApp.ts';
 import { findListener, upcomingProblem } from './listener.ts';
 import type { MeetingChoice } from './meetingRecorder.ts';

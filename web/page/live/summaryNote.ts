@@ -1,7 +1,8 @@
+import { el, renew } from '../../../src/ui/elements.ts';
+import { announce } from '../../../src/ui/messages.ts';
 import type { PlaceContext } from '../place.ts';
 import { problemView } from '../problemView.ts';
 import type { Meeting } from '../transcripts.ts';
-import { announce, el, renew } from '../ui.ts';
 
 /** Shown below the last card: why there is no summary. If there is one, the bar says where. */
 export function createSummaryNote({ recorder, summaries }: PlaceContext): HTMLElement {

@@ -1,6 +1,6 @@
 import type { MeetingAction, MeetingAnalysis } from '../../../src/data/memory/meetingAnalysis.ts';
+import { type Child, el } from '../../../src/ui/elements.ts';
 import { facts } from '../facts.ts';
-import { type Child, el } from '../ui.ts';
 
 /** Returns the result of a meeting: its summary, then decisions, actions and what was left open. */
 export function analysisView(

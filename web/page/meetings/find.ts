@@ -1,8 +1,9 @@
+import { el, fill } from '../../../src/ui/elements.ts';
+import { note } from '../../../src/ui/messages.ts';
 import type { Session } from '../session.ts';
 import { duration } from '../times.ts';
 import { type Meeting, nameOf, type Transcripts } from '../transcripts.ts';
 import { type Gap, type Turn, turnsOf } from '../transcriptTurns.ts';
-import { el, fill, note } from '../ui.ts';
 import { lookFor, plain, type SearchWords } from '../words.ts';
 import type { Entry } from './entries.ts';
 import { createWriteUps } from './writeUps.ts';

@@ -4,10 +4,10 @@ import type { MeetingListRow } from '../../../src/data/memory/analysisStore.ts';
 import type { MeetingId } from '../../../src/shared/ids.ts';
 import { asRecord } from '../../../src/shared/input.ts';
 import { createQueue } from '../../../src/shared/queue.ts';
+import { note } from '../../../src/ui/messages.ts';
 import { call } from '../bridge.ts';
 import { openDatabase, resultOf } from '../database.ts';
 import type { Session } from '../session.ts';
-import { note } from '../ui.ts';
 import { vocabulary, VOCABULARY_FORMAT } from '../words.ts';
 
 /** What a meeting's write-up says: its summary, decisions and so on. */

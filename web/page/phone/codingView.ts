@@ -6,8 +6,10 @@ import type {
 import { recordsOf, textField, textsOf } from '../../../src/shared/input.ts';
 import { commandText } from '../../../src/shared/text.ts';
 import { isTicketPrefix } from '../../../src/shared/ticketPrefix.ts';
+import { type Child, el, isInView, renew, quiet } from '../../../src/ui/elements.ts';
+import { announce } from '../../../src/ui/messages.ts';
+import { runTask, taskButton } from '../../../src/ui/tasks.ts';
 import { markdown } from '../markdown.ts';
-import { announce, type Child, el, isInView, renew, quiet, runTask, taskButton } from '../ui.ts';
 import { respondToCoding, postCodingEvent } from './backEnd.ts';
 
 /** While the last row has one of these types, the agent can be stopped. */

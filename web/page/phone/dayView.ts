@@ -1,11 +1,11 @@
 import { lexer, type MarkedToken } from 'marked';
 
 import type { CalendarEventV1, MeetingPrepV1 } from '../../../src/agent/mobile/relay/bundle.ts';
+import { type Child, el, quiet } from '../../../src/ui/elements.ts';
 import { icon } from '../icons.ts';
 import { wordsOf } from '../markdown.ts';
 import { clockTime, dayOf } from '../times.ts';
 import { NOTHING } from '../today/briefingView.ts';
-import { type Child, el, quiet } from '../ui.ts';
 import type { PhoneDay } from './backEnd.ts';
 
 /** The next working day as the desktop prepared it. */

@@ -1,19 +1,11 @@
 import type { MobileTurnV1 } from '../../../src/agent/mobile/relay/protocol.ts';
 import { localDay } from '../../../src/shared/localTime.ts';
+import { ignoreMisplacedClicks } from '../../../src/ui/doubleClicks.ts';
+import { el, fill, isInView, quiet } from '../../../src/ui/elements.ts';
+import { announce, reasonOf, toast } from '../../../src/ui/messages.ts';
+import { runTask, taskButton } from '../../../src/ui/tasks.ts';
 import { createAskLine } from '../askLine.ts';
-import { ignoreMisplacedClicks } from '../doubleClicks.ts';
 import { logo } from '../frame.ts';
-import {
-  announce,
-  el,
-  fill,
-  isInView,
-  quiet,
-  reasonOf,
-  runTask,
-  taskButton,
-  toast,
-} from '../ui.ts';
 import {
   ask,
   isPaired,

@@ -1,6 +1,6 @@
+import { el, quiet } from '../../../src/ui/elements.ts';
 import type { ShownQuestion } from '../../../standins/backEnd/phone/phoneSide.ts';
 import { markdown } from '../markdown.ts';
-import { el, quiet } from '../ui.ts';
 
 export function questionView(asked: ShownQuestion): HTMLElement {
   const { id, question, state, statusNote, answerMarkdown, freshnessNote } = asked;

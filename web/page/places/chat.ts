@@ -1,4 +1,6 @@
 import { textField } from '../../../src/shared/input.ts';
+import { el, quiet } from '../../../src/ui/elements.ts';
+import { announce, toast } from '../../../src/ui/messages.ts';
 import { createAskLine } from '../askLine.ts';
 import { call } from '../bridge.ts';
 import { approvalForm } from '../chat/approval.ts';
@@ -6,7 +8,6 @@ import { type Exchange, messagesOf, openConversation } from '../chat/conversatio
 import { createExchangeView, type ExchangeView } from '../chat/exchangeView.ts';
 import type { Place } from '../place.ts';
 import { problemOfRefusal } from '../problems.ts';
-import { announce, el, quiet, toast } from '../ui.ts';
 
 /** The question that is being answered. */
 interface Run {

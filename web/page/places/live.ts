@@ -1,5 +1,7 @@
+import { el } from '../../../src/ui/elements.ts';
+import { followEnd } from '../../../src/ui/followEnd.ts';
+import { note } from '../../../src/ui/messages.ts';
 import { createCardStage } from '../cards/cardStage.ts';
-import { followEnd } from '../followEnd.ts';
 import { createLiveBar } from '../live/liveBar.ts';
 import { createLiveProblems } from '../live/liveProblems.ts';
 import { createStartForm } from '../live/startForm.ts';
@@ -7,7 +9,6 @@ import { createSummaryNote } from '../live/summaryNote.ts';
 import type { Place } from '../place.ts';
 import { isWordless, type Meeting } from '../transcripts.ts';
 import { createTranscriptView } from '../transcriptView.ts';
-import { el, note } from '../ui.ts';
 
 export const livePlace: Place = {
   id: 'live',

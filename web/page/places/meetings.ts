@@ -1,4 +1,7 @@
 import { asMeetingId, type MeetingId } from '../../../src/shared/ids.ts';
+import { type Child, el, fill, quiet, refocus, renew } from '../../../src/ui/elements.ts';
+import { note, reasonOf, toast } from '../../../src/ui/messages.ts';
+import { taskButton } from '../../../src/ui/tasks.ts';
 import { call } from '../bridge.ts';
 import { createPastCards } from '../cards/pastCards.ts';
 import { byDay } from '../days.ts';
@@ -13,19 +16,7 @@ import type { SummaryState } from '../summaries.ts';
 import { clockTime, dayAndTime } from '../times.ts';
 import type { Meeting } from '../transcripts.ts';
 import { createTranscriptView } from '../transcriptView.ts';
-import {
-  type Child,
-  el,
-  fill,
-  filler,
-  note,
-  quiet,
-  reasonOf,
-  refocus,
-  renew,
-  taskButton,
-  toast,
-} from '../ui.ts';
+import { filler } from '../ui.ts';
 
 /** Follows a meeting's id in the address when its transcript replaces the list. */
 const TRANSCRIPT = 'transcript';

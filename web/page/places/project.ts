@@ -2,10 +2,13 @@ import type {
   ProjectMemoryEntry,
   ProjectMemorySection,
 } from '../../../src/data/memory/projectMemory.ts';
+import { el, quiet } from '../../../src/ui/elements.ts';
+import { toast } from '../../../src/ui/messages.ts';
+import { taskButton } from '../../../src/ui/tasks.ts';
 import { call } from '../bridge.ts';
 import type { Place } from '../place.ts';
 import { dayOf } from '../times.ts';
-import { el, filler, quiet, taskButton, toast } from '../ui.ts';
+import { filler } from '../ui.ts';
 
 const TITLES: Readonly<Record<ProjectMemorySection, string>> = {
   summary: 'In short',

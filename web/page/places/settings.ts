@@ -1,3 +1,4 @@
+import { el } from '../../../src/ui/elements.ts';
 import type { Place } from '../place.ts';
 import { accountPage } from '../settings/account.ts';
 import { codingAgentPage } from '../settings/codingAgent.ts';
@@ -7,7 +8,6 @@ import { meetingPage } from '../settings/meeting.ts';
 import { modelsPage } from '../settings/models.ts';
 import { phonePage } from '../settings/phone.ts';
 import { projectPage } from '../settings/project.ts';
-import { el } from '../ui.ts';
 
 /** In the order of the index. */
 const PAGES = [modelsPage, meetingPage, projectPage, accountPage];

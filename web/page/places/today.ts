@@ -1,6 +1,8 @@
 import { MAX_BRIEFED } from '../../../src/agent/briefing/briefingEvents.ts';
 import { resolveBriefingWindow } from '../../../src/agent/briefing/referenceDay.ts';
 import { localMidnight } from '../../../src/shared/localTime.ts';
+import { el, fill, quiet, renew } from '../../../src/ui/elements.ts';
+import { announce } from '../../../src/ui/messages.ts';
 import type { Place } from '../place.ts';
 import { modelProblem, type Problem } from '../problems.ts';
 import { problemView } from '../problemView.ts';
@@ -8,7 +10,6 @@ import { clockTime, dayOf, roughly } from '../times.ts';
 import { briefingView } from '../today/briefingView.ts';
 import type { DayMeeting } from '../today/day.ts';
 import { createDayList } from '../today/dayList.ts';
-import { announce, el, fill, quiet, renew } from '../ui.ts';
 
 /** While the day is visible, the calendar may change and meetings end. */
 const READ_AGAIN_MS = 10 * 60_000;

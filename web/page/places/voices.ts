@@ -1,6 +1,6 @@
+import { el } from '../../../src/ui/elements.ts';
 import type { Place } from '../place.ts';
 import { createTranscriptView } from '../transcriptView.ts';
-import { el } from '../ui.ts';
 import { heardVoices } from '../voices/heardVoices.ts';
 import { knownVoices } from '../voices/knownVoices.ts';
 

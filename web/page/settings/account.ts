@@ -1,5 +1,7 @@
+import { el, quiet } from '../../../src/ui/elements.ts';
+import { taskButton } from '../../../src/ui/tasks.ts';
 import { call } from '../bridge.ts';
-import { el, group, quiet, taskButton } from '../ui.ts';
+import { group } from '../ui.ts';
 import { getQuestionConsent, setQuestionConsent } from '../webApp.ts';
 import { checkRow } from './checkRow.ts';
 import type { SettingsPage } from './settingsPage.ts';

@@ -1,4 +1,5 @@
-import { el, runTask } from '../ui.ts';
+import { el } from '../../../src/ui/elements.ts';
+import { runTask } from '../../../src/ui/tasks.ts';
 
 /** Returns a checkbox that saves immediately, and is reset if that fails. */
 export function checkRow(

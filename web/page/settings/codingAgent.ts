@@ -1,7 +1,9 @@
+import { el } from '../../../src/ui/elements.ts';
+import { runTask, taskButton } from '../../../src/ui/tasks.ts';
 import { call } from '../bridge.ts';
 import { icon } from '../icons.ts';
 import type { Session } from '../session.ts';
-import { el, group, type Group, runTask, taskButton } from '../ui.ts';
+import { group, type Group } from '../ui.ts';
 import { checkRow } from './checkRow.ts';
 import type { SettingsPage } from './settingsPage.ts';
 

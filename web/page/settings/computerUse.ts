@@ -1,7 +1,9 @@
 import type { BrowseMode } from '../../../src/agent/browse/browseSettings.ts';
+import { el, quiet } from '../../../src/ui/elements.ts';
+import { taskButton } from '../../../src/ui/tasks.ts';
 import { call } from '../bridge.ts';
 import type { Session } from '../session.ts';
-import { choices, el, group, type Group, quiet, state, taskButton } from '../ui.ts';
+import { choices, group, type Group, state } from '../ui.ts';
 import { openSampleBrowser } from '../webApp.ts';
 import type { SettingsPage } from './settingsPage.ts';
 

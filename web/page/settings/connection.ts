@@ -1,14 +1,7 @@
-import {
-  announce,
-  type Child,
-  el,
-  fill,
-  quiet,
-  reasonOf,
-  runTask,
-  state,
-  taskButton,
-} from '../ui.ts';
+import { type Child, el, fill, quiet } from '../../../src/ui/elements.ts';
+import { announce, reasonOf } from '../../../src/ui/messages.ts';
+import { runTask, taskButton } from '../../../src/ui/tasks.ts';
+import { state } from '../ui.ts';
 
 export interface ConnectionField {
   readonly label: string;

@@ -1,7 +1,8 @@
 import type { CostMode } from '../../../src/data/secureStore/costModes.ts';
+import { el } from '../../../src/ui/elements.ts';
 import { call } from '../bridge.ts';
 import type { Session } from '../session.ts';
-import { choices, el, group, type Group } from '../ui.ts';
+import { choices, group, type Group } from '../ui.ts';
 import { checkRow } from './checkRow.ts';
 import { savedText } from './savedText.ts';
 import type { SettingsPage } from './settingsPage.ts';

@@ -1,7 +1,10 @@
+import { el, fill, quiet } from '../../../src/ui/elements.ts';
+import { note } from '../../../src/ui/messages.ts';
+import { runTask } from '../../../src/ui/tasks.ts';
 import { call } from '../bridge.ts';
 import { forgetKey, knownKeyProblem } from '../problems.ts';
 import type { Session } from '../session.ts';
-import { el, fill, group, type Group, note, quiet, runTask, state } from '../ui.ts';
+import { group, type Group, state } from '../ui.ts';
 import { connectionRow } from './connection.ts';
 
 /** `service` is the key store's slot for the provider's key. */

@@ -1,7 +1,8 @@
 import type { InferenceMode } from '../../../src/data/secureStore/inferenceModes.ts';
+import { quiet } from '../../../src/ui/elements.ts';
 import { call } from '../bridge.ts';
 import type { Session } from '../session.ts';
-import { choices, group, type Group, quiet } from '../ui.ts';
+import { choices, group, type Group } from '../ui.ts';
 import { modelKeys } from './modelKeys.ts';
 import type { SettingsPage } from './settingsPage.ts';
 

@@ -1,11 +1,13 @@
 import { readContents } from '../../../src/data/memory/cardContents.ts';
 import type { StoredCard } from '../../../src/data/memory/cardStore.ts';
 import { textField } from '../../../src/shared/input.ts';
+import { el, fill, quiet } from '../../../src/ui/elements.ts';
+import { taskButton } from '../../../src/ui/tasks.ts';
 import { call, NotAvailable } from '../bridge.ts';
 import { contentViews } from '../cards/cardParts.ts';
 import { MODELS } from '../problems.ts';
 import type { Session } from '../session.ts';
-import { el, fill, group, type Group, quiet, taskButton } from '../ui.ts';
+import { group, type Group } from '../ui.ts';
 import { newPairingCode } from '../webApp.ts';
 import type { SettingsPage } from './settingsPage.ts';
 

@@ -1,5 +1,6 @@
+import { el } from '../../../src/ui/elements.ts';
 import { call } from '../bridge.ts';
-import { el, group } from '../ui.ts';
+import { group } from '../ui.ts';
 import { savedText } from './savedText.ts';
 import type { SettingsPage } from './settingsPage.ts';
 

@@ -1,8 +1,11 @@
 import type { RepoListEntry } from '../../../src/data/localRepoServer/repoList.ts';
+import { el, quiet } from '../../../src/ui/elements.ts';
+import { reasonOf } from '../../../src/ui/messages.ts';
+import { taskButton } from '../../../src/ui/tasks.ts';
 import { call } from '../bridge.ts';
 import { icon } from '../icons.ts';
 import type { Session } from '../session.ts';
-import { el, group, type Group, quiet, reasonOf, state, taskButton } from '../ui.ts';
+import { group, type Group, state } from '../ui.ts';
 
 /** The folders of code that Kelvo may read. */
 export function repositories({ bridge }: Session): Group {

@@ -1,4 +1,5 @@
-import { type Child, el, reasonOf } from '../ui.ts';
+import { type Child, el } from '../../../src/ui/elements.ts';
+import { reasonOf } from '../../../src/ui/messages.ts';
 
 /**
  * Returns the content of a group: the field, and what became of its text. Every change is saved

@@ -1,8 +1,9 @@
 import type { ConnectorService } from '../../../src/core/connectors/connectorDeps.ts';
 import type { ServiceKey } from '../../../src/data/secureStore/serviceKeys.ts';
+import { el, quiet } from '../../../src/ui/elements.ts';
 import { call } from '../bridge.ts';
 import type { Session } from '../session.ts';
-import { el, group, type Group, quiet, state } from '../ui.ts';
+import { group, type Group, state } from '../ui.ts';
 import { type Connection, type ConnectionField, connectionRow } from './connection.ts';
 
 /** A service whose key is pasted, and how it is stored in the slots of the key store. */

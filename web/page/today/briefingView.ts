@@ -2,9 +2,9 @@ import {
   BRIEFING_SECTION_HEADINGS,
   type BriefingDraft,
 } from '../../../src/core/tools/deliveries/briefingSections.ts';
+import { el, quiet } from '../../../src/ui/elements.ts';
 import { facts } from '../facts.ts';
 import { wordsOf } from '../markdown.ts';
-import { el, quiet } from '../ui.ts';
 
 /** What a model writes into a section that has nothing to say. */
 export const NOTHING = 'Nothing notable.';

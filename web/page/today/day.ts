@@ -1,7 +1,7 @@
 import type { BriefingFeedItem, ScheduledMeeting } from '../../../src/agent/briefing/feed.ts';
+import { reasonOf } from '../../../src/ui/messages.ts';
 import { call, NotAvailable } from '../bridge.ts';
 import type { Session } from '../session.ts';
-import { reasonOf } from '../ui.ts';
 
 export interface DayMeeting extends BriefingFeedItem {
   /** Its briefing is still to come. */

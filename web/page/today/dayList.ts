@@ -1,6 +1,6 @@
+import { el } from '../../../src/ui/elements.ts';
 import { wordsOf } from '../markdown.ts';
 import { clockTime } from '../times.ts';
-import { el } from '../ui.ts';
 import { pointsToRead } from './briefingView.ts';
 import type { DayMeeting } from './day.ts';
 

@@ -3,11 +3,14 @@ import type { NameCandidate } from '../../../src/agent/speaker/nameCandidates.ts
 import type { HeardVoice, NamedVoice } from '../../../src/agent/speaker/voiceReplies.ts';
 import type { ChannelReplies } from '../../../src/bridge/contract.ts';
 import type { MeetingId } from '../../../src/shared/ids.ts';
+import { type Child, el, quiet } from '../../../src/ui/elements.ts';
+import { toast } from '../../../src/ui/messages.ts';
+import { runTask, taskButton } from '../../../src/ui/tasks.ts';
 import { call, type Fulfilled } from '../bridge.ts';
 import type { Session } from '../session.ts';
 import { duration } from '../times.ts';
 import type { Meeting } from '../transcripts.ts';
-import { type Child, el, group, type Group, quiet, runTask, taskButton, toast } from '../ui.ts';
+import { group, type Group } from '../ui.ts';
 import { nameWith } from './nameWith.ts';
 import { VERDICTS } from './verdicts.ts';
 

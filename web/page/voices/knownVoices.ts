@@ -1,6 +1,9 @@
+import { el, quiet } from '../../../src/ui/elements.ts';
+import { toast } from '../../../src/ui/messages.ts';
+import { taskButton } from '../../../src/ui/tasks.ts';
 import { call } from '../bridge.ts';
 import type { Session } from '../session.ts';
-import { confirm, el, group, type Group, quiet, taskButton, toast } from '../ui.ts';
+import { confirm, group, type Group } from '../ui.ts';
 import { nameWith } from './nameWith.ts';
 import { VERDICTS } from './verdicts.ts';
 

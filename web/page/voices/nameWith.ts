@@ -1,4 +1,4 @@
-import { type Child, el, quiet } from '../ui.ts';
+import { type Child, el, quiet } from '../../../src/ui/elements.ts';
 
 /** A row's name, with what is known about it below. */
 export const nameWith = (name: string, ...about: Child[]): HTMLElement =>

@@ -1,4 +1,4 @@
-import { el } from './ui.ts';
+import { el } from './elements.ts';
 
 /** Nobody scrolls exactly to the last pixel. */
 const NEAR_PX = 40;
