@@ -118,6 +118,20 @@ describe('openDatabase', () => {
     db.close();
   });
 
+  it('completes an index that was interrupted, whatever has been written or deleted since', () => {
+    const first = openDatabase(path);
+    for (const text of ['the oldest', 'the release', 'deleted']) insertSegment(first, text);
+    first.exec(`INSERT INTO seg_fts (seg_fts) VALUES ('delete-all')`);
+    insertSegment(first, 'the budget');
+    first.exec(`DELETE FROM transcript_segments WHERE text = 'deleted'`);
+    first.close();
+    const db = openDatabase(path);
+    expect(['oldest', 'release', 'budget', 'deleted'].map((word) => found(db, word))).toEqual([
+      1, 1, 1, 0,
+    ]);
+    db.close();
+  });
+
   it.each([
     ['a folder that does not exist', () => join(folder, 'missing', 'store.db')],
     ['a file that isn’t a database', () => import.meta.filename],

@@ -23,8 +23,8 @@ export function openDatabase(
       db.exec(SCHEMA);
       // The schema already contains what the migrations change.
       if (isNew) db.pragma(`user_version = ${migrations.length}`);
+      indexOlderSegments(db);
     })();
-    indexOlderSegments(db);
     return db;
   } catch (error) {
     db.close();
@@ -32,16 +32,18 @@ export function openDatabase(
   }
 }
 
-/** The triggers only cover what has been written since they were added. */
+/**
+ * The triggers only cover what has been written since they were added, so if anything is missing from
+ * the index, the first segment is. Counting them all would block the program for a second after a year.
+ */
 function indexOlderSegments(db: MemoryDb): void {
-  // Counting seg_fts itself would read the segments' table, and would always match.
-  const counts = db
-    .prepare<[], { stored: number; indexed: number }>(
-      `SELECT (SELECT count(*) FROM transcript_segments) AS stored,
-              (SELECT count(*) FROM seg_fts_docsize) AS indexed`,
+  // Reading seg_fts itself would read the segments' table, and would always match.
+  const isComplete = db
+    .prepare(
+      `SELECT (SELECT min(ord) FROM transcript_segments) IS (SELECT min(id) FROM seg_fts_docsize)
+          AND (SELECT max(ord) FROM transcript_segments) IS (SELECT max(id) FROM seg_fts_docsize)`,
     )
+    .pluck()
     .get();
-  if (counts?.stored !== counts?.indexed) {
-    db.exec(`INSERT INTO seg_fts (seg_fts) VALUES ('rebuild')`);
-  }
+  if (!isComplete) db.exec(`INSERT INTO seg_fts (seg_fts) VALUES ('rebuild')`);
 }
