@@ -13,7 +13,7 @@ export async function benchSync(report: Report): Promise<void> {
   const sync = createSyncClient({
     store: createLocalStore(db),
     transport: createFetchTransport({
-      syncUrl: 'http://back.end',
+      webAppUrl: 'http://back.end',
       getToken: async () => 'token',
       fetch: acceptAll,
     }),

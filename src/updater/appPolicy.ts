@@ -1,7 +1,7 @@
 import semver from 'semver';
 
-import { backEndUrl } from '../shared/backEndUrl.ts';
-import { type FetchFn, httpRequest } from '../shared/http.ts';
+import { requestBackEnd } from '../shared/backEnd.ts';
+import type { FetchFn } from '../shared/http.ts';
 import { textField } from '../shared/input.ts';
 
 /** The back end's rules for old versions, which everybody can read without a token. */
@@ -11,8 +11,6 @@ export interface AppPolicy {
   readonly downloadUrl: string;
 }
 
-const TIMEOUT_MS = 30_000;
-
 /**
  * Returns the policy, or undefined if there is no valid one. Rejects if the back end can't be reached.
  */
@@ -20,13 +18,14 @@ export async function fetchAppPolicy(
   webAppUrl: string,
   fetchFn: FetchFn = fetch,
 ): Promise<AppPolicy | undefined> {
-  const reply = await httpRequest(fetchFn, {
-    url: backEndUrl(webAppUrl, '/api/desktop/app-policy'),
-    timeoutMs: TIMEOUT_MS,
+  const reply = await requestBackEnd(fetchFn, {
+    baseUrl: webAppUrl,
+    route: '/api/desktop/app-policy',
   });
-  if ('error' in reply) throw new Error(reply.error);
-  if (!reply.ok) return undefined;
-  if (reply.json === undefined) throw new Error('the reply is not JSON');
+  if (!reply.ok) {
+    if (reply.status === 0) throw new Error(reply.error);
+    return undefined;
+  }
   const minSupportedVersion = textField(reply.json, 'minSupportedVersion');
   const downloadUrl = textField(reply.json, 'downloadUrl');
   if (minSupportedVersion === undefined || downloadUrl === undefined) return undefined;

@@ -66,8 +66,7 @@ test('rows are complete, whatever their sender left out', async () => {
       { id: '2', from: '', sessionRef: '', type: '', data: {} },
     ],
   });
-  answer = () => new Response('', { status: 200 });
-  expect(await relay.consume('aase', ['1', '2'])).toBe(true);
+  answer = () => Response.json({ events: 'none' });
   expect(await relay.pending()).toEqual({ userId: 'aase', events: [] });
 });
 

@@ -1,6 +1,6 @@
 import type { SignedInAccount } from '../../data/account/signedInAccount.ts';
-import { backEndUrl } from '../../shared/backEndUrl.ts';
-import { type FetchFn, type HttpReply, httpRequest } from '../../shared/http.ts';
+import { type BackEndReply, type BackEndRequest, requestBackEnd } from '../../shared/backEnd.ts';
+import type { FetchFn } from '../../shared/http.ts';
 import type { UserId } from '../../shared/ids.ts';
 import {
   asRecord,
@@ -43,28 +43,20 @@ interface CodingRelayOptions {
   readonly fetchFn?: FetchFn;
 }
 
-const TIMEOUT_MS = 30_000;
+const ROUTES = '/api/desktop/coding-agent';
 
 export function createCodingRelay(options: CodingRelayOptions): CodingRelay {
   const { relayUrl, account, fetchFn = fetch } = options;
 
-  /** Returns undefined if the request failed. */
   async function call(
-    token: string,
-    route: Route,
-    json?: UnknownRecord,
-  ): Promise<HttpReply | undefined> {
-    const method = json ? 'POST' : 'GET';
-    const url = backEndUrl(relayUrl, route);
-    const reply = await httpRequest(fetchFn, { url, method, token, json, timeoutMs: TIMEOUT_MS });
-    const what = `[coding-agent] relay ${method} ${route}`;
-    if ('reason' in reply) console.warn(`${what} failed:`, reply.error);
-    else if (!reply.ok) console.warn(`${what} → ${reply.status}`);
-    // A network that requires a sign-in first answers everything with its own page.
-    else if (reply.text.trim() && reply.json === undefined) {
-      console.warn(`${what} failed:`, 'the reply is not JSON');
-    } else return reply;
-    return undefined;
+    request: Pick<BackEndRequest, 'route' | 'token' | 'json' | 'provenBy'>,
+  ): Promise<BackEndReply> {
+    const method = request.json ? 'POST' : 'GET';
+    const reply = await requestBackEnd(fetchFn, { ...request, baseUrl: relayUrl, method });
+    const what = `[coding-agent] relay ${method} ${request.route}`;
+    if (!reply.ok && reply.status > 0) console.warn(`${what} → ${reply.status}`);
+    else if (!reply.ok) console.warn(`${what} failed:`, reply.error);
+    return reply;
   }
 
   return {
@@ -72,15 +64,15 @@ export function createCodingRelay(options: CodingRelayOptions): CodingRelay {
       const token = await account.tokenFor(userId);
       if (!token) return null;
       const row = { clientId, sessionRef, type, data };
-      const reply = await call(token, '/api/desktop/coding-agent/events', row);
-      return textField(asRecord(reply?.json)['event'], 'id') ?? null;
+      const reply = await call({ route: `${ROUTES}/events`, token, json: row });
+      return (reply.ok && textField(asRecord(reply.json)['event'], 'id')) || null;
     },
 
     async pending() {
       const now = account.current();
       if (!now) return undefined;
-      const reply = await call(now.token, '/api/desktop/coding-agent/pending');
-      if (!reply) return undefined;
+      const reply = await call({ route: `${ROUTES}/pending`, token: now.token });
+      if (!reply.ok) return undefined;
       const { events } = asRecord(reply.json);
       return { userId: now.userId, events: recordsOf(events).flatMap(readRow) };
     },
@@ -89,13 +81,16 @@ export function createCodingRelay(options: CodingRelayOptions): CodingRelay {
       if (ids.length === 0) return true;
       const token = await account.tokenFor(userId);
       if (!token) return false;
-      const reply = await call(token, '/api/desktop/coding-agent/consume', { ids });
-      return reply !== undefined;
+      const reply = await call({
+        route: `${ROUTES}/consume`,
+        token,
+        json: { ids },
+        provenBy: `${ROUTES}/pending`,
+      });
+      return reply.ok;
     },
   };
 }
-
-type Route = `/api/desktop/coding-agent/${'events' | 'pending' | 'consume'}`;
 
 /** Only a row without an id is left out. Any other has to be consumed, whatever it contains. */
 function readRow(row: UnknownRecord): CodingAgentEvent[] {

@@ -1,5 +1,5 @@
-import { backEndUrl } from '../../shared/backEndUrl.ts';
-import { type FetchFn, httpRequest } from '../../shared/http.ts';
+import { requestBackEnd } from '../../shared/backEnd.ts';
+import type { FetchFn } from '../../shared/http.ts';
 import { isRecord, textsOf } from '../../shared/input.ts';
 import type { WireEvent } from './wireEvent.ts';
 
@@ -30,23 +30,23 @@ export function createUplinkTransport(options: {
       // Read immediately, because what the events may contain was decided for this token.
       const token = getToken();
       if (!token) return undefined;
-      const reply = await httpRequest(fetchFn, {
-        url: backEndUrl(webAppUrl, '/api/desktop/telemetry'),
+      const reply = await requestBackEnd(fetchFn, {
+        baseUrl: webAppUrl,
+        route: '/api/desktop/telemetry',
         method: 'POST',
         token,
         json: { events },
         timeoutMs: TIMEOUT_MS,
       });
-      if (reply.status === 413) {
-        throw new Error('telemetry uplink: 413 payload too large — batchBounds did not hold');
-      }
       if (!reply.ok) {
         throw new Error(
-          `telemetry uplink failed: ${'reason' in reply ? reply.reason : reply.status}`,
+          reply.status === 413
+            ? 'telemetry uplink: 413 payload too large — batchBounds did not hold'
+            : `telemetry uplink failed: ${reply.error}`,
         );
       }
-      // The sign-in page of a hotel's network also has status 200.
-      if (!isRecord(reply.json)) throw new Error('telemetry uplink failed: no JSON in the reply');
+      if (!isRecord(reply.json))
+        throw new Error('telemetry uplink failed: no verdict in the reply');
       const { acceptedIds, rejected } = reply.json;
       return {
         acceptedIds: textsOf(acceptedIds),

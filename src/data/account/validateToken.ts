@@ -1,5 +1,5 @@
-import { backEndUrl } from '../../shared/backEndUrl.ts';
-import { type FetchFn, httpRequest } from '../../shared/http.ts';
+import { requestBackEnd } from '../../shared/backEnd.ts';
+import type { FetchFn } from '../../shared/http.ts';
 import { isRecord, type UnknownRecord } from '../../shared/input.ts';
 
 /** What the back end says about a token. */
@@ -11,16 +11,17 @@ export type TokenCheck =
   /** No clear answer. */
   | { readonly status: 'unreachable' };
 
-const TIMEOUT_MS = 30_000;
-
 export async function validateToken(
   fetchFn: FetchFn,
   webAppUrl: string,
   token: string,
 ): Promise<TokenCheck> {
-  const url = backEndUrl(webAppUrl, '/api/desktop/validate');
-  const reply = await httpRequest(fetchFn, { url, token, timeoutMs: TIMEOUT_MS });
-  if (reply.status === 401 || reply.status === 403) return { status: 'unauthorized' };
+  const reply = await requestBackEnd(fetchFn, {
+    baseUrl: webAppUrl,
+    route: '/api/desktop/validate',
+    token,
+  });
+  if (!reply.ok && [401, 403].includes(reply.status)) return { status: 'unauthorized' };
   if (!reply.ok || !isRecord(reply.json)) return { status: 'unreachable' };
   return { status: 'ok', token, reply: reply.json };
 }

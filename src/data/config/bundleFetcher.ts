@@ -1,4 +1,5 @@
-import { type FetchFn, httpRequest } from '../../shared/http.ts';
+import { requestBackEnd } from '../../shared/backEnd.ts';
+import type { FetchFn } from '../../shared/http.ts';
 
 /**
  * Resolves to a newer bundle than the given version, unchanged, or to undefined if there is none.
@@ -6,28 +7,25 @@ import { type FetchFn, httpRequest } from '../../shared/http.ts';
  */
 export type BundleFetcher = (since: string) => Promise<unknown>;
 
-const TIMEOUT_MS = 30_000;
 /** Many times the size of the prompts. Reading a longer answer would block the program. */
 const MAX_BYTES = 4 * 1024 * 1024;
 
 export function httpBundleFetcher(options: {
-  readonly url: string;
+  readonly webAppUrl: string;
   getToken(): string | undefined;
   readonly appVersion: string;
   readonly fetch?: FetchFn;
 }): BundleFetcher {
   const appVersion = encodeURIComponent(options.appVersion);
   return async (since) => {
-    const reply = await httpRequest(options.fetch ?? fetch, {
-      url: `${options.url}?since=${encodeURIComponent(since)}&appVersion=${appVersion}`,
+    const reply = await requestBackEnd(options.fetch ?? fetch, {
+      baseUrl: options.webAppUrl,
+      route: `/api/desktop/config-bundle?since=${encodeURIComponent(since)}&appVersion=${appVersion}`,
       token: options.getToken(),
-      timeoutMs: TIMEOUT_MS,
       maxBytes: MAX_BYTES,
     });
-    if ('error' in reply) throw new Error(`config-bundle fetch failed: ${reply.error}`);
+    if (reply.ok) return reply.json;
     if (reply.status === 304) return undefined;
-    if (!reply.ok) throw new Error(`config-bundle fetch failed: ${reply.status}`);
-    if (reply.json === undefined) throw new Error('config-bundle fetch failed: not JSON');
-    return reply.json;
+    throw new Error(`config-bundle fetch failed: ${reply.error}`);
   };
 }

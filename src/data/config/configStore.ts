@@ -2,7 +2,6 @@ import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 
 import { hasCompiledPricing } from '../../models/pricing.ts';
-import { backEndUrl } from '../../shared/backEndUrl.ts';
 import { errorText } from '../../shared/errors.ts';
 import { repeatLater } from '../../shared/startRepeating.ts';
 import { logText } from '../../shared/text.ts';
@@ -129,10 +128,9 @@ interface DefaultConfigStoreOptions extends Pick<ConfigStoreOptions, 'onEffectiv
 
 export function createDefaultConfigStore(options: DefaultConfigStoreOptions): ConfigStore {
   const { userDataDir, webAppUrl, getToken, appVersion, onEffectiveChange, log } = options;
-  const url = backEndUrl(webAppUrl, '/api/desktop/config-bundle');
   return createConfigStore({
     persistence: fileBundlePersistence(join(userDataDir, 'config', 'bundle.json')),
-    fetcher: httpBundleFetcher({ url, getToken, appVersion }),
+    fetcher: httpBundleFetcher({ webAppUrl, getToken, appVersion }),
     appVersion,
     onEffectiveChange,
     log,

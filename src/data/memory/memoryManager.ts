@@ -1,6 +1,5 @@
 import { join } from 'node:path';
 
-import { backEndUrl } from '../../shared/backEndUrl.ts';
 import type { UserId } from '../../shared/ids.ts';
 import type { TelemetrySink } from '../../shared/telemetry.ts';
 import type { SignedInAccount } from '../account/signedInAccount.ts';
@@ -57,7 +56,6 @@ interface MemoryManagerOptions {
 
 export function createMemoryManager(options: MemoryManagerOptions): MemoryManager {
   const { userDataDir, webAppUrl, account, telemetry, now = Date.now } = options;
-  const syncUrl = backEndUrl(webAppUrl, '/api/desktop/memory/sync');
   const partitions = new Map<UserId, UserMemory>();
 
   function open(userId: UserId): UserMemory {
@@ -68,7 +66,7 @@ export function createMemoryManager(options: MemoryManagerOptions): MemoryManage
     const getToken = () => account.tokenFor(userId);
     const sync = createSyncClient({
       store,
-      transport: createFetchTransport({ syncUrl, getToken }),
+      transport: createFetchTransport({ webAppUrl, getToken }),
       onTrace: (trace) => void telemetry?.emit({ kind: 'memory_sync', userId, ...trace }),
     });
     const transcripts = createTranscriptStore(db);

@@ -2,8 +2,8 @@ import { existsSync } from 'node:fs';
 import { writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 
-import { backEndUrl } from '../../shared/backEndUrl.ts';
-import { type FetchFn, httpRequest } from '../../shared/http.ts';
+import { requestBackEnd } from '../../shared/backEnd.ts';
+import type { FetchFn } from '../../shared/http.ts';
 import { asMeetingId, type UserId } from '../../shared/ids.ts';
 import { asRecord, isRecord, textField } from '../../shared/input.ts';
 import { inTransaction } from '../../shared/sqlite.ts';
@@ -140,11 +140,12 @@ async function fetchProjectMemory(
   { webAppUrl, fetchFn = fetch }: ProjectMemoryImporterOptions,
   token: string | undefined,
 ): Promise<unknown> {
-  const reply = await httpRequest(fetchFn, {
-    url: backEndUrl(webAppUrl, '/api/desktop/project-memory'),
+  const reply = await requestBackEnd(fetchFn, {
+    baseUrl: webAppUrl,
+    route: '/api/desktop/project-memory',
     token,
     timeoutMs: FETCH_TIMEOUT_MS,
   });
-  if (!reply.ok || reply.json === undefined) throw new Error('no project memory from the back end');
+  if (!reply.ok) throw new Error(reply.error);
   return reply.json;
 }

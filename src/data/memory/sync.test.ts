@@ -1,7 +1,6 @@
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 
 import { startWebServer, type WebServer } from '../../../web/server.ts';
-import { backEndUrl } from '../../shared/backEndUrl.ts';
 import { openDatabase } from './database.ts';
 import { createLocalStore, type LocalStore } from './localStore.ts';
 import { createSyncClient, type SyncTrace } from './syncClient.ts';
@@ -25,7 +24,7 @@ const newClient = () =>
   createSyncClient({
     store,
     transport: createFetchTransport({
-      syncUrl: backEndUrl(`${web.url}/`, '/api/desktop/memory/sync'),
+      webAppUrl: `${web.url}/`,
       getToken: async () => token,
     }),
     onTrace: (trace) => traces.push(trace),
@@ -122,7 +121,7 @@ describe('a batch that the back end rejects as a whole', () => {
     createSyncClient({
       store,
       transport: createFetchTransport({
-        syncUrl: 'http://back.end',
+        webAppUrl: 'http://back.end',
         getToken: async () => 'token',
         fetch: async (_url, init) => {
           const { records } = JSON.parse(init?.body as string) as {
@@ -176,7 +175,7 @@ it.each([
   const client = createSyncClient({
     store,
     transport: createFetchTransport({
-      syncUrl: 'http://back.end',
+      webAppUrl: 'http://back.end',
       getToken: async () => 'token',
       fetch: async () => new Response(body),
     }),

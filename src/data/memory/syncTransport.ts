@@ -1,4 +1,5 @@
-import { type FetchFn, httpRequest } from '../../shared/http.ts';
+import { requestBackEnd } from '../../shared/backEnd.ts';
+import type { FetchFn } from '../../shared/http.ts';
 import { isRecord } from '../../shared/input.ts';
 import type { MemoryRecord } from './localStore.ts';
 
@@ -14,7 +15,7 @@ export interface SyncTransport {
 }
 
 interface FetchTransportOptions {
-  readonly syncUrl: string;
+  readonly webAppUrl: string;
   /** Without a token, nothing is sent. */
   readonly getToken: () => Promise<string | undefined>;
   readonly fetch?: FetchFn;
@@ -25,24 +26,25 @@ const TIMEOUT_MS = 60_000;
 const REFUSALS: readonly number[] = [400, 413, 422];
 
 export function createFetchTransport(options: FetchTransportOptions): SyncTransport {
-  const { syncUrl, getToken, fetch = globalThis.fetch } = options;
+  const { webAppUrl, getToken, fetch = globalThis.fetch } = options;
   return {
     async push(records) {
       const token = await getToken();
       if (!token) return undefined;
-      const reply = await httpRequest(fetch, {
-        url: syncUrl,
+      const reply = await requestBackEnd(fetch, {
+        baseUrl: webAppUrl,
+        route: '/api/desktop/memory/sync',
         method: 'POST',
         token,
         json: { records },
         timeoutMs: TIMEOUT_MS,
       });
-      if (REFUSALS.includes(reply.status)) return 'refused';
       if (!reply.ok) {
-        throw new Error(`memory sync failed: ${'reason' in reply ? reply.reason : reply.status}`);
+        if (REFUSALS.includes(reply.status)) return 'refused';
+        throw new Error(`memory sync failed: ${reply.error}`);
       }
-      if (reply.json == null) throw new Error('memory sync failed: no JSON in the reply');
-      const acceptedIds = isRecord(reply.json) ? reply.json['acceptedIds'] : undefined;
+      if (!isRecord(reply.json)) throw new Error('memory sync failed: no verdict in the reply');
+      const { acceptedIds } = reply.json;
       return Array.isArray(acceptedIds) ? acceptedIds : undefined;
     },
   };

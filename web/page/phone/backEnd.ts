@@ -87,12 +87,13 @@ async function send(method: string, route: string, body?: unknown): Promise<unkn
     headers: { authorization: `Bearer ${token ?? ''}` },
     ...(body !== undefined && { body: JSON.stringify(body) }),
   }).catch(() => undefined);
-  if (!reply) throw new Error('No connection. Try again in a moment.');
+  // Until somebody has signed in to a guest network, it answers everything with its own page.
+  const json = (await reply?.json().catch(() => undefined)) as { error?: string } | undefined;
+  if (!reply || !json) throw new Error('No connection. Try again in a moment.');
   // A late answer about an earlier pairing says nothing about the current one.
   if (reply.status === 401 && token === tokenNow()) {
     throw new NotPaired('This phone needs to be paired again.');
   }
-  const json = (await reply.json()) as { error?: string };
   if (reply.status === 403) throw new OldAddress(json.error);
   if (!reply.ok) throw new Error(json.error ?? 'That didn’t work. Try again in a moment.');
   return json;

@@ -255,7 +255,11 @@ test('the next account doesn’t wait for the previous one’s long answer, whic
   expect(his.statusNote).toBe('');
 
   await phone.signIn(mira);
+  const reads = () =>
+    phone.web.backEnd.requests.filter((line) => line.startsWith('GET /api/mobile'));
+  const before = reads().length;
   const answered = consumer.drainOnce('token');
+  await vi.waitFor(() => expect(reads().length).toBeGreaterThan(before));
   finish(answerOf('at last'));
   expect(await answered).toMatchObject({ answered: 1 });
   expect(hers.answer).toMatchObject({ spokenAnswer: 'at last' });

@@ -1,9 +1,10 @@
 import type { SignedInAccount } from '../../../data/account/signedInAccount.ts';
-import { backEndUrl } from '../../../shared/backEndUrl.ts';
-import { type FetchFn, httpRequest } from '../../../shared/http.ts';
+import { requestBackEnd } from '../../../shared/backEnd.ts';
+import type { FetchFn } from '../../../shared/http.ts';
 import type { UserId } from '../../../shared/ids.ts';
+import { PENDING_ROUTE } from './protocol.ts';
 
-/** The JSON is undefined if the body is empty or isn't JSON. */
+/** The JSON is undefined if the body of a reply to a POST is empty or isn't JSON. */
 export type RelayReply = { readonly ok: true; readonly json: unknown } | RelayFailure;
 
 interface RelayFailure {
@@ -45,14 +46,18 @@ export function createRelayClient(options: RelayClientOptions): RelayClient {
   ): Promise<RelayReply> {
     const token = await account.tokenFor(userId);
     if (!token) return failure('NO_TOKEN');
-    const url = backEndUrl(relayUrl, route);
-    const reply = await httpRequest(fetchFn, { url, method, token, json, timeoutMs });
-    if ('reason' in reply) return failure('NETWORK');
-    if (!reply.ok) return failure(`HTTP_${reply.status}`, reply.status);
-    // The sign-in page of a guest network answers everything with 200, so all data would seem to have
-    // arrived.
-    if (/^text\/html/i.test(reply.headers.get('content-type') ?? '')) return failure('NETWORK');
-    return { ok: true, json: reply.json };
+    const reply = await requestBackEnd(fetchFn, {
+      baseUrl: relayUrl,
+      route,
+      method,
+      token,
+      json,
+      timeoutMs,
+      ...(method === 'POST' && { provenBy: PENDING_ROUTE }),
+    });
+    if (reply.ok) return reply;
+    const { status } = reply;
+    return status === 0 ? failure('NETWORK') : failure(`HTTP_${status}`, status);
   }
 
   return {
