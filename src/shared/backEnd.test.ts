@@ -60,8 +60,8 @@ test.each<[string, () => Response]>([
 );
 
 test.each(['', 'OK'])('a back end may confirm with "%s" what needs no answer', async (body) => {
-  const fetchFn: FetchFn = async (url) =>
-    String(url).endsWith('/api/list') ? Response.json([]) : new Response(body);
+  const fetchFn: FetchFn = async (_url, init) =>
+    init?.method === 'GET' ? Response.json([]) : new Response(body);
   const request = {
     baseUrl: 'https://kelvo.example//',
     route: '/api/done',

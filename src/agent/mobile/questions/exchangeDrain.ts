@@ -49,7 +49,6 @@ export function createDispatchDrain(deps: DispatchDrainDeps): DispatchDrain {
   async function keepPending(userId: UserId): Promise<DispatchDrainOutcome> {
     const reply = await relay.get(userId, PENDING_ROUTE);
     if (!reply.ok) return failedDrain(reply.errorCode);
-    if (reply.json === undefined) return failedDrain('NETWORK');
     const items = readDispatchItems(reply.json);
     const user = await manager.forUser(userId);
     const exchanges = items.filter(({ kind }) => kind === 'qa-exchange');

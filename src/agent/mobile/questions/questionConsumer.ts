@@ -62,7 +62,6 @@ export function createQuestionConsumer(deps: QuestionConsumerDeps): QuestionCons
   async function readPending(userId: UserId) {
     const reply = await relay.get(userId, PENDING_ROUTE);
     if (!reply.ok) return { errorCode: reply.errorCode };
-    if (reply.json === undefined) return { errorCode: 'NETWORK' };
     const items = readDispatchItems(reply.json);
     const questions = items.flatMap(({ id: rowId, kind, payload }): PendingQuestion[] => {
       const question = kind === 'question' && rowId ? readQuestion(payload) : undefined;
