@@ -74,7 +74,7 @@ export async function prepareSession(
 
   const baseName = baseNameOf(ticketKey, request);
   const place = { target, repoPath, targetName: repoPath ? basename(repoPath) : baseName } as const;
-  const worktreeName = await uniqueName(workspace, place, baseName);
+  const worktreeName = await uniqueName(workspace, store.sessions(), place, baseName);
   const shownName = isScratch ? worktreeName : place.targetName;
   const [planned, baseBranch] = await Promise.all([
     plan({ userId, request, ticket, targetName: shownName, scratch: isScratch }).catch(

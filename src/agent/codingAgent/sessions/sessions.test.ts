@@ -380,6 +380,31 @@ test('when a session is handed off or deleted, its run ends silently', async () 
   expect(runs).toHaveLength(4);
 });
 
+test('a project whose folder has moved can be deleted from the list, and its folder stays', async () => {
+  const { start, sessions, store, workspace } = await setUpSessions();
+  const folderOf = (ref: string) => store.session(ref)!.worktreePath;
+  await start({ ref: 's1' });
+  const moved = join(workspace, 'moved');
+  await rename(folderOf('s1'), moved);
+  // Another one with the same name doesn't take its place, or it would be deleted with it.
+  await start({ ref: 's2' });
+  await sessions.remove('s1');
+  expect([moved, folderOf('s2')].map((folder) => existsSync(folder))).toEqual([true, true]);
+
+  // The engineer's home folder has another name now.
+  await store.putSession({
+    ...store.session('s2')!,
+    worktreePath: '/nowhere/coding/scratch/timer',
+  });
+  await sessions.remove('s2');
+  await start({ ref: 's3' });
+  await sessions.handOff('s3');
+  await store.putSession({ ...store.session('s3')!, worktreePath: moved });
+  await sessions.remove('s3');
+  expect(store.sessions()).toEqual([]);
+  expect(existsSync(moved)).toBe(true);
+});
+
 test('quitting ends a run completely, and the phone learns about it at the next start', async () => {
   const first = await setUpSessions();
   const run = await first.start();

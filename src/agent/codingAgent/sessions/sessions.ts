@@ -101,7 +101,7 @@ export function createCodingSessions(
   async function begin(draft: CodingDraft, userId: UserId | null): Promise<void> {
     const { ref, origin, ticketKey, request, target, repoPath, conversation } = draft;
     const title = titleOf(draft.ticketSummary, request);
-    const workFolder = await createWorkFolder(workspace, draft, title);
+    const workFolder = await createWorkFolder(workspace, store.sessions(), draft, title);
     const now = new Date().toISOString();
     const session: CodingSessionRecord = {
       ref,

@@ -25,11 +25,22 @@ function folderOf(workspace: string, { target, targetName }: Place, name: string
     : join(worktreeFolder(workspace), targetName, name);
 }
 
-/** Returns the name, or the first one after it that no folder and no branch has. */
-export async function uniqueName(workspace: string, place: Place, base: string): Promise<string> {
+/**
+ * Returns the name, or the first one after it that no folder, no branch and no session has. A session
+ * whose folder was moved keeps its name, because deleting it also deletes what is there now.
+ */
+export async function uniqueName(
+  workspace: string,
+  sessions: readonly WorkFolder[],
+  place: Place,
+  base: string,
+): Promise<string> {
   const branches = await branchesOf(place.repoPath);
-  const isFree = (name: string) =>
-    !branches.has(name) && !existsSync(folderOf(workspace, place, name));
+  const folders = new Set(sessions.map(({ worktreePath }) => worktreePath));
+  const isFree = (name: string) => {
+    const folder = folderOf(workspace, place, name);
+    return !branches.has(name) && !folders.has(folder) && !existsSync(folder);
+  };
   if (isFree(base)) return base;
   for (let number = 2; number < 100; number += 1) {
     if (isFree(`${base}-${number}`)) return `${base}-${number}`;
@@ -49,12 +60,13 @@ async function branchesOf(repoPath: string | null): Promise<ReadonlySet<string>>
 /** Creates the folder that the draft names, or the next free one. Leaves nothing behind if it fails. */
 export async function createWorkFolder(
   workspace: string,
+  sessions: readonly WorkFolder[],
   draft: CodingDraft,
   title: string,
 ): Promise<WorkFolder> {
   const { repoPath } = draft;
   if (repoPath !== null && !existsSync(repoPath)) throw new Error(missingFolder(repoPath));
-  const worktreeName = await makeFolder(workspace, draft);
+  const worktreeName = await makeFolder(workspace, sessions, draft);
   const worktreePath = folderOf(workspace, draft, worktreeName);
   if (repoPath === null) {
     await makeProject(worktreePath, title);
@@ -83,9 +95,13 @@ export async function createWorkFolder(
  * Creates the folder and returns its name. Sessions that start together under the same name each need a
  * separate folder.
  */
-async function makeFolder(workspace: string, draft: CodingDraft): Promise<string> {
+async function makeFolder(
+  workspace: string,
+  sessions: readonly WorkFolder[],
+  draft: CodingDraft,
+): Promise<string> {
   for (;;) {
-    const name = await uniqueName(workspace, draft, draft.worktreeName);
+    const name = await uniqueName(workspace, sessions, draft, draft.worktreeName);
     const folder = folderOf(workspace, draft, name);
     // The repository may be in a place that nobody else can read.
     await mkdir(dirname(folder), { recursive: true, mode: 0o700 });
@@ -135,24 +151,29 @@ export async function moveSessionBranch({
   }
 }
 
+const isProjectFolder = (workspace: string, path: string) =>
+  isBelow(path, scratchFolder(workspace));
+
 /**
- * Throws if a project isn't in the folder for projects, because everything in its folder would be
+ * Throws if a project exists outside the folder for projects, because everything in its folder would be
  * deleted.
  */
 export function checkRemovable(workspace: string, session: CodingSessionRecord): void {
-  const { target, worktreePath } = session;
-  if (target === 'repo' || isBelow(worktreePath, scratchFolder(workspace))) return;
+  const { state, target, worktreePath } = session;
+  if (state === 'handed-off' || target === 'repo') return;
+  if (isProjectFolder(workspace, worktreePath) || !existsSync(worktreePath)) return;
   throw new Error(`Refusing to delete ${worktreePath}: it is outside Kelvo's scratch workspace.`);
 }
 
-/** Deletes the session's folder, and its branch from the repository. */
+/** Deletes the session's folder if it is still Kelvo's, and its branch from the repository. */
 export async function removeWorkFolder(
   workspace: string,
   session: CodingSessionRecord,
 ): Promise<void> {
-  checkRemovable(workspace, session);
-  const { repoPath, worktreePath, branch } = session;
-  if (session.target === 'scratch') await rm(worktreePath, { recursive: true, force: true });
+  const { target, repoPath, worktreePath, branch } = session;
+  if (target === 'scratch' && isProjectFolder(workspace, worktreePath)) {
+    await rm(worktreePath, { recursive: true, force: true });
+  }
   if (repoPath === null) return;
   await removeWorktree(workspace, repoPath, worktreePath);
   await git(repoPath, 'branch', '-D', branch).catch(() => undefined);
