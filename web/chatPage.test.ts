@@ -22,13 +22,15 @@ test('the chat sends the conversation, shows where it looks things up, and write
     );
   });
   const { evaluate, until } = window;
-  const ask = async (question: string) => {
-    const count = runs.length;
-    await evaluate(`(() => {
+  const enter = (question: string) =>
+    evaluate(`(() => {
       const line = document.querySelector('.chat .ask');
       line.querySelector('input').value = ${JSON.stringify(question)};
       line.requestSubmit();
     })()`);
+  const ask = async (question: string) => {
+    const count = runs.length;
+    await enter(question);
     await vi.waitFor(() => expect(runs).toHaveLength(count + 1));
   };
   const wantsToWrite = async (permissionId: string, oldFileChangedAt?: number) => {
@@ -52,7 +54,12 @@ test('the chat sends the conversation, shows where it looks things up, and write
     await until(
       `document.querySelector('.lookups').innerText.includes('Looking in past meetings')`,
     );
+    const toast = `document.querySelector('.toasts').lastChild.innerText`;
+    await enter('And the ticket?');
+    expect(await evaluate(toast)).toContain('still answering');
     await wantsToWrite('one');
+    await enter('And the ticket?');
+    expect(await evaluate(toast)).toContain('needs your yes or no');
     await evaluate(`(() => {
       document.querySelector('.approval textarea').value = 'Keep the delay.';
       document.querySelector('.approval').requestSubmit();

@@ -27,8 +27,8 @@ export const chatPlace: Place = {
     let run: Run | undefined;
     /** The last chat, until something is asked in the new one. Its question may still be answered. */
     let last: { readonly exchanges: Exchange[]; readonly elements: Element[] } | undefined;
-    /** What Kelvo wants to write, and is waiting for. */
-    const undecided = new Set<string>();
+    /** The forms with what Kelvo wants to write, and is waiting for. */
+    const undecided = new Map<string, HTMLElement>();
 
     const list = el('div', { className: 'conversation' });
     const back = el(
@@ -45,7 +45,13 @@ export const chatPlace: Place = {
     const another = el('button', { type: 'button', className: 'button push' }, 'New chat');
     const askLine = createAskLine((question) => {
       if (run && !last) {
-        toast('Kelvo is still answering your last question.');
+        const [form] = undecided.values();
+        form?.scrollIntoView({ block: 'nearest' });
+        toast(
+          form
+            ? 'First, Kelvo needs your yes or no.'
+            : 'Kelvo is still answering your last question.',
+        );
         return false;
       }
       void ask(question);
@@ -110,7 +116,7 @@ export const chatPlace: Place = {
       bridge.respondToPermission({ permissionId, verdict: 'decline' });
     const endRun = (): void => {
       run = undefined;
-      undecided.forEach(decline);
+      for (const permissionId of undecided.keys()) decline(permissionId);
       undecided.clear();
     };
 
@@ -130,7 +136,6 @@ export const chatPlace: Place = {
         return;
       }
       const { view } = run;
-      undecided.add(permissionId);
       const form = approvalForm(request, (decision) => {
         undecided.delete(permissionId);
         bridge.respondToPermission({ permissionId, ...decision });
@@ -138,6 +143,7 @@ export const chatPlace: Place = {
         view.decided(form, `You said ${word} to ${textField(input, 'filename')}.`);
         askLine.focus();
       });
+      undecided.set(permissionId, form);
       view.ask(form);
       form.scrollIntoView({ block: 'nearest' });
       announce(form.ariaLabel ?? '', form);
