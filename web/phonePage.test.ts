@@ -60,6 +60,56 @@ test('after a restart, the phone’s page asks for its new address, and is still
   }
 });
 
+test('a pairing code that was used doesn’t stay on the screen', async () => {
+  const server = await startWebServer({ port: 0 });
+  const codes: string[] = [];
+  let isShown = false;
+  const { evaluate, until, signIn, close } = await openTestWindow(server, (router) => {
+    router.handle('mobile-pairing:info', () => ({ ok: true, provider: 'google' }));
+    router.handle('mobile-pairing:show-qr', (_event, { pairingCode }) => {
+      codes.push(pairingCode);
+      isShown = true;
+      return { ok: true, provider: 'google' };
+    });
+    router.handle('mobile-pairing:close-qr', () => {
+      isShown = false;
+      return { ok: true };
+    });
+  });
+  const press = async (label: string) => {
+    const button = `[...document.querySelectorAll('button')].find((each) => each.innerText === '${label}')`;
+    await until(button);
+    await evaluate(`${button}.click()`);
+  };
+  const pair = (pairingCode: string) =>
+    server.backEnd.answer({
+      method: 'POST',
+      path: '/api/phone/pair',
+      query: new URLSearchParams(),
+      token: undefined,
+      body: { pairingCode },
+    });
+  try {
+    await signIn();
+    await until(`document.querySelector('.window')`);
+    await evaluate(`location.hash = 'settings/phone'`);
+    await press('Pair a browser');
+    const link = `document.querySelector('.settings p[role=status] a')`;
+    await until(link);
+    const code = String(await evaluate(`${link}.hash.slice(1)`));
+    await press('Show the code');
+    await vi.waitFor(() => expect(isShown).toBe(true));
+    await pair(code);
+    await until(`!${link}`);
+    expect(isShown).toBe(true);
+    await pair(codes[0]!);
+    await vi.waitFor(() => expect(isShown).toBe(false));
+  } finally {
+    await close();
+    await server.close();
+  }
+});
+
 test('a browser is paired by a link, asks, and reads the evening’s bundle', async () => {
   const server = await startWebServer({ port: 0 });
   const { phone } = server.backEnd;

@@ -174,6 +174,10 @@ export async function createBackEnd(options: {
           return { status: 200, json: {} };
         case 'POST /api/web/pairing-code':
           return { status: 200, json: { pairingCode: phone.newPairingCode(account) } };
+        case 'POST /api/web/used-code': {
+          const code = textField(body, 'pairingCode') ?? '';
+          return { status: 200, json: { isUsed: phone.isCodeUsed(account, code) } };
+        }
         default:
           return keepPhones(method, phone.answerProgram(account, route, body) ?? NO_SUCH_ROUTE);
       }

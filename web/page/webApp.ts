@@ -1,4 +1,5 @@
 import type { UnknownRecord } from '../../src/shared/input.ts';
+import { note } from '../../src/ui/messages.ts';
 import type { Account } from '../../standins/backEnd/accounts.ts';
 import type { StandinsInfo } from '../server.ts';
 
@@ -22,6 +23,21 @@ export async function openSampleBrowser(): Promise<void> {
 export async function newPairingCode(account: Account): Promise<string> {
   const { pairingCode } = await ask(account, 'pairing-code', {});
   return pairingCode as string;
+}
+
+const CODE_LIFETIME_MS = 10 * 60_000;
+const CHECK_MS = 2000;
+
+/** Resolves with true once a phone has used the new code, or with false once the code has expired. */
+export async function isCodeUsed(account: Account, pairingCode: string): Promise<boolean> {
+  const expiresAt = Date.now() + CODE_LIFETIME_MS;
+  while (Date.now() < expiresAt) {
+    await new Promise((resolve) => setTimeout(resolve, CHECK_MS));
+    // Without an answer, the next attempt may succeed.
+    const state = await ask(account, 'used-code', { pairingCode }).catch(note);
+    if (state?.['isUsed'] === true) return true;
+  }
+  return false;
 }
 
 /** Returns whether people other than the engineer may read questions to Kelvo. */

@@ -19,6 +19,8 @@ export interface PhoneSide {
   /** Returns the bundle that the phone shows, which is the newest. */
   bundleOf(userId: string): UnknownRecord | undefined;
   newPairingCode(account: Account): string;
+  /** Returns whether a phone was paired with the code. */
+  isCodeUsed(account: Account, code: string): boolean;
   /** Handles the routes of a signed-in program. Returns undefined for any other. */
   answerProgram(account: Account, route: string, body: unknown): ApiReply | undefined;
   /** Handles the routes of the phone's page, below `/api/phone/`. */
@@ -46,7 +48,7 @@ const SILENCE_MS = 20_000;
 
 export function createPhoneSide(records: PhoneRecords, getDatabaseUrl: () => string): PhoneSide {
   const { phones, bundles } = records;
-  const codes = new Map<string, { account: Account; until: number }>();
+  const codes = new Map<string, { account: Account; until: number; isUsed: boolean }>();
   const database = createRealtimeDatabase();
   const ring = (userId: string): void => {
     if (side.rings) database.ring(userId);
@@ -58,10 +60,10 @@ export function createPhoneSide(records: PhoneRecords, getDatabaseUrl: () => str
   const pair = (body: unknown, earlier = ''): ApiReply => {
     const code = textField(body, 'pairingCode')?.toUpperCase().replace(/\s/g, '') ?? '';
     const known = codes.get(code);
-    codes.delete(code);
-    if (!known || known.until < Date.now()) {
+    if (!known || known.isUsed || known.until < Date.now()) {
       return { status: 404, json: { error: 'This code is wrong or has expired.' } };
     }
+    known.isUsed = true;
     const token = `phone-${randomUUID()}`;
     phones.delete(earlier);
     phones.set(token, known.account.id);
@@ -98,8 +100,12 @@ export function createPhoneSide(records: PhoneRecords, getDatabaseUrl: () => str
         randomBytes(10),
         (byte) => CODE_ALPHABET[byte % CODE_ALPHABET.length],
       ).join('');
-      codes.set(code, { account, until: Date.now() + CODE_LIFETIME_MS });
+      codes.set(code, { account, until: Date.now() + CODE_LIFETIME_MS, isUsed: false });
       return code;
+    },
+    isCodeUsed(account, code) {
+      const known = codes.get(code);
+      return known?.account === account && known.isUsed;
     },
     answerProgram(account, route, body) {
       if (route === 'POST /api/mobile/bundles') return publish(account, body);

@@ -2,13 +2,14 @@ import { readContents } from '../../../src/data/memory/cardContents.ts';
 import type { StoredCard } from '../../../src/data/memory/cardStore.ts';
 import { textField } from '../../../src/shared/input.ts';
 import { el, fill, quiet } from '../../../src/ui/elements.ts';
+import { note, toast } from '../../../src/ui/messages.ts';
 import { taskButton } from '../../../src/ui/tasks.ts';
 import { call, NotAvailable } from '../bridge.ts';
 import { contentViews } from '../cards/cardParts.ts';
 import { MODELS } from '../problems.ts';
 import type { Session } from '../session.ts';
 import { group, type Group } from '../ui.ts';
-import { newPairingCode } from '../webApp.ts';
+import { isCodeUsed, newPairingCode } from '../webApp.ts';
 import type { SettingsPage } from './settingsPage.ts';
 
 /** Pairs the companion app. The program shows the code in a separate window. */
@@ -29,18 +30,21 @@ export const phonePage: SettingsPage = {
           ),
         ];
       }
+      const hide = () => call(bridge.mobilePairing.closeQr());
+      const newCode = createPairingCodes(account, (isUsed) => {
+        hide().catch(note);
+        if (isUsed) toast('Your phone is paired.');
+      });
       return [
         el('p', {}, `The code gives your ${MODELS[info.provider]} key to the phone that scans it.`),
         el(
           'div',
           { className: 'row' },
           taskButton('Show the code', async () => {
-            const pairingCode = await newPairingCode(account);
+            const pairingCode = await newCode();
             await call(bridge.mobilePairing.showQr({ pairingCode, displayName: account.name }));
           }),
-          taskButton('Hide the code', () => call(bridge.mobilePairing.closeQr()), {
-            className: 'plain',
-          }),
+          taskButton('Hide the code', hide, { className: 'plain' }),
         ),
       ];
     }),
@@ -49,8 +53,16 @@ export const phonePage: SettingsPage = {
       'You can use a small page in any browser instead. It needs no key.',
       async () => {
         const status = el('p', { role: 'status' });
+        const newCode = createPairingCodes(account, (isUsed) =>
+          fill(
+            status,
+            isUsed
+              ? 'Paired: the page in that browser now shows your day.'
+              : 'The code has expired.',
+          ),
+        );
         const show = async (): Promise<void> => {
-          const code = await newPairingCode(account);
+          const code = await newCode();
           const page = new URL('phone', location.href).href;
           fill(
             status,
@@ -68,6 +80,25 @@ export const phonePage: SettingsPage = {
     exchanges({ bridge, account }),
   ],
 };
+
+/**
+ * Returns a function that requests a new code. `onOver` is called when the latest one has been used or has
+ * expired, and must not stay on the screen.
+ */
+function createPairingCodes(
+  account: Session['account'],
+  onOver: (isUsed: boolean) => void,
+): () => Promise<string> {
+  let latest: string | undefined;
+  return async () => {
+    const code = await newPairingCode(account);
+    latest = code;
+    isCodeUsed(account, code)
+      .then((isUsed) => code === latest && onOver(isUsed))
+      .catch(note);
+    return code;
+  };
+}
 
 const MAX_SHOWN = 50;
 const REFRESH_MS = 5000;
