@@ -40,7 +40,7 @@ export function repositories({ bridge }: Session): Group {
 
   const repos = group(
     'Repositories',
-    'Kelvo reads them in place and never changes them.',
+    'Kelvo reads them in place and never changes your files. If you use the coding agent, it adds branches of its own.',
     async () => {
       const { repos: entries } = await call(bridge.repos.list());
       if (entries.length === 0) {
