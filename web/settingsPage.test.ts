@@ -118,6 +118,15 @@ test('the keyboard keeps its place in a list, but is never on the next row’s b
     await press('Remove orders');
     await until(`!document.querySelector('[aria-label="Remove orders"]')`);
     expect(await evaluate(`document.activeElement.innerText`)).toBe('Repositories');
+    // Only somebody who moves with the keyboard needs to see that.
+    const frameAfter = (event: string) =>
+      evaluate(`{
+        dispatchEvent(${event});
+        getComputedStyle(document.activeElement).outlineStyle;
+      }`);
+    expect(await frameAfter(`new PointerEvent('pointerdown')`)).toBe('none');
+    expect(await frameAfter(`new KeyboardEvent('keydown', { key: 'x' })`)).toBe('none');
+    expect(await frameAfter(`new KeyboardEvent('keydown', { key: 'Tab' })`)).toBe('solid');
 
     await press('Change: Jira');
     await press('Disconnect Jira');

@@ -1,4 +1,5 @@
 import { ignoreMisplacedClicks } from '../../src/ui/doubleClicks.ts';
+import { hideNeedlessFrames } from '../../src/ui/focusFrames.ts';
 import { note, reasonOf, toast } from '../../src/ui/messages.ts';
 import type { Account } from '../../standins/backEnd/accounts.ts';
 import type { StandinsInfo } from '../server.ts';
@@ -134,5 +135,6 @@ async function signIn(
 }
 
 ignoreMisplacedClicks();
+hideNeedlessFrames();
 hideOwnAddresses();
 main().catch(showFailure);

@@ -2,6 +2,7 @@ import type { MobileTurnV1 } from '../../../src/agent/mobile/relay/protocol.ts';
 import { localDay } from '../../../src/shared/localTime.ts';
 import { ignoreMisplacedClicks } from '../../../src/ui/doubleClicks.ts';
 import { el, fill, isInView, quiet } from '../../../src/ui/elements.ts';
+import { hideNeedlessFrames } from '../../../src/ui/focusFrames.ts';
 import { announce, reasonOf, toast } from '../../../src/ui/messages.ts';
 import { runTask, taskButton } from '../../../src/ui/tasks.ts';
 import { createAskLine } from '../askLine.ts';
@@ -178,6 +179,7 @@ function start(): void {
 }
 
 ignoreMisplacedClicks();
+hideNeedlessFrames();
 start();
 addEventListener('hashchange', start);
 // What is shown here may belong to another person by now.

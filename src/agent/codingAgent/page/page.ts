@@ -1,3 +1,4 @@
+import { hideNeedlessFrames } from '../../../ui/focusFrames.ts';
 import type { CodingSessionRecord } from '../codingSession.ts';
 import type { CodingStepEvent } from '../codingStep.ts';
 import { program } from './bridge.ts';
@@ -247,6 +248,7 @@ program.onEvent((event) => {
   }
 });
 
+hideNeedlessFrames();
 document.body.classList.toggle('pop-out', popOutRef !== undefined);
 if (!navigator.userAgent.includes('Mac')) part('finder').textContent = 'Open folder';
 void loadList();
