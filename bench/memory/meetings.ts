@@ -3,7 +3,7 @@ import { openDatabase } from '../../src/data/memory/database.ts';
 import { createLocalStore } from '../../src/data/memory/localStore.ts';
 import { asMeetingId } from '../../src/shared/ids.ts';
 import type { Report } from '../report.ts';
-import { timed } from '../shared/timed.ts';
+import { longestBlock } from '../shared/longestBlock.ts';
 
 const MEETINGS = 1_000;
 
@@ -20,19 +20,14 @@ const ANALYSIS = {
   nextSteps: list(5, { text: words(15) }),
 };
 
-/** The list of meetings when the page first requests it, and when it requests it again. */
+/**
+ * How long the list of meetings blocks everything else when the page first requests it, and when it
+ * requests it again.
+ */
 export async function benchMeetings(report: Report): Promise<void> {
   const store = createLocalStore(openDatabase(':memory:'));
   for (let n = 0; n < MEETINGS; n += 1)
     await saveMeetingAnalysis(store, 'u', asMeetingId(`m${n}`), ANALYSIS);
-  report(
-    'list.first',
-    timed(() => listMeetings(store)),
-    'ms',
-  );
-  report(
-    'list.next',
-    timed(() => listMeetings(store)),
-    'ms',
-  );
+  report('list.first', await longestBlock(() => listMeetings(store)), 'ms');
+  report('list.next', await longestBlock(() => listMeetings(store)), 'ms');
 }

@@ -17,7 +17,7 @@ export async function listActionItemsImpl(
 ): Promise<ToolResult> {
   if (!hasArchive(deps)) return NO_ARCHIVE;
   const [userWord = ''] = wordsOf(deps.userName ?? '');
-  const items = buildIndex(deps)
+  const items = (await buildIndex(deps))
     .filter(({ date }) => isWithinDates(args, date))
     .flatMap((meeting) =>
       (meeting.analysis?.actions ?? []).map(({ action, owner, deadline, affectsUser }) => ({

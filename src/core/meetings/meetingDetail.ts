@@ -37,7 +37,7 @@ export async function getMeetingDetailImpl(
   const meetingId = asMeetingId(textArg(args, 'meetingId'));
   if (meetingId === '') return { ok: false, text: 'get_meeting_detail needs a meetingId.' };
 
-  const entry = buildIndex(deps).find((one) => one.meetingId === meetingId);
+  const entry = (await buildIndex(deps)).find((one) => one.meetingId === meetingId);
   const { title = '', date = '', analysis } = entry ?? {};
   const summary = analysis?.summary ?? '';
   const cards = entry ? listCards(deps.db, deps.userId, meetingId) : [];

@@ -22,9 +22,9 @@ test('a meeting is dated by the day on which the engineer had it', async () => {
   await say('heard', nineOnMonday, ['Ana: hello']);
   await say('writtenUpLater', nineOnMonday, ['Ana: hello']);
   await analyse('writtenUpLater', {}, '2026-06-05T00:00:00.000Z');
-  expect(buildIndex(deps).map(({ date }) => date)).toEqual(Array(4).fill('2026-06-01'));
+  expect((await buildIndex(deps)).map(({ date }) => date)).toEqual(Array(4).fill('2026-06-01'));
   const monday = { speaker: 'Ana', dateFrom: '2026-06-01', dateTo: '2026-06-01' };
   expect((await searchTranscriptImpl(monday, deps)).text).toContain('- [2026-06-01] Meeting on');
   process.env['TZ'] = 'America/New_York';
-  expect(buildIndex(deps).map(({ date }) => date)).toEqual(Array(4).fill('2026-05-31'));
+  expect((await buildIndex(deps)).map(({ date }) => date)).toEqual(Array(4).fill('2026-05-31'));
 });

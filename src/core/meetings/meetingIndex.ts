@@ -21,8 +21,12 @@ export interface MeetingIndexEntry {
 }
 
 /** Returns all past meetings, newest first, with undated ones at the end. */
-export function buildIndex({ db, userId, currentMeeting }: MeetingsDeps): MeetingIndexEntry[] {
-  const { analysed, ofSeries } = readMeetingRecords(db);
+export async function buildIndex({
+  db,
+  userId,
+  currentMeeting,
+}: MeetingsDeps): Promise<MeetingIndexEntry[]> {
+  const { analysed, ofSeries } = await readMeetingRecords(db);
   const ids = new Set([
     ...[...analysed.keys()].reverse(),
     ...listMeetingIdsByPrefix(db, userId, ''),

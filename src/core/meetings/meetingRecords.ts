@@ -1,9 +1,9 @@
 import { ANALYSIS_RECORD_TYPE } from '../../data/memory/analysisStore.ts';
 import type { MemoryDb } from '../../data/memory/database.ts';
+import { putLast, readNewRecords } from '../../data/memory/newRecords.ts';
 import { SERIES_RECORD_TYPE } from '../../data/memory/seriesStore.ts';
 import type { MeetingId } from '../../shared/ids.ts';
-import { asRecord, isRecord, meetingIdOf, parseJson, textField } from '../../shared/input.ts';
-import { prepared } from '../../shared/sqlite.ts';
+import { asRecord, isRecord, meetingIdOf, textField } from '../../shared/input.ts';
 import { type ArchivedAnalysis, readAnalysis } from './archivedAnalysis.ts';
 import { firstHeardAt } from './utterances.ts';
 
@@ -42,45 +42,24 @@ interface Kept {
 const memories = new WeakMap<MemoryDb, Kept>();
 
 /** Skips records that can't be read; an earlier one of the same meeting then stays valid. */
-export function readMeetingRecords(db: MemoryDb): MeetingRecords {
+export async function readMeetingRecords(db: MemoryDb): Promise<MeetingRecords> {
   let kept = memories.get(db);
   if (!kept)
     memories.set(db, (kept = { analysed: new Map(), ofSeries: new Map(), readUpTo: new Map() }));
-  for (const { seq, payload, createdAt } of newRecords(db, kept, ANALYSIS_RECORD_TYPE)) {
+  const { analysed, ofSeries, readUpTo } = kept;
+  await readNewRecords(db, ANALYSIS_RECORD_TYPE, readUpTo, ({ seq, payload, createdAt }) => {
     const meetingId = meetingIdOf(payload);
     const { analysis } = asRecord(payload);
-    if (meetingId === undefined || !isRecord(analysis)) continue;
+    if (meetingId === undefined || !isRecord(analysis)) return;
     const heldAt = firstHeardAt(db, meetingId) ?? createdAt;
-    putLast(kept.analysed, meetingId, { analysis: readAnalysis(analysis), createdAt, heldAt, seq });
-  }
-  for (const { payload, createdAt } of newRecords(db, kept, SERIES_RECORD_TYPE)) {
+    putLast(analysed, meetingId, { analysis: readAnalysis(analysis), createdAt, heldAt, seq });
+  });
+  await readNewRecords(db, SERIES_RECORD_TYPE, readUpTo, ({ payload, createdAt }) => {
     const meetingId = meetingIdOf(payload);
     const title = textField(payload, 'title');
-    if (meetingId === undefined || title === undefined) continue;
+    if (meetingId === undefined || title === undefined) return;
     const startedAt = textField(payload, 'startedAt') ?? createdAt;
-    putLast(kept.ofSeries, meetingId, { title, startedAt });
-  }
+    putLast(ofSeries, meetingId, { title, startedAt });
+  });
   return kept;
-}
-
-interface NewRecord {
-  readonly seq: number;
-  readonly payload: unknown;
-  readonly createdAt: string;
-}
-
-function newRecords(db: MemoryDb, { readUpTo }: Kept, recordType: string): NewRecord[] {
-  const rows = prepared<[string, number], { seq: number; payload: string; createdAt: string }>(
-    db,
-    `SELECT seq, payload, created_at AS createdAt FROM memory_records
-     WHERE record_type = ? AND seq > ? ORDER BY seq`,
-  ).all(recordType, readUpTo.get(recordType) ?? 0);
-  const last = rows.at(-1);
-  if (last) readUpTo.set(recordType, last.seq);
-  return rows.map((row) => ({ ...row, payload: parseJson(row.payload) }));
-}
-
-function putLast<Key, Value>(map: Map<Key, Value>, key: Key, value: Value): void {
-  map.delete(key);
-  map.set(key, value);
 }

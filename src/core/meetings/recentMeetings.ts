@@ -21,7 +21,7 @@ export async function listRecentMeetingsImpl(
 ): Promise<ToolResult> {
   if (!hasArchive(deps)) return NO_ARCHIVE;
   const limit = integerField(args, 'limit') ?? 0;
-  const meetings = buildIndex(deps)
+  const meetings = (await buildIndex(deps))
     .filter(({ date }) => isWithinDates(args, date))
     .slice(0, limit > 0 ? limit : DEFAULT_RECENT_LIMIT);
   if (meetings.length === 0) {

@@ -27,7 +27,7 @@ export async function searchPastMeetingsImpl(
   const query = textArg(args, 'query');
   if (query === '') return { ok: false, text: 'search_past_meetings needs a non-empty query.' };
 
-  const index = buildIndex(deps);
+  const index = await buildIndex(deps);
   await updateDocs(deps, index);
   const meetings = new Map(
     index.filter(({ date }) => isWithinDates(args, date)).map((entry) => [entry.meetingId, entry]),

@@ -48,7 +48,7 @@ export async function searchTranscriptImpl(
     };
   }
   const { db } = deps;
-  const nameOf = meetingNames(deps);
+  const nameOf = await meetingNames(deps);
   const scope = scopeOf(args, db, nameOf);
   return query === ''
     ? await readInOrder(args, db, scope, nameOf)
@@ -58,8 +58,8 @@ export async function searchTranscriptImpl(
 /** Returns a meeting's name, also if there is only a transcript of it so far. */
 type NameOf = (meetingId: MeetingId) => { readonly title: string; readonly date: string };
 
-function meetingNames(deps: MeetingsDeps): NameOf {
-  const index = new Map(buildIndex(deps).map((entry) => [entry.meetingId, entry]));
+async function meetingNames(deps: MeetingsDeps): Promise<NameOf> {
+  const index = new Map((await buildIndex(deps)).map((entry) => [entry.meetingId, entry]));
   return (meetingId) => {
     const entry = index.get(meetingId);
     if (entry?.date) return entry;

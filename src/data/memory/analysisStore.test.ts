@@ -20,14 +20,14 @@ const analysis = (more: Partial<MeetingAnalysis> = {}): MeetingAnalysis => ({
 describe('analyses of meetings', () => {
   it('returns the analysis that was stored last, whatever the clock said', async () => {
     const store = newStore();
-    expect([getMeetingAnalysis(store, 'a'), listMeetings(store)]).toEqual([null, []]);
+    expect([getMeetingAnalysis(store, 'a'), await listMeetings(store)]).toEqual([null, []]);
     await saveMeetingAnalysis(store, 'u', 'a', analysis({ summary: 'first' }));
     await saveMeetingAnalysis(store, 'u', 'b', analysis());
     await saveMeetingAnalysis(store, 'u', 'a', analysis());
     store.db.exec(`UPDATE memory_records SET created_at = '2020-01-01' WHERE seq = 3`);
     const newest = { meetingId: 'a', analysis: analysis(), createdAt: '2020-01-01' };
     expect(getMeetingAnalysis(store, 'a')).toEqual(newest);
-    expect(listMeetings(store)).toMatchObject([
+    expect(await listMeetings(store)).toMatchObject([
       {
         meetingId: 'a',
         shortSummary: 'Release moved',
@@ -57,7 +57,7 @@ describe('analyses of meetings', () => {
       openQuestions: [{ text: 'Why?' }, { text: '5' }],
       nextSteps: [],
     });
-    expect(listMeetings(store)).toMatchObject([
+    expect(await listMeetings(store)).toMatchObject([
       { meetingId: 'old', shortSummary: 's'.repeat(140), decisions: 0, openQuestions: 2 },
     ]);
   });
@@ -67,13 +67,14 @@ describe('analyses of meetings', () => {
     const odd = { summary: 5, shortSummary: { text: 'x' } } as unknown as MeetingAnalysis;
     await saveMeetingAnalysis(store, 'u', 'odd', odd);
     await saveMeetingAnalysis(store, 'u', 'a', analysis());
-    const listed = () => listMeetings(store).map((row) => [row.meetingId, row.shortSummary]);
-    expect(listed()).toEqual([
+    const listed = async () =>
+      (await listMeetings(store)).map((row) => [row.meetingId, row.shortSummary]);
+    expect(await listed()).toEqual([
       ['a', 'Release moved'],
       ['odd', ''],
     ]);
     await saveMeetingAnalysis(store, 'u', 'odd', analysis({ shortSummary: 'Mended' }));
-    expect(listed()).toEqual([
+    expect(await listed()).toEqual([
       ['odd', 'Mended'],
       ['a', 'Release moved'],
     ]);
@@ -85,7 +86,7 @@ describe('analyses of meetings', () => {
       await saveMeetingAnalysis(store, 'u', meeting, analysis());
     }
     store.db.exec(`UPDATE memory_records SET payload = substr(payload, 1, 40) WHERE seq = 3`);
-    expect(listMeetings(store).map(({ meetingId }) => meetingId)).toEqual(['b', 'a']);
+    expect((await listMeetings(store)).map(({ meetingId }) => meetingId)).toEqual(['b', 'a']);
     expect(getMeetingAnalysis(store, 'a')).toMatchObject({ analysis: analysis() });
   });
 });

@@ -3,7 +3,6 @@ import {
   asRecord,
   isRecord,
   meetingIdOf,
-  parseJson,
   textField,
   type UnknownRecord,
 } from '../../shared/input.ts';
@@ -12,6 +11,7 @@ import { cutText } from '../../shared/text.ts';
 import type { MemoryDb } from './database.ts';
 import type { LocalStore } from './localStore.ts';
 import { type MeetingAnalysis, normalizeTextItem, type TextItem } from './meetingAnalysis.ts';
+import { putLast, readNewRecords } from './newRecords.ts';
 import { payloadMember } from './schema.ts';
 
 /** The newest analysis of one meeting. */
@@ -66,37 +66,25 @@ export function getMeetingAnalysis(
 }
 
 interface MeetingList {
-  /** Newest first. */
-  rows: ReadonlyMap<MeetingId, MeetingListRow>;
-  readUpTo: number;
+  /** The most recently analysed last. */
+  readonly rows: Map<MeetingId, MeetingListRow>;
+  readonly readUpTo: Map<string, number>;
 }
 
 /** One list per open memory. Records are only ever added, so each call reads only the new ones. */
 const lists = new WeakMap<MemoryDb, MeetingList>();
 
 /** Returns every meeting with an analysis, the most recently analysed first. */
-export function listMeetings({ db }: LocalStore): MeetingListRow[] {
-  const list = lists.get(db) ?? { rows: new Map(), readUpTo: 0 };
-  lists.set(db, list);
-  const records = prepared<[string, number], AnalysisRow & { seq: number }>(
-    db,
-    `SELECT seq, payload, created_at AS createdAt FROM memory_records
-     WHERE record_type = ? AND seq > ? ORDER BY seq DESC`,
-  ).all(ANALYSIS_RECORD_TYPE, list.readUpTo);
-  if (records.length > 0) {
-    const rows = new Map<MeetingId, MeetingListRow>();
-    for (const { payload, createdAt } of records) {
-      const record = asRecord(parseJson(payload));
-      const meetingId = meetingIdOf(record);
-      const { analysis } = record;
-      if (meetingId === undefined || !isRecord(analysis) || rows.has(meetingId)) continue;
-      rows.set(meetingId, toListRow(meetingId, analysis, createdAt));
-    }
-    for (const [meetingId, row] of list.rows) if (!rows.has(meetingId)) rows.set(meetingId, row);
-    list.rows = rows;
-    list.readUpTo = records[0]?.seq ?? list.readUpTo;
-  }
-  return [...list.rows.values()];
+export async function listMeetings({ db }: LocalStore): Promise<MeetingListRow[]> {
+  const { rows, readUpTo } = lists.get(db) ?? { rows: new Map(), readUpTo: new Map() };
+  lists.set(db, { rows, readUpTo });
+  await readNewRecords(db, ANALYSIS_RECORD_TYPE, readUpTo, ({ payload, createdAt }) => {
+    const meetingId = meetingIdOf(payload);
+    const { analysis } = asRecord(payload);
+    if (meetingId === undefined || !isRecord(analysis)) return;
+    putLast(rows, meetingId, toListRow(meetingId, analysis, createdAt));
+  });
+  return [...rows.values()].toReversed();
 }
 
 function toListRow(

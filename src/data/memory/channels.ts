@@ -88,7 +88,7 @@ export function registerMemoryIpc(router: MessageRouter, options: MemoryIpcOptio
   );
 
   handle('meetings:list', (userId) =>
-    read(userId, ({ store }) => ({ meetings: listMeetings(store) })),
+    read(userId, async ({ store }) => ({ meetings: await listMeetings(store) })),
   );
 
   handle('meetings:getAnalysis', (userId, input) => {

@@ -135,7 +135,7 @@ export function createStoreBoundProviders({
       return composeArchitectureHead({ repoDigest, projectMemory });
     },
     async getRecentSummaries() {
-      const { analysed, ofSeries } = readMeetingRecords(db);
+      const { analysed, ofSeries } = await readMeetingRecords(db);
       const since = now.getTime() - SUMMARIES_MAX_AGE_MS;
       return [...analysed]
         .filter(([, { createdAt }]) => Date.parse(createdAt) >= since)
