@@ -1,8 +1,28 @@
 // Installs what the program needs to run here: its packages, Chromium for its window, and bubblewrap
 // for the coding agent. Plain JavaScript without packages, because it runs before any are installed.
 import { spawn, spawnSync } from 'node:child_process';
-import { existsSync, readFileSync } from 'node:fs';
-import { delimiter, dirname, join } from 'node:path';
+import { cpSync, existsSync, mkdtempSync, readFileSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { delimiter, dirname, join, resolve } from 'node:path';
+
+/** A person's own settings for npm decide where the packages come from, but nothing else about them. */
+const NPM_CI = [
+  'npm',
+  'ci',
+  '--ignore-scripts',
+  '--include=dev',
+  '--include=optional',
+  '--include=peer',
+  '--no-legacy-peer-deps',
+  '--no-engine-strict',
+  '--install-strategy=hoisted',
+  '--bin-links',
+  '--no-global',
+  '--no-audit',
+  '--no-fund',
+  '--no-progress',
+  '--loglevel=error',
+];
 
 checkNode();
 process.chdir(join(import.meta.dirname, '..'));
@@ -25,41 +45,50 @@ async function installPackages() {
   if (packagesAreThere()) return;
   await installEmoji();
   console.log("Installing Kelvo's packages. This is only done once and takes a minute or two.");
-  if (await npmCi()) return;
-  // If there is no prebuilt file, the database is compiled here.
-  const canCompile = ['make', 'g++', 'python3'].every(isOnPath);
-  if (!canCompile && (await aptInstall('build-essential', 'python3')) && (await npmCi())) return;
-  const advice = canCompile
-    ? ''
-    : ' A compiler may be missing: on Debian, install build-essential and python3.';
-  fail(`The packages could not be installed. npm's output above says why.${advice}`);
-}
-
-async function npmCi() {
   const wanted = Object.entries(packagesOf('package-lock.json')).flatMap(([path, { optional }]) =>
     path === '' || optional ? [] : [join(path, 'package.json')],
   );
-  return await runs(
-    ['npm', 'ci', '--no-audit', '--no-fund', '--no-progress', '--loglevel=error'],
-    () => {
-      const here = wanted.filter((path) => existsSync(path)).length;
-      return here < wanted.length
-        ? `${here} of ${wanted.length} packages`
-        : `All ${here} packages are installed; building the database`;
-    },
-    headersOfNode(),
-  );
+  const tell = () =>
+    `${wanted.filter((path) => existsSync(path)).length} of ${wanted.length} packages`;
+  if (await runs(NPM_CI, tell)) return;
+  fail("The packages could not be installed. npm's output above says why.");
 }
 
 /** The compiled part only works with one version of Node, and needs another build for Electron. */
 async function fitDatabase() {
   const isForElectron =
     process.env.npm_lifecycle_event === 'start' && existsSync('node_modules/electron/path.txt');
-  if (isForElectron || databaseOpens()) return;
-  const rebuild = ['npm', 'rebuild', 'better-sqlite3', '--loglevel=error'];
-  const tell = () => 'Building the database for this version of Node';
-  if ((await runs(rebuild, tell, headersOfNode())) && databaseOpens()) return;
-  fail("The database could not be built for this version of Node. npm's output above says why.");
+  if (isForElectron || databaseOpens() || (await buildDatabase())) return;
+  // If there is no prebuilt file, the database is compiled here.
+  const canCompile = ['make', 'g++', 'python3'].every(isOnPath);
+  if (!canCompile && (await aptInstall('build-essential', 'python3')) && (await buildDatabase())) {
+    return;
+  }
+  const advice = canCompile
+    ? ''
+    : ' A compiler may be missing: on Debian, install build-essential and python3.';
+  fail(
+    `The database could not be built for this version of Node. npm's output above says why.${advice}`,
+  );
+}
+
+/** Runs the package's own script for this. No other package needs its script. */
+async function buildDatabase() {
+  const home = resolve('node_modules/better-sqlite3');
+  // The commands that compile it don't quote the path, so they fail in a folder like "Kelvo (copy)".
+  const needsQuotes = /['"`$()]/.test(home);
+  const folder = needsQuotes ? mkdtempSync(join(tmpdir(), 'kelvo-database-')) : home;
+  if (needsQuotes) cpSync(home, folder, { recursive: true });
+  const isBuilt = await runs(
+    ['npm', 'run', 'install', '--prefix', folder, '--loglevel=error'],
+    () => 'Building the database for this version of Node',
+    { ...headersOfNode(), PATH: [resolve('node_modules/.bin'), process.env.PATH].join(delimiter) },
+  );
+  if (needsQuotes) {
+    if (isBuilt) cpSync(join(folder, 'build'), join(home, 'build'), { recursive: true });
+    rmSync(folder, { recursive: true });
+  }
+  return isBuilt && databaseOpens();
 }
 
 /** In a separate process, because this one would keep using the file that it has already loaded. */
@@ -134,7 +163,7 @@ async function runs([command, ...args], describeProgress, env = {}) {
   // already be running. apt isn't killed, because it must not leave packages half installed.
   const hasGroup = command === 'npm' && process.platform !== 'win32';
   const child = spawn(command, args, {
-    env: { ...env, ...process.env },
+    env: { ...process.env, ...env },
     detached: hasGroup,
     stdio: ['ignore', 'pipe', 'pipe'],
     shell: process.platform === 'win32',
