@@ -82,8 +82,7 @@ const standins = await startStandins({
   recordsFile: join(ownFolder, 'standins', 'back-end.json'),
   openBrowser: sampleBrowser.open,
   ...(isUnattended && {
-    onTranscript: (text: string) =>
-      console.log(wrapLines(text, Math.min(process.stdout.columns ?? 100, 100))),
+    onTranscript: (text: string) => console.log(wrapLines(text, process.stdout.columns)),
   }),
 }).catch((error: NodeJS.ErrnoException) => {
   if (error.code !== 'EADDRINUSE') throw error;
@@ -172,10 +171,11 @@ for (const signal of ['SIGINT', 'SIGTERM'] as const) {
 // npm passes a signal on to its shell, which doesn't pass it any further. The program would keep
 // running and hold its port.
 onParentGone(end, parent);
-const [code] = (await once(program, 'exit')) as [number | null];
+const [code, signal] = (await once(program, 'exit')) as [number | null, NodeJS.Signals | null];
+const hasFailed = signal ? !isAskedToEnd : code !== 0;
 const logged = readFileSync(logFile, 'utf8').trimEnd().split('\n');
 // If it exits before it is ready, it has logged little more than the reason.
-if (code || (!isAskedToEnd && logged.length < LAST_LINES)) {
+if (hasFailed || (!isAskedToEnd && logged.length < LAST_LINES)) {
   let lastWords = logged.slice(-LAST_LINES).join('\n');
   try {
     writeSync(log, '\n');
@@ -183,8 +183,9 @@ if (code || (!isAskedToEnd && logged.length < LAST_LINES)) {
     // The log can't contain this reason.
     lastWords += `\n${errorText(error)}`;
   }
-  console.error(`Kelvo has exited:\n${lastWords}`);
+  const outcome = hasFailed ? `failed (${signal ?? `exit code ${code}`})` : 'exited';
+  console.error(`Kelvo has ${outcome}. Its log in ${logFile} ends with:\n${lastWords}`);
   if (isDiskFull(lastWords)) console.error(DISK_FULL);
 }
 await Promise.all([standins.close(), sampleBrowser.close()]);
-process.exit(code ?? 0);
+process.exit(hasFailed ? code || 1 : 0);

@@ -14,4 +14,5 @@ test('a long line continues below its text, and no word is lost', () => {
     'word',
   ]);
   expect(wrapLines('a-word-that-is-too-long b', 5)).toBe('a-word-that-is-too-long\nb');
+  expect(wrapLines('a terminal without a width', 0)).toBe('a terminal without a width');
 });

@@ -1,8 +1,11 @@
+const MAX_WIDTH = 100;
+
 /**
  * Breaks long lines between words. The rest is indented to the start of the text, not to its time or
- * dash.
+ * dash. A terminal that doesn't know its width reports 0 columns.
  */
-export function wrapLines(text: string, width: number): string {
+export function wrapLines(text: string, columns: number | undefined): string {
+  const width = Math.min(columns || MAX_WIDTH, MAX_WIDTH);
   return text
     .split('\n')
     .flatMap((line) => {
