@@ -120,7 +120,7 @@ test('git gets no keys, and no variables that lead it elsewhere', () => {
   const env = safeGitEnv(own, { GIT_INDEX_FILE: '/i' });
   expect([env['PATH'], childEnvironment(own)['PATH']]).toEqual(['/bin', '/bin']);
   expect(Object.keys(env).filter((name) => !/^GIT_(CONFIG|ATTR|TERM|PAGER|ED)/.test(name))).toEqual(
-    ['PATH', 'LC_TIME', 'PYTHONSAFEPATH', 'GIT_INDEX_FILE'],
+    ['PATH', 'LC_TIME', 'LANGUAGE', 'PYTHONSAFEPATH', 'GIT_INDEX_FILE'],
   );
 });
 

@@ -67,6 +67,8 @@ export function safeGitEnv(
     GIT_TERMINAL_PROMPT: '0',
     GIT_PAGER: 'cat',
     GIT_EDITOR: 'true',
+    // Failures are recognised by git's English messages. The encoding stays the engineer's.
+    LANGUAGE: 'en',
     // The engineer's own filters run in the worktree, where `python -m` would first find modules that a
     // command has put there.
     PYTHONSAFEPATH: '1',
