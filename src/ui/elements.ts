@@ -19,11 +19,16 @@ export function el<Tag extends keyof HTMLElementTagNameMap>(
 export const quiet = (...children: Child[]): HTMLElement =>
   el('p', { className: 'quiet' }, ...children);
 
+/** Returns one of a few choices, with a short description. */
+export const choice = (input: HTMLInputElement, label: string, hint: string): HTMLElement =>
+  el('label', {}, input, el('strong', {}, label), el('span', { className: 'quiet' }, hint));
+
 /** Replaces the content of an element. If that is a line of text, the element takes its direction. */
 export function fill(element: HTMLElement, ...children: Child[]): void {
   element.replaceChildren(...present(children));
-  const isLine = children.some((child) => typeof child === 'string');
-  if (isLine && isFromRight(element.textContent)) element.dir = 'rtl';
+  const hasWords = children.some((child) => typeof child === 'string');
+  const line = hasWords ? element.textContent : '';
+  if (!line.includes('\n') && isFromRight(line)) element.dir = 'rtl';
   else element.removeAttribute('dir');
 }
 

@@ -3,17 +3,22 @@ import { el } from './elements.ts';
 /** Nobody scrolls exactly to the last pixel. */
 const NEAR_PX = 40;
 
-/**
- * Keeps the end of a growing list visible for a user who is reading there. If the newest entry is
- * taller than the scroller, its beginning stays visible instead. While the pointer or the keyboard
- * focus is in the list, nothing moves, and a button says that there is more.
- */
+interface Following {
+  /** This entry's beginning stays visible, even if it is taller than the scroller. */
+  readonly newest?: () => Element | null;
+  /**
+   * While the pointer or the keyboard focus is in the list, nothing moves, and a button with this text
+   * says that there is more. Without it, the list always moves.
+   */
+  readonly news?: string;
+}
+
+/** Keeps the end of a growing list visible for a user who is reading there. */
 export function followEnd(
   scroller: HTMLElement,
   list: HTMLElement,
-  newest: () => Element | null,
-  news: string,
-): HTMLElement {
+  { newest = () => null, news }: Following = {},
+): { readonly more: HTMLElement; goToEnd(): void } {
   const more = el('button', { type: 'button', className: 'button news', hidden: true }, news);
   let wantsEnd = true;
   let top = 0;
@@ -33,6 +38,7 @@ export function followEnd(
   };
   const isAtEnd = (): boolean => endTop() - scroller.scrollTop < NEAR_PX;
   const goToEnd = (): void => {
+    wantsEnd = true;
     scroller.scrollTop = endTop();
     top = scroller.scrollTop;
     more.hidden = true;
@@ -43,8 +49,9 @@ export function followEnd(
     if (!list.checkVisibility()) return;
     wantsEnd ||= isAtEnd();
     const isUsed =
-      (hasPointer && scroller.matches(':hover')) ||
-      (hasKeyboard && scroller.matches(':focus-within'));
+      news !== undefined &&
+      ((hasPointer && scroller.matches(':hover')) ||
+        (hasKeyboard && scroller.matches(':focus-within')));
     if (wantsEnd && !isUsed) goToEnd();
     else more.hidden = isAtEnd();
   };
@@ -65,12 +72,9 @@ export function followEnd(
     hasKeyboard = (target as Element).matches(':focus-visible');
   });
   for (const event of ['pointerleave', 'focusout']) scroller.addEventListener(event, follow);
-  more.addEventListener('click', () => {
-    wantsEnd = true;
-    goToEnd();
-  });
+  more.addEventListener('click', goToEnd);
   const growth = new ResizeObserver(follow);
   growth.observe(list);
   growth.observe(scroller);
-  return more;
+  return { more, goToEnd };
 }

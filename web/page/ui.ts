@@ -1,4 +1,4 @@
-import { type Child, el, quiet, renew } from '../../src/ui/elements.ts';
+import { type Child, choice, el, quiet, renew } from '../../src/ui/elements.ts';
 import { announce, reasonOf } from '../../src/ui/messages.ts';
 import { runTask, taskButton } from '../../src/ui/tasks.ts';
 import { NotAvailable } from './bridge.ts';
@@ -102,15 +102,7 @@ export function choices<Value extends string>(
       checked: option.value === chosen,
     });
     input.addEventListener('change', () => void runTask(set, () => choose(option.value)));
-    set.append(
-      el(
-        'label',
-        {},
-        input,
-        el('strong', {}, option.label),
-        el('span', { className: 'quiet' }, option.hint),
-      ),
-    );
+    set.append(choice(input, option.label, option.hint));
   }
   return set;
 }

@@ -32,12 +32,18 @@ export const livePlace: Place = {
     log.ariaLabel = 'Transcript';
     log.tabIndex = 0;
     const newestWords = () => transcript.element.lastElementChild;
-    const more = followEnd(log, transcript.element, newestWords, 'Newer words below');
+    const { more } = followEnd(log, transcript.element, {
+      newest: newestWords,
+      news: 'Newer words below',
+    });
     log.append(transcript.element, before, more);
     stage.append(form.element, meeting);
     // Somebody who has read the last card should see what comes after it. The button isn't shown: the
     // cards have their own, which counts.
-    followEnd(stage, meeting, () => summary.lastElementChild ?? cards.element.lastElementChild, '');
+    followEnd(stage, meeting, {
+      newest: () => summary.lastElementChild ?? cards.element.lastElementChild,
+      news: '',
+    });
 
     const title = bar.querySelector('h1');
     const showTitle = (): void => {

@@ -78,7 +78,7 @@ test('a session is requested, started, answered and stopped by keyboard', async 
   // It isn't clear yet where to work. A ticket says so.
   await press('Enter');
   await until(`document.activeElement.name === 'place'`);
-  expect(await textOf('#toasts')).toBe('Choose where Kelvo should work.');
+  expect(await textOf('.toasts')).toBe('Choose where Kelvo should work.');
   await press('/', 'Tab');
   await type('ord-12');
   await press('Enter');
@@ -91,11 +91,18 @@ test('a session is requested, started, answered and stopped by keyboard', async 
   expect(await looksUnavailable('start')).toBe(true);
   await endWaits();
   expect(await looksUnavailable('start')).toBe(false);
-  program.answers['start'] = () => ({ ok: false, error: 'No room' });
+  const gitsWords = "fatal: cannot lock ref 'refs/heads/kelvo/fix-it': 'refs/heads/kelvo' exists";
+  program.answers['start'] = () => ({ ok: false, error: gitsWords });
   await press('Enter');
-  await until(`document.querySelector('#toasts').innerText === 'No room'`);
+  await until(`document.querySelector('.failure')`);
   await until(`document.activeElement.id === 'start'`);
+  // It stays for as long as the engineer needs, and is read aloud without git's words.
   await endWaits();
+  expect(await textOf('.failure p')).toMatch(
+    /^Could not start\. .+Rename yours, then try again\.$/,
+  );
+  expect(await evaluate(`document.querySelector('.failure pre').textContent`)).toBe(gitsWords);
+  await until(`document.querySelector('.announced').innerText.startsWith('Could not start.')`);
   let begin = (): void => undefined;
   const isBegun = new Promise<void>((resolve) => (begin = resolve));
   program.answers['start'] = async () => {
@@ -117,6 +124,7 @@ test('a session is requested, started, answered and stopped by keyboard', async 
   await until(`!document.querySelector('#choice').checkVisibility()`);
   await press('Escape');
   expect(await textOf('#confirm-brief')).toBe("I'll fix it.");
+  expect(await textOf('.toasts')).toBe('');
   begin();
   await until(`document.querySelector('#question').checkVisibility()`);
   expect(await textOf('#question')).toBe('❓ Which one?\nKelvo suggests: None\nThe first');
@@ -139,8 +147,13 @@ test('a session is requested, started, answered and stopped by keyboard', async 
   program.answers['sendText'] = () => ({ ok: false, error: 'Not now' });
   await type('And the header');
   await press('Enter');
-  await until(`document.querySelector('#toasts').innerText === 'Not now'`);
+  await until(`document.querySelector('.failure p')?.innerText === 'Not now'`);
   expect(await evaluate(`document.querySelector('#words').value`)).toBe('And the header');
+  await evaluate(`document.querySelector('.failure button').focus()`);
+  await press('Enter');
+  // Dismissed, it leaves the keyboard where the engineer can try again.
+  await until(`document.activeElement.id === 'send'`);
+  expect(await textOf('.toasts')).toBe('');
 
   await evaluate(`document.querySelector('#stop').focus()`);
   await press('Enter');

@@ -1,5 +1,5 @@
 import type { CodingConfirmView } from '../sessions/views.ts';
-import { part } from './ui.ts';
+import { part } from './part.ts';
 
 export function showConfirm(card: CodingConfirmView): void {
   const { ticketKey, ticketSummary, request, brief, problem } = card;

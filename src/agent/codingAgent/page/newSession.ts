@@ -1,4 +1,6 @@
-import { el, part, toast } from './ui.ts';
+import { choice, el } from '../../../ui/elements.ts';
+import { toast } from '../../../ui/messages.ts';
+import { part } from './part.ts';
 
 /** The form that asks for a new session. */
 export function createNewSession() {
@@ -48,11 +50,5 @@ export function createNewSession() {
 }
 
 function place(target: string, name: string, hint: string): HTMLElement {
-  return el(
-    'label',
-    {},
-    el('input', { type: 'radio', name: 'place', value: target }),
-    el('strong', {}, name),
-    el('span', { className: 'quiet' }, hint),
-  );
+  return choice(el('input', { type: 'radio', name: 'place', value: target }), name, hint);
 }

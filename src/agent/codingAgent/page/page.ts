@@ -1,14 +1,17 @@
+import { ignoreMisplacedClicks } from '../../../ui/doubleClicks.ts';
 import { hideNeedlessFrames } from '../../../ui/focusFrames.ts';
+import { forgetFailures, note, toast } from '../../../ui/messages.ts';
+import { holdBriefly, runTask } from '../../../ui/tasks.ts';
 import type { CodingSessionRecord } from '../codingSession.ts';
 import type { CodingStepEvent } from '../codingStep.ts';
-import { program } from './bridge.ts';
+import { call, program } from './bridge.ts';
 import { showConfirm } from './confirmCard.ts';
 import { deletionWarning } from './labels.ts';
 import { createNewSession } from './newSession.ts';
+import { onClick, part } from './part.ts';
 import { createSessionList } from './sessionList.ts';
 import { createSessionView } from './sessionView.ts';
 import { createTimeline } from './timeline.ts';
-import { busy, done, holdBriefly, onClick, part, toast } from './ui.ts';
 
 /** A popped-out window shows one session and nothing else. */
 const popOutRef = new URLSearchParams(location.search).get('ref') ?? undefined;
@@ -51,7 +54,7 @@ function latest(task: () => Promise<void>): () => Promise<void> {
 }
 
 const loadList = latest(async () => {
-  const state = await done(program.state());
+  const state = await call(program.state()).catch(note);
   if (!state) return;
   part('off').hidden = state.enabled;
   newSession.offer(state.repoMap);
@@ -64,7 +67,7 @@ const loadList = latest(async () => {
 const loadView = latest(async () => {
   const ref = selected;
   if (ref === undefined) return;
-  const reply = await done(program.attach(ref));
+  const reply = await call(program.attach(ref)).catch(note);
   if (!reply?.view || ref !== selected) return;
   const focused = document.activeElement;
   shown = reply.view;
@@ -92,6 +95,7 @@ function leaveSession(): void {
   selected = undefined;
   shown = undefined;
   earlySteps = [];
+  forgetFailures();
   list.mark(undefined);
 }
 
@@ -119,13 +123,14 @@ function select(ref: string): void {
   void loadView();
 }
 
-/** Sends the engineer's words. Returns false if that failed, so that they can be put back. */
-async function say(text: string, question = view.shownQuestion()): Promise<boolean> {
+async function say(text: string, question = view.shownQuestion()): Promise<void> {
   const words = text.trim();
-  if (selected === undefined || words === '') return true;
-  const reply = await done(program.sendText(selected, words, question), 'Not sent');
-  await loadView();
-  return reply !== undefined;
+  if (selected === undefined || words === '') return;
+  try {
+    await call(program.sendText(selected, words, question), 'Not sent');
+  } finally {
+    await loadView();
+  }
 }
 
 async function prepare(): Promise<void> {
@@ -134,9 +139,7 @@ async function prepare(): Promise<void> {
   if (ticket === '' && target === '') return newSession.askWhere();
   // A ticket is enough to say what has to be done.
   const words = request || (ticket && `Do ${ticket.toUpperCase()}.`);
-  const reply = await done(program.prepare(words, ticket, target), 'Could not prepare');
-  if (!reply) return;
-  const { confirm } = reply;
+  const { confirm } = await call(program.prepare(words, ticket, target), 'Could not prepare');
   leaveSession();
   timeline.clear();
   draft = confirm.problem === null ? confirm.ref : undefined;
@@ -155,20 +158,23 @@ async function cancel(): Promise<void> {
   showForm();
   const ref = draft;
   draft = undefined;
-  if (ref !== undefined) await done(program.cancelDraft(ref));
+  if (ref !== undefined) await call(program.cancelDraft(ref)).catch(note);
 }
 
 async function decide(allow: boolean): Promise<void> {
   const approval = view.shownApproval();
   if (selected === undefined || approval === undefined) return;
-  await done(program.answerPermission(selected, allow, approval), 'Already answered');
-  await loadView();
+  try {
+    await call(program.answerPermission(selected, allow, approval), 'Already answered');
+  } finally {
+    await loadView();
+  }
 }
 
 async function remove(): Promise<void> {
   if (!shown || !confirm(deletionWarning(shown.record, shown.running))) return;
   const { ref } = shown.record;
-  if (!(await done(program.remove(ref), 'Could not delete'))) return;
+  await call(program.remove(ref), 'Could not delete');
   toast('Deleted.');
   if (selected === ref) leaveGone();
   await loadList();
@@ -181,7 +187,7 @@ function onSession(id: string, task: (ref: string) => Promise<unknown>): void {
   });
 }
 
-onClick('back', () => done(program.back()));
+onClick('back', () => call(program.back()));
 onClick('another', async () => showForm());
 onClick('cancel', cancel);
 onClick('start', async () => {
@@ -190,45 +196,51 @@ onClick('start', async () => {
   // The plan keeps the focus until there is a session to talk to.
   part('confirm').focus();
   part('choice').hidden = true;
-  if (!(await done(program.start(ref), 'Could not start'))) {
+  try {
+    await call(program.start(ref), 'Could not start');
+  } catch (error) {
     part('choice').hidden = false;
     part('start').focus();
-    return;
+    throw error;
   }
   if (isAsPlanned()) newSession.clear();
   await loadList();
   if (draft === ref) select(ref);
 });
-onSession('stop', (ref) => done(program.stop(ref)));
-onSession('resume', (ref) => done(program.resume(ref), 'Could not resume'));
+onSession('stop', (ref) => call(program.stop(ref), 'Could not stop'));
+onSession('resume', (ref) => call(program.resume(ref), 'Could not resume'));
 onSession('hand-off', async (ref) => {
-  if (!(await done(program.handOff(ref), 'Could not hand off'))) return;
+  await call(program.handOff(ref), 'Could not hand off');
   toast('Handed off — the worktree is yours. Kelvo will not touch it again.');
   await loadView();
 });
-onSession('pop-out', (ref) => done(program.popOut(ref)));
+onSession('pop-out', (ref) => call(program.popOut(ref)));
 onSession('delete', remove);
 onSession('approve', () => decide(true));
 onSession('deny', () => decide(false));
-onSession('vscode', (ref) => done(program.openIn(ref, 'vscode'), 'Could not open VS Code'));
+onSession('vscode', (ref) => call(program.openIn(ref, 'vscode'), 'Could not open VS Code'));
 onSession('claude', async (ref) => {
-  if (await done(program.openIn(ref, 'claude'), 'Could not copy the command')) {
-    toast('Copied — paste it in your terminal to open Claude Code there.');
-  }
+  await call(program.openIn(ref, 'claude'), 'Could not copy the command');
+  toast('Copied — paste it in your terminal to open Claude Code there.');
 });
-onSession('finder', (ref) => done(program.openIn(ref, 'finder'), 'Could not open the folder'));
+onSession('finder', (ref) => call(program.openIn(ref, 'finder'), 'Could not open the folder'));
 
 part('new').addEventListener('submit', (event) => {
   event.preventDefault();
-  void busy(part<HTMLButtonElement>('prepare'), prepare);
+  void runTask(part<HTMLButtonElement>('prepare'), prepare);
 });
 part('say').addEventListener('submit', (event) => {
   event.preventDefault();
-  void busy(part('send'), async () => {
+  void runTask(part<HTMLButtonElement>('send'), async () => {
     const words = part<HTMLInputElement>('words');
     const { value } = words;
     words.value = '';
-    if (!(await say(value))) words.value ||= value;
+    try {
+      await say(value);
+    } catch (error) {
+      words.value ||= value;
+      throw error;
+    }
   });
 });
 document.addEventListener('keydown', (event) => {
@@ -248,6 +260,7 @@ program.onEvent((event) => {
   }
 });
 
+ignoreMisplacedClicks();
 hideNeedlessFrames();
 document.body.classList.toggle('pop-out', popOutRef !== undefined);
 if (!navigator.userAgent.includes('Mac')) part('finder').textContent = 'Open folder';

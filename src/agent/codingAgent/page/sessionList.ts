@@ -1,6 +1,7 @@
+import { el } from '../../../ui/elements.ts';
 import type { CodingSessionRecord } from '../codingSession.ts';
 import { showState } from './labels.ts';
-import { el, part } from './ui.ts';
+import { part } from './part.ts';
 
 /** The list of sessions, newest first. Entries stay in place, and so does the keyboard's focus. */
 export function createSessionList(onChoose: (ref: string) => void) {

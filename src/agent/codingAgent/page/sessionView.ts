@@ -1,7 +1,9 @@
 import { commandText } from '../../../shared/text.ts';
+import { announce } from '../../../ui/messages.ts';
+import { holdBriefly, taskButton } from '../../../ui/tasks.ts';
 import type { CodingSessionView } from '../sessions/views.ts';
 import { isClosed, labelOf, metaOf, showState } from './labels.ts';
-import { busy, el, holdBriefly, part } from './ui.ts';
+import { part } from './part.ts';
 
 /** Sends the engineer's words. If they answer a question, `question` is its id. */
 type Say = (words: string, question?: string) => Promise<unknown>;
@@ -34,7 +36,6 @@ export function createSessionView(say: Say) {
         announce(`Kelvo wants to run ${command}: ${permission.reason}`);
       }
       approval = permission?.id;
-      if (!permission && !question) announce('');
       part('permission-command').textContent = command;
       part('permission-reason').textContent = permission?.reason ?? '';
     },
@@ -42,11 +43,6 @@ export function createSessionView(say: Say) {
     shownQuestion: (): string | undefined => question,
     shownApproval: (): string | undefined => approval,
   };
-}
-
-/** Screen readers would read the elements of a question in any order. */
-function announce(text: string): void {
-  part('announced').textContent = text;
 }
 
 function showButton(id: string, isShown: boolean): void {
@@ -61,11 +57,7 @@ function showQuestion(question: CodingSessionView['question'], say: Say): void {
   const { recommendation, options = [] } = question ?? {};
   part('question-advice').hidden = !recommendation;
   part('question-advice').textContent = `Kelvo suggests: ${recommendation}`;
-  const buttons = options.map((option) => {
-    const button = el('button', { type: 'button', className: 'button' }, option);
-    button.addEventListener('click', () => void busy(button, () => say(option, question?.id)));
-    return button;
-  });
+  const buttons = options.map((option) => taskButton(option, () => say(option, question?.id)));
   // What is being typed may be meant for something else.
   if (question) {
     holdBriefly(part('send'), ...buttons);

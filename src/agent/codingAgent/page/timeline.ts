@@ -1,37 +1,20 @@
+import { el } from '../../../ui/elements.ts';
+import { followEnd } from '../../../ui/followEnd.ts';
 import type { CodingStepEvent, LookupStep } from '../codingStep.ts';
+import { part } from './part.ts';
 import { showLookups, showStep } from './steps.ts';
-import { el, part } from './ui.ts';
 
-/** Nobody scrolls exactly to the last pixel. */
-const NEAR_PX = 40;
 /** Steps are grouped into sheets, so that a new step only moves the last sheet. */
 const SHEET_STEPS = 50;
 
 /** The steps of the session on the screen. Each is drawn only once, however many there are. */
 export function createTimeline() {
-  const scroller = part('timeline');
   const steps = part('steps');
   const nothing = part('no-steps');
+  const end = followEnd(part('timeline'), steps);
   let lastSeq = 0;
   /** The lookups at the end, which another one would join. */
   let lookups: LookupStep[] = [];
-
-  // If the engineer is reading the end, it stays in view, even if something else takes up its space.
-  let isAtEnd = true;
-  let top = 0;
-  scroller.addEventListener('scroll', () => {
-    const isNear = scroller.scrollHeight - scroller.scrollTop - scroller.clientHeight <= NEAR_PX;
-    // Steps may have arrived since the view went to the end. Only scrolling back means leaving it.
-    if (isNear || scroller.scrollTop < top) isAtEnd = isNear;
-    top = scroller.scrollTop;
-  });
-  const growth = new ResizeObserver(() => {
-    if (!isAtEnd) return;
-    scroller.scrollTop = scroller.scrollHeight;
-    top = scroller.scrollTop;
-  });
-  growth.observe(scroller);
-  growth.observe(steps);
 
   function append(shown: HTMLElement): void {
     let sheet = steps.lastElementChild;
@@ -66,9 +49,9 @@ export function createTimeline() {
     clear(): void {
       lastSeq = 0;
       lookups = [];
-      isAtEnd = true;
       steps.replaceChildren();
       nothing.hidden = false;
+      end.goToEnd();
     },
     /** Draws the steps that aren't there yet. */
     add(steps: readonly CodingStepEvent[]): void {
