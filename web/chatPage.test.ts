@@ -38,6 +38,8 @@ test('the chat sends the conversation, shows where it looks things up, and write
     const tool = 'mcp__kelvo__write_handoff';
     push('agent:permission-request', { permissionId, tool, input, oldFileChangedAt });
     await until(`document.querySelector('.approval textarea')?.value === 'Raise the delay.'`);
+    // A click in the first moment was meant for what was there before.
+    await until(`!document.querySelector('.approval [aria-disabled]')`);
   };
   const click = (label: string) =>
     evaluate(

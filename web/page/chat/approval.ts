@@ -4,6 +4,7 @@ import type {
 } from '../../../src/agent/chat/permissionRequest.ts';
 import { textField } from '../../../src/shared/input.ts';
 import { el, quiet } from '../../../src/ui/elements.ts';
+import { holdBriefly, runTask, taskButton } from '../../../src/ui/tasks.ts';
 import { dayAndTime } from '../times.ts';
 
 /** What the tools that write do, and which of their arguments contains the text. */
@@ -40,7 +41,9 @@ export function approvalForm(
   const replaced = textField(input, 'old_string');
   const text = el('textarea', { className: 'field', ariaLabel: 'Text of the file' });
   text.value = proposed;
-  const decline = el('button', { type: 'button', className: 'button' }, no);
+  const approve = el('button', { className: 'button main' }, yes);
+  const decline = taskButton(no, async () => decide({ verdict: 'decline' }));
+  holdBriefly(approve, decline);
   const form = el(
     'form',
     { className: 'approval', ariaLabel: asks },
@@ -63,20 +66,21 @@ export function approvalForm(
     el(
       'div',
       { className: 'row' },
-      el('button', { className: 'button main' }, yes),
+      approve,
       decline,
       el('span', { className: 'quiet small push' }, 'You can edit the text first.'),
     ),
   );
   form.addEventListener('submit', (event) => {
     event.preventDefault();
-    decide(
-      // A form field normalises line breaks.
-      text.value === proposed.replaceAll(/\r\n?/g, '\n')
-        ? { verdict: 'approve' }
-        : { verdict: 'edit', updatedInput: { ...input, [field]: text.value } },
+    void runTask(approve, async () =>
+      decide(
+        // A form field normalises line breaks.
+        text.value === proposed.replaceAll(/\r\n?/g, '\n')
+          ? { verdict: 'approve' }
+          : { verdict: 'edit', updatedInput: { ...input, [field]: text.value } },
+      ),
     );
   });
-  decline.addEventListener('click', () => decide({ verdict: 'decline' }));
   return form;
 }
