@@ -1,6 +1,9 @@
 import { spawn } from 'node:child_process';
+import { lstatSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Readable, Writable } from 'node:stream';
+import { finished } from 'node:stream/promises';
+import { setTimeout } from 'node:timers/promises';
 
 import { environmentWithoutSecrets } from '../../shared/childEnvironment.ts';
 import { blankPage, emptyPage, isBlankPage } from './blankPage.ts';
@@ -50,6 +53,7 @@ export const isRoot = process.getuid?.() === 0;
 const PROFILE_IN_USE = 21;
 /** A browser that takes longer to close is stuck. Killing it loses the last data that pages stored. */
 const CLOSE_MS = 10_000;
+const LAST_WORDS_MS = 1_000;
 
 /**
  * Otherwise a browser spends more time on what its user may do next, such as typing an address, than on
@@ -114,7 +118,8 @@ export function launchBrowser(options: BrowserOptions): Browser {
     { stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'], env },
   );
   let lastWords = '';
-  (child.stdio[2] as Readable).on('data', (words) => {
+  const stderr = child.stdio[2] as Readable;
+  stderr.on('data', (words) => {
     lastWords = (lastWords + String(words)).slice(-1_000);
   });
   let hasAnswered = false;
@@ -129,12 +134,18 @@ export function launchBrowser(options: BrowserOptions): Browser {
       resolve();
     });
     child.once('exit', (code, signal) => {
-      if (!hasAnswered) {
-        fail(`exited before it showed a window: ${whyInUse(code, profile) ?? lastWords}`);
-      } else if (code !== 0 && !isClosing) {
-        fail(`exited unexpectedly (${signal ?? code})`);
+      if (hasAnswered) {
+        if (code !== 0 && !isClosing) fail(`exited unexpectedly (${signal ?? code})`);
+        resolve();
+        return;
       }
-      resolve();
+      const explain = () => {
+        fail(`exited before it showed a window: ${whyInUse(code, profile) ?? lastWords}`);
+        resolve();
+      };
+      // What it wrote last often arrives after its end. A process that it left behind could keep the
+      // pipe open.
+      void Promise.race([finished(stderr), setTimeout(LAST_WORDS_MS)]).then(explain, explain);
     });
   });
   let windows = 0;
@@ -144,17 +155,16 @@ export function launchBrowser(options: BrowserOptions): Browser {
   let firstPage: BrowserPage | undefined;
 
   const protocol = connectProtocol(child.stdio[3] as Writable, child.stdio[4] as Readable, receive);
-  protocol
-    .send('Target.setAutoAttach', {
-      autoAttach: true,
-      waitForDebuggerOnStart: true,
-      flatten: true,
-      filter: [{ type: 'page' }],
-    })
-    .then(
-      () => (hasAnswered = true),
-      () => undefined,
-    );
+  const answered = protocol.send('Target.setAutoAttach', {
+    autoAttach: true,
+    waitForDebuggerOnStart: true,
+    flatten: true,
+    filter: [{ type: 'page' }],
+  });
+  answered.then(
+    () => (hasAnswered = true),
+    () => undefined,
+  );
 
   // Uses the browser's own session, because a page's session would miss everything that is requested
   // before the page is known.
@@ -177,6 +187,19 @@ export function launchBrowser(options: BrowserOptions): Browser {
     pending.delete(url);
   }
 
+  /**
+   * The running browser takes over the window from this second start, which ends immediately. If the
+   * browser or the program ends first, so does the second start, instead of becoming a browser itself.
+   */
+  function openThroughSecondStart(url: string): void {
+    const second = spawn(program, ['--remote-debugging-pipe', `--app=${url}`, ...switches], {
+      stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'],
+      env,
+    });
+    second.on('error', () => undefined);
+    void ended.then(() => second.kill());
+  }
+
   return {
     protocol,
     ended,
@@ -196,15 +219,18 @@ export function launchBrowser(options: BrowserOptions): Browser {
         protocol.post('Target.createTarget', { url, newWindow: true });
         return;
       }
-      // The running browser takes over the window from this second start, which ends immediately.
-      const second = spawn(program, [`--app=${url}`, ...switches], { stdio: 'ignore', env });
-      second.on('error', () => undefined);
+      // Before the browser answers, it may not have locked its profile yet. The second start would then
+      // take the profile, and show a blank window that belongs to nobody.
+      answered.then(
+        () => openThroughSecondStart(url),
+        () => undefined,
+      );
     },
     close() {
       // When a browser crashes, the program closes it along with its last window.
       isClosing ||= !child.stdio[4]?.destroyed;
       protocol.post('Browser.close');
-      setTimeout(() => child.kill('SIGKILL'), CLOSE_MS).unref();
+      void setTimeout(CLOSE_MS, undefined, { ref: false }).then(() => child.kill('SIGKILL'));
     },
   };
 }
@@ -222,10 +248,11 @@ export function joinFeatures(switches: readonly string[]): string[] {
 
 /** Returns an explanation if the browser ended immediately because another one has its profile. */
 function whyInUse(code: number | null, profile: string): string | undefined {
+  const lock = join(profile, 'SingletonLock');
+  // Without a lock, only the browser's own words say what is wrong. It is a link that leads nowhere.
+  if (!lstatSync(lock, { throwIfNoEntry: false })) return undefined;
   const reason = 'Kelvo is already running with the same data folder.';
   if (code === 0) return reason;
   // A lock from when the machine had another name is never taken over.
-  return code === PROFILE_IN_USE
-    ? `${reason} If it isn't, delete ${join(profile, 'SingletonLock')}`
-    : undefined;
+  return code === PROFILE_IN_USE ? `${reason} If it isn't, delete ${lock}` : undefined;
 }
