@@ -119,7 +119,14 @@ function packagesOf(lockFile) {
 }
 
 async function installChromium() {
-  const names = ['chromium', 'chromium-browser', 'google-chrome-stable', 'google-chrome'];
+  // `findChromium.ts` looks for the same ones.
+  const names = [
+    'chromium',
+    'chromium-browser',
+    'google-chrome-stable',
+    'google-chrome',
+    'microsoft-edge',
+  ];
   if (process.platform !== 'linux' || process.env.KELVO_CHROMIUM || names.some(isOnPath)) return;
   if (await aptInstall('chromium')) return;
   fail(

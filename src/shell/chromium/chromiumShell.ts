@@ -23,6 +23,7 @@ import type { PausedRequest, Protocol } from './protocol.ts';
 import { Router } from './router.ts';
 import { createScreen } from './screen.ts';
 import { createSecretStorage } from './secretStorage.ts';
+import { profileFolder } from './snap.ts';
 import { watchResume } from './watchResume.ts';
 import { Window } from './window.ts';
 
@@ -74,7 +75,7 @@ export function createChromiumShell(options: ChromiumShellOptions = {}): Desktop
       const name = isMain ? 'browser' : join('partitions', encodeURIComponent(partition));
       session = new BrowserSession({
         program,
-        profile: join(app.getPath('userData'), name),
+        profile: profileFolder(program, join(app.getPath('userData'), name)),
         isHeadless: isHidden,
         isKept: isMain || partition.startsWith('persist:'),
         switches,

@@ -1,16 +1,27 @@
-import { accessSync, constants } from 'node:fs';
+import { accessSync, constants, statSync } from 'node:fs';
 import { delimiter, join } from 'node:path';
 
 import { type Env, envText } from '../../shared/env.ts';
 import { CannotStart } from '../cannotStart.ts';
+import { snapOf } from './snap.ts';
 
-const NAMES = ['chromium', 'chromium-browser', 'google-chrome-stable', 'google-chrome'];
+/** `scripts/setUp.mjs` looks for the same ones. */
+const NAMES = [
+  'chromium',
+  'chromium-browser',
+  'google-chrome-stable',
+  'google-chrome',
+  'microsoft-edge',
+];
 /** On a Mac, applications aren't on the search path. */
 const MAC_PROGRAMS = ['Google Chrome', 'Chromium'].map(
   (name) => `/Applications/${name}.app/Contents/MacOS/${name}`,
 );
 
-/** Returns the browser that `KELVO_CHROMIUM` names, or the first one in its usual place. */
+/**
+ * Returns the browser that `KELVO_CHROMIUM` names, or the first one in its usual place. A snap is only
+ * used if there is no other, because it can't read or write all of the user's files.
+ */
 export function findChromium(env: Env): string {
   const chosen = envText(env, 'KELVO_CHROMIUM');
   if (chosen !== undefined) {
@@ -21,7 +32,8 @@ export function findChromium(env: Env): string {
   }
   const folders = (env.PATH ?? '').split(delimiter).filter(Boolean);
   const onPath = NAMES.flatMap((name) => folders.map((folder) => join(folder, name)));
-  const found = [...onPath, ...MAC_PROGRAMS].find(isExecutable);
+  const installed = [...onPath, ...MAC_PROGRAMS].filter(isExecutable);
+  const found = installed.find((program) => snapOf(program) === undefined) ?? installed[0];
   if (found === undefined) {
     throw new CannotStart('Kelvo needs Chromium: install it, or set KELVO_CHROMIUM to its path.');
   }
@@ -30,8 +42,8 @@ export function findChromium(env: Env): string {
 
 function isExecutable(path: string): boolean {
   try {
-    accessSync(path, constants.X_OK);
-    return true;
+    accessSync(path, constants.R_OK | constants.X_OK);
+    return statSync(path).isFile();
   } catch {
     return false;
   }
