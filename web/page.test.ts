@@ -116,7 +116,7 @@ async function openPage(
 
 test('a meeting reaches the program complete, each sample of both channels once and in order', async () => {
   // No two neighbouring samples are equal, and none is silent.
-  const samples = Int16Array.from({ length: 2 * 16_000 }, (_, index) =>
+  const samples = Int16Array.from({ length: 2 * 32_000 }, (_, index) =>
     index % 2 === 0 ? 1 + ((index * 7919) % 30_011) : -1 - ((index * 6007) % 29_989),
   );
   const server = await startWebServer({
@@ -129,6 +129,10 @@ test('a meeting reaches the program complete, each sample of both channels once 
     const { sent, active, until } = page;
     await page.startMeeting();
     await vi.waitFor(() => expect(active).toEqual(['mira-solberg']));
+    // The page gives up on a frame after two seconds.
+    await vi.waitFor(async () =>
+      expect((await readdir(join(folder, 'corpus'), { recursive: true })).join()).toContain('.jpg'),
+    );
     // A page that is busy drawing gets its audio late.
     await page.evaluate(`(() => { for (const end = Date.now() + 1300; Date.now() < end;); })()`);
     await until(`document.querySelector('.live .bar').innerText.includes('Ended after')`);

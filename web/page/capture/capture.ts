@@ -30,7 +30,8 @@ export async function prepareCapture(): Promise<void> {
 /** Records both channels of a meeting until it is stopped. */
 export async function startCapture(options: CaptureOptions): Promise<Capture> {
   const { source, windowMs, onPiece, onWindow, onLevels } = options;
-  const context = new AudioContext({ sampleRate: SAMPLE_RATE });
+  // Nobody waits for this sound, and a short delay wakes the processor hundreds of times a second.
+  const context = new AudioContext({ sampleRate: SAMPLE_RATE, latencyHint: 'playback' });
   try {
     await context.audioWorklet.addModule(RECORDER);
     await context.resume();

@@ -6,7 +6,8 @@ declare class AudioWorkletProcessor {
 }
 declare function registerProcessor(name: string, processor: new () => AudioWorkletProcessor): void;
 
-const BLOCK_FRAMES = 2048;
+/** A quarter of a second. Each block wakes the page, which shows its level and stores it. */
+const BLOCK_FRAMES = 4096;
 
 /** What both channels contained up to a moment, as interleaved 16-bit samples. */
 export interface RecordedBlock {
