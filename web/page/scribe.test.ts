@@ -16,10 +16,12 @@ function setUp(
     stored,
     utterances = [],
     chosen = { provider: null },
+    isSilentAt = () => false,
   }: {
     stored?: Meeting;
     utterances?: AsrUtterance[];
     chosen?: { provider: string | null };
+    isSilentAt?: (startMs: number) => boolean;
   } = {},
 ) {
   const asked: number[] = [];
@@ -37,7 +39,12 @@ function setUp(
       const error = 'live-asr:window needs a Gemini (Google) API key.';
       return Promise.resolve({ ok: false, error });
     }
-    return Promise.resolve({ ok: true, utterances, ...(modelFailure ? { modelFailure } : {}) });
+    return Promise.resolve({
+      ok: true,
+      utterances,
+      ...(modelFailure ? { modelFailure } : {}),
+      ...(isSilentAt(windowStartMs) && { isSilent: true }),
+    });
   };
   const scribe = createScribe({
     session: {
@@ -143,6 +150,23 @@ test('waiting windows follow once the model answers again', async () => {
   expect(written).toEqual([9000, 5000, 6000, 7000, 10_000]);
   expect(waiting.at(-1)).toContainEqual(['now', 1, expect.stringContaining('didn’t answer')]);
   expect(scribe.isWhole(meeting)).toBe(false);
+});
+
+test('silence doesn’t use up the second attempt of a window that failed', async () => {
+  const failures = new Map<number, FailureClass[]>([
+    [5000, ['ERROR']],
+    [6000, ['NETWORK', 'NETWORK']],
+  ]);
+  const { scribe, asked } = setUp((startMs) => failures.get(startMs)?.shift(), {
+    isSilentAt: (startMs) => startMs === 7000 || startMs === 8000,
+  });
+  const meeting: Meeting = { id: 'now', startedAt: 0, parts: [] };
+  for (const startMs of [5000, 6000, 7000, 8000, 9000]) {
+    const window = { startMs, samples: new Int16Array(2) };
+    await scribe.write(meeting, window, Promise.resolve(undefined));
+  }
+  expect(asked).toEqual([5000, 6000, 7000, 6000, 8000, 6000, 9000, 5000]);
+  expect(scribe.isWhole(meeting)).toBe(true);
 });
 
 test('what the model refuses is sent once more, without its frame, and then only if asked for', async () => {

@@ -7,7 +7,7 @@ import type { UnwrittenWindows } from './capture/unwrittenWindows.ts';
 import { wavBase64 } from './capture/wav.ts';
 import type { AudioWindow } from './capture/windowCutter.ts';
 import { findListener } from './live/listener.ts';
-import { ABOUT_CONTENT, PASSING, type Problem, problemWith } from './problems.ts';
+import { ABOUT_CONTENT, FREE_TO_RETRY, PASSING, type Problem, problemWith } from './problems.ts';
 import type { Session } from './session.ts';
 import type { Line, Meeting, Notice, Part, Transcripts } from './transcripts.ts';
 
@@ -61,6 +61,13 @@ export interface Unwritten {
   readonly problem: Problem | undefined;
   /** The model has refused all of them more than once. */
   readonly isRefused: boolean;
+}
+
+interface Attempt {
+  /** Why there is no text. Undefined if there is. */
+  readonly failure: Failure | undefined;
+  /** Nobody can be heard, so the model wasn't asked. */
+  readonly isSilent: boolean;
 }
 
 class NoAnswer extends Error {
@@ -177,22 +184,23 @@ export function createScribe(options: {
     return reply;
   };
 
-  /** Returns why there is no text, or undefined if there is. */
   const write = async (
     { meeting, startMs, frame }: WaitingWindow,
     read: () => Promise<AudioWindow>,
     isAgain: boolean,
-  ): Promise<Failure | undefined> => {
+  ): Promise<Attempt> => {
     const one = { meeting };
     inProgress.add(one);
     let part: Part | undefined;
     let verdict: Verdict | undefined;
     let failure: Failure | undefined;
+    let isSilent = false;
     try {
       part = await unwritten.finish(meeting.id, startMs, async () => {
         const reply = await ask(meeting, await read(), frame, isAgain);
         const written = partOf(startMs, reply, account.name);
         verdict = reply.detect;
+        isSilent = reply.isSilent === true;
         meeting.parts.push(written);
         meeting.parts.sort((a, b) => a.startMs - b.startMs);
         transcripts.save(meeting);
@@ -208,7 +216,7 @@ export function createScribe(options: {
     }
     inProgress.delete(one);
     onTried(meeting, startMs, part, verdict);
-    return failure;
+    return { failure, isSilent };
   };
 
   const writeAgain = async (mayGoOn: (window: WaitingWindow) => boolean): Promise<void> => {
@@ -220,19 +228,22 @@ export function createScribe(options: {
       const read = () => unwritten.read(meeting.id, startMs);
       // The frame may be what it refuses.
       const frame = ABOUT_CONTENT.includes(next.failure?.code) ? undefined : next.frame;
-      const failure = await write({ ...next, frame }, read, true);
+      const { failure } = await write({ ...next, frame }, read, true);
       reportWaiting();
       // The model's refusal of one window is no reason to hold up the others.
       if (failure && !isOwnFault(failure)) return;
     }
   };
   let isCatchingUp = false;
-  const catchUp = async (of: Meeting): Promise<void> => {
+  const catchUp = async (of: Meeting, isSilent: boolean): Promise<void> => {
     if (isCatchingUp) return;
     isCatchingUp = true;
     // If the model has refused a window twice, it would do so every time, and charge for it.
     const mayFind = ({ failure }: WaitingWindow) => !isOwnFault(failure) || !failure.isAgain;
-    await writeAgain((window) => window.meeting === of && mayFind(window));
+    // A silent window doesn't show that the model answers again, so this may be a failed attempt.
+    const isFree = ({ failure }: WaitingWindow) => FREE_TO_RETRY.includes(failure?.code);
+    const mayTry = isSilent ? isFree : mayFind;
+    await writeAgain((window) => window.meeting === of && mayTry(window));
     isCatchingUp = false;
   };
 
@@ -240,9 +251,13 @@ export function createScribe(options: {
     async write(meeting, window, pendingFrame) {
       const frame = await pendingFrame;
       const { startMs } = window;
-      const failure = await write({ meeting, startMs, frame }, async () => window, false);
+      const { failure, isSilent } = await write(
+        { meeting, startMs, frame },
+        async () => window,
+        false,
+      );
       // A refusal is an answer too.
-      if (!failure || ABOUT_CONTENT.includes(failure.code)) await catchUp(meeting);
+      if (!failure || ABOUT_CONTENT.includes(failure.code)) await catchUp(meeting, isSilent);
     },
     async writeRest(mayGoOn = () => true, isAskedFor = false) {
       await loadOnce();

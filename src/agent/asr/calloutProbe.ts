@@ -7,6 +7,7 @@ import { closedObject } from './closedObject.ts';
 import { createGeminiGenerate } from './services/geminiGenerate.ts';
 import type { GeminiGenerate, GeminiGenerateRequest } from './types.ts';
 import { decodeWavMeta } from './window/mediaHeaders.ts';
+import { isNobodyAsking } from './window/silence.ts';
 
 /**
  * Listens to the last seconds of a window that is still being recorded, to find out whether somebody
@@ -106,7 +107,9 @@ export function createCalloutProbe({
     let result: CalloutProbeResult | undefined;
     try {
       const googleKey = resolveGoogleKey();
-      if (googleKey && audioWavBase64) {
+      if (googleKey && audioWavBase64 && isNobodyAsking(audioWavBase64)) {
+        result = { calledOut: false };
+      } else if (googleKey && audioWavBase64) {
         const generate = createGeminiGenerate(googleKey, model, (reported) => {
           usage = reported;
         });

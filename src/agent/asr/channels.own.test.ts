@@ -221,7 +221,7 @@ describe('a live capture window', () => {
       vi.spyOn(console, 'error').mockImplementation(() => undefined);
       router = register({ providerSettings: { get: () => provider } });
       models.google.script(answer, answer);
-      const silence = { ...REQUEST, audioWavBase64: recordingOf([60, 0, 0]) };
+      const silence = { ...REQUEST, audioWavBase64: recordingOf([60, 100, 0]) };
       const lost = await router.request('live-asr:window', REQUEST);
       expect(lost).toEqual({ ok: true, utterances: [], modelFailure: 'ERROR' });
       // Nobody knows whether there was a topic in it.
@@ -312,6 +312,78 @@ describe('a live capture window', () => {
         { speaker: 'Sam Holt', isZarn: true },
       ],
     });
+  });
+
+  it.each([
+    ['google', 'fused', 250, {}],
+    ['google', 'plain', 32, { KELVO_FUSED_PERCEPTION: '0' }],
+    ['openai', 'plain', 32, {}],
+    ['local', 'fused', 250, { KELVO_ASR_SERVICE: 'local' }],
+    ['local', 'plain', 32, { KELVO_ASR_SERVICE: 'local', KELVO_FUSED_PERCEPTION: '0' }],
+  ] as const)(
+    'does not go to %s (%s) unless a tenth of a second is as loud as %d',
+    async (vendor, _path, audible, env) => {
+      const clear = vi.fn();
+      router = register({
+        keyStore: { get: () => 'key-of-the-test' },
+        providerSettings: { get: () => (vendor === 'openai' ? 'openai' : 'google') },
+        statusStore: { clear },
+        env: { ...env, KELVO_LLAMA_SERVER_URL: models.local.url },
+      });
+      const quiet = audible - 1;
+      const silence = recordingOf([150, quiet, 0], [150, 0, quiet]);
+      const reply = await router.request('live-asr:window', {
+        ...REQUEST,
+        audioWavBase64: silence,
+      });
+      expect(reply).toEqual({ ok: true, utterances: [], isSilent: true });
+      expect(VENDORS.flatMap((each) => models[each].requests)).toEqual([]);
+      expect(clear).not.toHaveBeenCalled();
+      expect(events).toMatchObject([
+        {
+          ok: true,
+          utteranceCount: 0,
+          model: 'none',
+          estimatedCostUsd: 0,
+          audioDurationMs: 30_000,
+        },
+      ]);
+
+      const word = recordingOf([150, 0, 0], [1, audible, 0], [149, 0, 0]);
+      await router.request('live-asr:window', { ...REQUEST, audioWavBase64: word });
+      expect(models[vendor].requests).toHaveLength(1);
+      // A recording has all windows.
+      await vi.waitFor(async () => {
+        const rows = await linesOf('dump/meeting.jsonl');
+        const kept = rows.map(({ phase, audioWavBase64 }) => [phase, audioWavBase64]);
+        expect(kept).toHaveLength(4);
+        expect(kept).toEqual(
+          expect.arrayContaining(
+            [silence, word].flatMap((of) => [
+              ['raw', of],
+              ['final', of],
+            ]),
+          ),
+        );
+      });
+    },
+  );
+
+  it('shows the model the first frames in which somebody speaks, however long nobody did', async () => {
+    router = register({
+      env: {
+        KELVO_CAPTURE_DUMP: '0',
+        KELVO_ASR_FRAME_CADENCE: '1',
+        KELVO_ASR_FRAME_FRONTLOAD: '1',
+      },
+    });
+    const silence = { ...REQUEST, audioWavBase64: recordingOf([60, 0, 0]) };
+    for (let n = 0; n < 3; n += 1) await router.request('live-asr:window', silence);
+    models.google.script(says(ANSWER));
+    await router.request('live-asr:window', REQUEST);
+    expect(models.google.requests).toHaveLength(1);
+    expect(JSON.stringify(models.google.requests[0]?.json)).toContain(FRAME);
+    expect(events.at(3)).toMatchObject({ frameCadenceReason: 'front-load' });
   });
 
   it('is silence if it is too short for a word, and no vendor hears it', async () => {
@@ -566,6 +638,18 @@ describe('the probe for a question to the engineer', () => {
       { ok: false, audioDurationMs: undefined },
     ]);
     expect(JSON.stringify(events)).not.toContain('Friday');
+  });
+
+  it('does not go to Gemini if nobody can have asked anything', async () => {
+    const probe = (...levels: number[]) => {
+      const audioWavBase64 = recordingOf([99, 0, 0], [1, ...levels]);
+      return router.request('live-asr:callout-probe', { ...PROBE, audioWavBase64 });
+    };
+    expect(await probe(31, 249)).toEqual({ ok: true, calledOut: false });
+    expect(models.google.requests).toEqual([]);
+    await probe(32, 0);
+    await probe(0, 250);
+    expect(models.google.requests).toHaveLength(2);
   });
 
   it.each([

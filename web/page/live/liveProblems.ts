@@ -144,8 +144,12 @@ export function createLiveProblems(context: PlaceContext): LiveProblems {
     },
     onTried(meeting, _startMs, part) {
       if (!part) return;
-      keyProblem = undefined;
-      if (!isWaiting(meeting)) end(writingOf(meeting));
+      // Silence isn't sent to the model, so it doesn't show that the model answers.
+      if (keyProblem && part.lines.length === 0) checkKey(meeting).catch(note);
+      else {
+        keyProblem = undefined;
+        if (!isWaiting(meeting)) end(writingOf(meeting));
+      }
       // No later window says whether the last words could be stored.
       if (!recorder.meeting) checkMemorySoon();
     },

@@ -2,7 +2,7 @@ import type { ChannelHealth, DecodedWav } from '../types.ts';
 import { channelRms, farChannel, wavSeconds } from './wav.ts';
 
 /** A channel whose RMS (in sample units) is no higher than this is dead, not quiet. */
-const SILENCE_FLOOR = 32;
+export const SILENCE_FLOOR = 32;
 
 /** Two channels are copies if they differ by no more than this share of the louder one. */
 const DUAL_MONO_RATIO = 0.02;

@@ -31,6 +31,13 @@ export function voicedSecondsOf(wav: DecodedWav | null): number {
   return tenths.filter(([first, end]) => isVoiced(wav, first, end)).length * FRAME_SECONDS;
 }
 
+/** Returns whether no tenth of a second is as loud as this on any channel. */
+export function isQuieterThan(wav: DecodedWav, rms: number): boolean {
+  return wholeTenths(wav, 0, frameCount(wav)).every(
+    ([first, end]) => loudestRms(wav, first, end) < rms,
+  );
+}
+
 /**
  * Uses whichever channel is louder at each instant. That level lies between the loudest channel and the
  * sum of them all, so the samples of hardly any frame have to be read again.

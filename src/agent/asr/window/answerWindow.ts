@@ -11,6 +11,7 @@ import type { LiveAsrDeps } from '../liveAsrDeps.ts';
 import { createAnsweredWindows, isAnswered } from './answeredWindows.ts';
 import { decodeWavMeta } from './mediaHeaders.ts';
 import { createOutageLog } from './outageLog.ts';
+import { isSilentAudio } from './silence.ts';
 import { storedWindow } from './storedWindow.ts';
 import { createTranscriptTee } from './transcriptTee.ts';
 import { namesForWindow } from './windowNames.ts';
@@ -77,10 +78,12 @@ export function createWindowHandler(
     const names = await namesForWindow(request, deps.attendeeSeeder);
     // This comes last, because the engineer can forbid frames while the window waits for its names.
     const seen = deps.mayUseScreen() ? request : { ...request, frameJpegBase64: undefined };
+    const isSilent = isSilentAudio(request.audioWavBase64, plan.fused);
     const reply = await paths[plan.fused ? 'fused' : 'plain']({
       request: seen,
       captureMeetingId: meetingId ?? 'unknown',
       names,
+      isSilent,
       isLocal: plan.local,
       openaiApiKey,
       run: {
@@ -90,15 +93,18 @@ export function createWindowHandler(
         telemetry,
         runId,
         engineerName: selfName,
-        outages: modelOutages,
+        outages: isSilent ? undefined : modelOutages,
       },
     });
-    if (isAnswered(reply) && !plan.local) {
+    if (isAnswered(reply) && !isSilent && !plan.local) {
       deps.statusStore?.clear(openaiApiKey === undefined ? 'google' : 'openai');
     }
-    return reply.ok && userId && keeper.isBehind(userId)
-      ? { ...reply, isMemoryBehind: true }
-      : reply;
+    if (!reply.ok) return reply;
+    return {
+      ...reply,
+      ...(isSilent && { isSilent: true }),
+      ...(userId && keeper.isBehind(userId) && { isMemoryBehind: true }),
+    };
   };
 
   return (input) => {

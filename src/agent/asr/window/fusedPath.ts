@@ -8,6 +8,7 @@ import { createFusedLocalAsrService } from '../services/localFusedAsrService.ts'
 import type { AsrService, AsrWindowInput, VoicePrior } from '../types.ts';
 import { buildDumpDetectNegative } from './dumpRow.ts';
 import { runAsrWindow } from './runAsrWindow.ts';
+import { createSilenceService } from './silence.ts';
 import { voicePriorLine } from './voicePriorLine.ts';
 import type { AcceptedWindow, WindowPath } from './windowPath.ts';
 import type { WindowRecords } from './windowRecords.ts';
@@ -34,8 +35,7 @@ export function createFusedPath(
     }
   };
 
-  const noteFrameSupply = (hasFrame: boolean, windowStartMs: number): void => {
-    withRecorder((recorder) => recorder.noteFrameSupply(hasFrame, windowStartMs));
+  const countFrameless = (hasFrame: boolean): void => {
     windows += 1;
     if (hasFrame) return;
     framelessWindows += 1;
@@ -45,14 +45,25 @@ export function createFusedPath(
   };
 
   return async (window) => {
-    const { request, captureMeetingId, run } = window;
+    const { request, captureMeetingId, isSilent, run } = window;
     const { frameJpegBase64, frameAgeMs, windowStartMs } = request;
     const input = inputOf(window, deps, session);
     const keepOutcome = records.keepInput(captureMeetingId, input);
-    const { attach, reason } = session.frameDecision(captureMeetingId, frameJpegBase64);
-    noteFrameSupply(frameJpegBase64 !== undefined, windowStartMs);
+    const hasFrame = frameJpegBase64 !== undefined;
+    withRecorder((recorder) => recorder.noteFrameSupply(hasFrame, windowStartMs));
     // Not after the answer, which may arrive when the meeting is over and no frame may be kept.
     deps.detectFrameCache.record(windowStartMs, frameJpegBase64);
+    if (isSilent) {
+      const asrService = createSilenceService(run.env);
+      const unseen = { ...input, frameJpegBase64: undefined };
+      const { utterances } = await runAsrWindow(unseen, { ...run, asrService });
+      keepOutcome({ utterances });
+      return { ok: true, utterances };
+    }
+
+    // A meeting's first frames show everybody's names, so those of silent windows don't count.
+    const { attach, reason } = session.frameDecision(captureMeetingId, frameJpegBase64);
+    countFrameless(hasFrame);
     const frame = attach ? { frameJpegBase64, frameAgeMs } : { frameJpegBase64: undefined };
 
     const asrService = await serviceFor(window, deps);

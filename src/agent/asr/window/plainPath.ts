@@ -2,6 +2,7 @@ import { createLlamaAsrService } from '../services/localAsrService.ts';
 import { createOpenAIAsrService } from '../services/openaiAsrService.ts';
 import type { AsrService } from '../types.ts';
 import { runAsrWindow } from './runAsrWindow.ts';
+import { createSilenceService } from './silence.ts';
 import type { AcceptedWindow, WindowPath } from './windowPath.ts';
 import type { WindowRecords } from './windowRecords.ts';
 
@@ -28,10 +29,12 @@ export function createPlainPath(records: WindowRecords): WindowPath {
 
 /** Returns undefined for Gemini, which the orchestrator uses by default. */
 function serviceFor({
+  isSilent,
   isLocal,
   openaiApiKey,
   run: { env },
 }: AcceptedWindow): AsrService | undefined {
+  if (isSilent) return createSilenceService(env);
   if (isLocal) return createLlamaAsrService({ env });
   return openaiApiKey ? createOpenAIAsrService({ env, openaiApiKey }) : undefined;
 }

@@ -9,6 +9,8 @@ export interface AcceptedWindow {
   readonly captureMeetingId: MeetingId;
   /** Spellings of names known for the meeting. */
   readonly names: readonly string[];
+  /** Whether nobody can be heard. Then no model is asked. */
+  readonly isSilent: boolean;
   /** Whether the speech is transcribed on this machine. */
   readonly isLocal: boolean;
   /** Only set if OpenAI transcribes. */

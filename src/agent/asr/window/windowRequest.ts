@@ -32,6 +32,8 @@ export type LiveAsrWindowReply =
       readonly detect?: FusedDetect & { readonly windowStartMs: number };
       /** Set if the model didn't answer. Without it, an empty list means that nobody spoke. */
       readonly modelFailure?: FailureClass;
+      /** Set if nobody can be heard. No model was asked, so this doesn't show that one answers. */
+      readonly isSilent?: true;
       /**
        * Set if lines can't be stored at the moment, for example because the disk is full. They wait in
        * the program.
