@@ -28,8 +28,8 @@ export async function newPairingCode(account: Account): Promise<string> {
 const CODE_LIFETIME_MS = 10 * 60_000;
 const CHECK_MS = 2000;
 
-/** Resolves with true once a phone has used the new code, or with false once the code has expired. */
-export async function isCodeUsed(account: Account, pairingCode: string): Promise<boolean> {
+/** Resolves with true once a phone was paired with the new code, or with false once it has expired. */
+export async function waitForPairing(account: Account, pairingCode: string): Promise<boolean> {
   const expiresAt = Date.now() + CODE_LIFETIME_MS;
   while (Date.now() < expiresAt) {
     await new Promise((resolve) => setTimeout(resolve, CHECK_MS));

@@ -165,7 +165,7 @@ export function checkRemovable(workspace: string, session: CodingSessionRecord):
   throw new Error(`Refusing to delete ${worktreePath}: it is outside Kelvo's scratch workspace.`);
 }
 
-/** Deletes the session's folder if it is still Kelvo's, and its branch from the repository. */
+/** Deletes the session's folder unless it has moved, and its branch from the repository. */
 export async function removeWorkFolder(
   workspace: string,
   session: CodingSessionRecord,
