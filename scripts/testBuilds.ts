@@ -1,4 +1,5 @@
-import { mkdtempSync, rmSync } from 'node:fs';
+import { mkdtempSync } from 'node:fs';
+import { rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 
@@ -12,8 +13,13 @@ declare module 'vitest' {
 }
 
 /** Vitest calls this before the first test, and what it returns after the last one. */
-export default function provideBuildFolder({ provide }: TestProject): () => void {
+export default function provideBuildFolder(project: TestProject): () => Promise<void> {
   const folder = mkdtempSync(join(tmpdir(), 'kelvo-builds-'));
-  provide('buildFolder', folder);
-  return () => rmSync(folder, { recursive: true, force: true });
+  // While watching, each run builds its own, from what has been edited.
+  const provideEmptyFolder = () =>
+    project.provide('buildFolder', mkdtempSync(join(folder, 'run-')));
+  provideEmptyFolder();
+  project.onTestsRerun(provideEmptyFolder);
+  // The workers' browsers may still be writing while they end.
+  return () => rm(folder, { recursive: true, force: true, maxRetries: 10 });
 }

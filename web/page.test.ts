@@ -34,7 +34,7 @@ beforeEach(() => {
  */
 async function openPage(
   server: WebServer,
-  { windowMs = 250, isAway = false, summaries = [] as MeetingListRow[] } = {},
+  { windowMs = 250, isAway = false, isRestarted = false, summaries = [] as MeetingListRow[] } = {},
 ) {
   const sent: SentWindow[] = [];
   const active: string[] = [];
@@ -90,7 +90,7 @@ async function openPage(
         return { ok: true, utterances: [line], isMemoryBehind: model.isMemoryBehind };
       });
     },
-    folder,
+    isRestarted ? folder : undefined,
   );
   const { evaluate, until, signIn } = window;
   return {
@@ -198,7 +198,7 @@ test('audio without text waits for the next start of the program, or for a model
     sampleMeeting: Buffer.from(wavBase64(new Int16Array(60 * 32_000).fill(900)), 'base64'),
     preparedVendors: () => ['Google'],
   });
-  const closed = await openPage(server, { windowMs: 60_000 });
+  const closed = await openPage(server, { windowMs: 60_000, isRestarted: true });
   try {
     await closed.startMeeting();
     await closed.until(`/^0:(0[5-9]|1)/.test(document.querySelector('.clock').textContent)`);
@@ -207,7 +207,7 @@ test('audio without text waits for the next start of the program, or for a model
   }
   expect(closed.sent).toEqual([]);
 
-  const page = await openPage(server, { isAway: true });
+  const page = await openPage(server, { isAway: true, isRestarted: true });
   try {
     await page.until(`document.querySelector('.notices')?.innerText.includes('interrupted')`);
     const banner = `document.querySelector('.live-problems > div')`;

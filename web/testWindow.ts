@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import { buildPageScript } from '../scripts/bundles/program.ts';
 import { newTestFolder } from '../src/shared/testFolder.ts';
 import { createChromiumShell } from '../src/shell/chromium/chromiumShell.ts';
+import { borrowBrowser } from '../src/shell/chromium/testBrowser.ts';
 import { testInPage } from '../src/shell/chromium/testInPage.ts';
 import type { ShellRouter } from '../src/shell/types.ts';
 import { appOriginArg } from '../src/trust/appOrigin.ts';
@@ -22,15 +23,20 @@ export const OPEN_TONE = `async () => {
 export async function openTestWindow(
   server: WebServer,
   registerOn: (router: ShellRouter) => void,
-  /** Passing the same folder again means the same program, restarted. */
-  folder = newTestFolder(),
+  /**
+   * Gives the program a browser of its own. Passing the same folder again means the same program,
+   * restarted.
+   */
+  ownFolder?: string,
 ) {
+  const folder = ownFolder ?? newTestFolder();
   await buildPageScript(folder);
   let onExit = (): void => undefined;
   const exited = new Promise<void>((resolve) => (onExit = resolve));
   const shell = createChromiumShell({
     env: { ...process.env, KELVO_USER_DATA: folder, KELVO_HEADLESS: '1' },
     exit: onExit,
+    ...(ownFolder === undefined && { launch: borrowBrowser }),
   });
   registerOn(shell.ipcMain);
   const window = shell.createWindow({

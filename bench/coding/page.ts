@@ -5,6 +5,7 @@ import { join } from 'node:path';
 import type { CodingStepEvent } from '../../src/agent/codingAgent/codingStep.ts';
 import { openCodingPage } from '../../src/agent/codingAgent/page/testCodingPage.ts';
 import { codingSession } from '../../src/agent/codingAgent/testSessions.ts';
+import { launchBrowser } from '../../src/shell/chromium/browser.ts';
 import { runInPage } from '../../src/shell/chromium/testInPage.ts';
 import type { Report } from '../report.ts';
 
@@ -14,7 +15,12 @@ const MORE = 50;
 /** What one more step costs on a page that already shows thousands: script, layout and painting. */
 export async function benchPage(report: Report): Promise<void> {
   const folder = await mkdtemp(join(tmpdir(), 'kelvo-bench-'));
-  const page = await openCodingPage(folder, '?ref=s1', (shown) => runInPage(shown, 60_000));
+  const page = await openCodingPage(
+    folder,
+    '?ref=s1',
+    (shown) => runInPage(shown, 60_000),
+    launchBrowser,
+  );
   try {
     page.program.views.push({
       record: codingSession({ ref: 's1', state: 'running' }),

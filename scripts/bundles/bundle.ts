@@ -1,4 +1,6 @@
-import { join } from 'node:path';
+import { statSync } from 'node:fs';
+import { mkdir, writeFile } from 'node:fs/promises';
+import { basename, join, resolve } from 'node:path';
 
 import { build, type BuildOptions, type OutputFile, stop } from 'esbuild';
 
@@ -44,22 +46,56 @@ export const BROWSER_BUNDLES = {
   },
 } as const satisfies Record<string, BuildOptions>;
 
+interface BrowserBundle {
+  readonly files: readonly OutputFile[];
+  readonly isCurrent: () => boolean;
+}
+
+type BundleName = keyof typeof BROWSER_BUNDLES;
+const latest = new Map<BundleName, Promise<BrowserBundle>>();
+
 /**
- * Bundles code for a browser, and returns the files. Writes them if there is a folder for them. Fails
- * if the code uses what only Node has.
+ * Bundles code for a browser, unless none of it has changed since the last time, and returns the files.
+ * Writes them if there is a folder for them. Fails if the code uses what only Node has.
  */
 export async function bundleForBrowser(
-  name: keyof typeof BROWSER_BUNDLES,
+  name: BundleName,
   folder?: string,
-): Promise<OutputFile[]> {
-  const { outputFiles = [] } = await bundle({
+): Promise<readonly OutputFile[]> {
+  const bundled = Promise.resolve(latest.get(name)).then(
+    (previous) => (previous?.isCurrent() ? previous : buildForBrowser(name)),
+    () => buildForBrowser(name),
+  );
+  latest.set(name, bundled);
+  const { files } = await bundled;
+  if (folder !== undefined) {
+    await mkdir(folder, { recursive: true });
+    await Promise.all(
+      files.map(({ path, contents }) => writeFile(join(folder, basename(path)), contents)),
+    );
+  }
+  return files;
+}
+
+async function buildForBrowser(name: BundleName): Promise<BrowserBundle> {
+  const startedAt = Date.now();
+  const { outputFiles = [], metafile } = await bundle({
     ...BROWSER_BUNDLES[name],
-    outdir: folder ?? 'assets',
-    write: folder !== undefined,
+    outdir: 'assets',
+    write: false,
+    metafile: true,
     platform: 'browser',
     plugins: [refuseNodeInPages],
   });
-  return outputFiles;
+  const sources = Object.keys(metafile?.inputs ?? {}).map((path) => resolve(path));
+  return {
+    files: outputFiles,
+    isCurrent: () =>
+      sources.every((path) => {
+        const changedAt = statSync(path, { throwIfNoEntry: false })?.mtimeMs;
+        return changedAt !== undefined && changedAt < startedAt;
+      }),
+  };
 }
 
 /** Bundles code for Node, and writes it. */

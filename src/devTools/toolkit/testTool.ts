@@ -1,14 +1,16 @@
 import { type ChildProcessWithoutNullStreams, spawn } from 'node:child_process';
-import { mkdtemp, readdir } from 'node:fs/promises';
+import { mkdir, readdir, readFile } from 'node:fs/promises';
 import { join, parse } from 'node:path';
 
-import { inject, onTestFinished } from 'vitest';
+import { inject, onTestFinished, vi } from 'vitest';
 
 import { buildScripts } from '../../../scripts/bundles/program.ts';
 import { LISTENER_VARIABLE } from '../../../standins/sampleMeeting/playInStep.ts';
 import { SERVICES_VARIABLE } from '../../../standins/services/sampleKeys.ts';
 import { childEnvironment } from '../../shared/childEnvironment.ts';
+import { errorText } from '../../shared/errors.ts';
 import { runProgram } from '../../shared/runProgram.ts';
+import { replaceFile } from '../../shared/settingsFile.ts';
 
 const COMMANDS = join(import.meta.dirname, '../commands');
 const STANDINS = join(import.meta.dirname, '../../../standins');
@@ -69,12 +71,23 @@ async function scriptOf(tool: string, env: Variables): Promise<string[]> {
   ];
 }
 
+/** Builds all tools, or waits for the worker that does: one is enough for the whole run. */
 async function buildTools(): Promise<string> {
-  const names = (await readdir(COMMANDS)).filter((name) => /(?<!\.test)\.ts$/.test(name));
-  const folder = await mkdtemp(join(inject('buildFolder'), 'tools-'));
-  await buildScripts(folder, {
-    ...Object.fromEntries(names.map((name) => [parse(name).name, join(COMMANDS, name)])),
-    ...PRELOADS,
-  });
+  const folder = join(inject('buildFolder'), 'tools');
+  const outcome = join(folder, 'outcome.txt');
+  const isFirst = await mkdir(folder).then(
+    () => true,
+    () => false,
+  );
+  if (isFirst) {
+    const names = (await readdir(COMMANDS)).filter((name) => /(?<!\.test)\.ts$/.test(name));
+    const failure = await buildScripts(folder, {
+      ...Object.fromEntries(names.map((name) => [parse(name).name, join(COMMANDS, name)])),
+      ...PRELOADS,
+    }).then(() => '', errorText);
+    await replaceFile(outcome, failure);
+  }
+  const failure = await vi.waitFor(() => readFile(outcome, 'utf8'));
+  if (failure) throw new Error(failure);
   return folder;
 }

@@ -1,13 +1,14 @@
 import { rm } from 'node:fs/promises';
 
 import type { ShellSession } from '../types.ts';
-import { type Browser, type BrowserOptions, launchBrowser } from './browser.ts';
+import type { Browser, BrowserOptions, launchBrowser } from './browser.ts';
 import { applyPreferences } from './browserPreferences.ts';
 import { createPermissions } from './permissions.ts';
 
 interface BrowserSessionOptions extends BrowserOptions {
   /** Whether anything that its pages store survives the session's last window. */
   readonly isKept: boolean;
+  readonly launch: typeof launchBrowser;
 }
 
 /** Windows that share cookies, storage and permissions: one browser with its own profile. */
@@ -71,11 +72,11 @@ export class BrowserSession implements ShellSession {
   };
 
   async #launch(addedSwitches: readonly string[]): Promise<Browser> {
-    const { isKept, profile, switches } = this.#options;
+    const { isKept, profile, switches, launch } = this.#options;
     // A killed program leaves its last profile behind.
     if (!isKept) await this.#deleteProfile();
     await applyPreferences(profile);
-    const browser = launchBrowser({
+    const browser = launch({
       ...this.#options,
       // Without the last switch, addresses would be written to the profile's history.
       switches: [

@@ -10,7 +10,7 @@ import { bridgeEnv } from '../bridgeHost.ts';
 import { isHeadless } from '../isHeadless.ts';
 import type { DesktopShell } from '../types.ts';
 import { App } from './app.ts';
-import { type BrowserPage, isRoot } from './browser.ts';
+import { type BrowserPage, isRoot, launchBrowser } from './browser.ts';
 import { BrowserSession } from './browserSession.ts';
 import { createDialogs } from './dialogs.ts';
 import { findChromium } from './findChromium.ts';
@@ -33,11 +33,18 @@ export interface ChromiumShellOptions {
   readonly switches?: readonly string[];
   /** Ends the process after the program has quit. */
   readonly exit?: () => void;
+  /** Tests replace it, to share a browser. */
+  readonly launch?: typeof launchBrowser;
 }
 
 /** Runs the program in plain Node, with windows of the machine's own Chromium. */
 export function createChromiumShell(options: ChromiumShellOptions = {}): DesktopShell {
-  const { env = process.env, switches = [], exit = () => process.exit() } = options;
+  const {
+    env = process.env,
+    switches = [],
+    exit = () => process.exit(),
+    launch = launchBrowser,
+  } = options;
   const program = findChromium(env);
   const isHidden = isHeadless(env);
   if (isHidden) console.log('[shell] There is no display, so the window stays hidden.');
@@ -79,6 +86,7 @@ export function createChromiumShell(options: ChromiumShellOptions = {}): Desktop
         isHeadless: isHidden,
         isKept: isMain || partition.startsWith('persist:'),
         switches,
+        launch,
         onUnrequestedPage: (page) => adoptPopup(partition, page),
         onRequest: judgeRequest,
       });

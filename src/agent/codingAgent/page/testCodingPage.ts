@@ -6,6 +6,7 @@ import { CODING_PAGE_PATH } from '../../../bridge/names.ts';
 import { CODING_PAGE_BRIDGE } from '../../../bridge/table.ts';
 import { createChromiumShell } from '../../../shell/chromium/chromiumShell.ts';
 import type { Page } from '../../../shell/chromium/page.ts';
+import { borrowBrowser } from '../../../shell/chromium/testBrowser.ts';
 import { testInPage } from '../../../shell/chromium/testInPage.ts';
 import type { CodingSettings } from '../codingSession.ts';
 import type { CodingPageEvent, CodingSessionView } from '../sessions/views.ts';
@@ -28,16 +29,22 @@ const KEYS = {
 };
 
 /**
- * Opens the local coding page in a real window, with a fake program. Outside of a test, `runIn` replaces
- * `testInPage`.
+ * Opens the local coding page in a real window, with a fake program. Outside of a test, `runIn` and
+ * `launch` replace what only works in one.
  */
-export async function openCodingPage(folder: string, query = '', runIn = testInPage) {
+export async function openCodingPage(
+  folder: string,
+  query = '',
+  runIn = testInPage,
+  launch = borrowBrowser,
+) {
   await Promise.all([buildCodingPage(folder), buildPageScript(folder)]);
   let onExit = (): void => undefined;
   const exited = new Promise<void>((resolve) => (onExit = resolve));
   const shell = createChromiumShell({
     env: { ...process.env, KELVO_USER_DATA: join(folder, 'data'), KELVO_HEADLESS: '1' },
     exit: onExit,
+    launch,
   });
   const program: CodingProgram = {
     settings: { enabled: true, repoMap: { ORD: '/code/shop' } },
