@@ -151,6 +151,26 @@ test('images of its own windows fit the requested size, and leave out protected 
   secret.close();
 });
 
+test('an image that is requested while a window opens or closes shows the others', async () => {
+  const windowIds = async () => {
+    const thumbnailSize = { width: 150, height: 150 };
+    const sources = await desk.shell.screen.getSources({ types: ['window'], thumbnailSize });
+    return sources.map(({ id }) => id);
+  };
+  const before = await windowIds();
+  let answer!: (page: string) => void;
+  desk.pages.set('/slow', new Promise((resolve) => (answer = resolve)));
+  const opened = desk.open('/slow');
+  await vi.waitFor(() => expect(desk.takeRequests()).toContain('/slow'));
+  const seen = windowIds();
+  answer('<h1>Here');
+  expect(await seen).toEqual(before);
+  const shown = await opened;
+  expect(await windowIds()).toHaveLength(before.length + 1);
+  shown.close();
+  expect(await windowIds()).toEqual(before);
+});
+
 test('everything that a page logs or leaves uncaught is reported, with its position', async () => {
   desk.pages.set(
     '/faulty',

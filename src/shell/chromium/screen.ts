@@ -1,3 +1,5 @@
+import { setTimeout as wait } from 'node:timers/promises';
+
 import { createQueue } from '../../shared/queue.ts';
 import type { ShellCaptureSource, ShellDisplay, ShellImage, ShellScreen } from '../types.ts';
 import type { Page } from './page.ts';
@@ -6,6 +8,10 @@ import type { ProtocolSession } from './protocol.ts';
 /** Anybody who requested larger images would only scale them down again. */
 const LONGEST_EDGE = 2048;
 const JPEG_QUALITY = 92;
+/** A page that hangs is never drawn, and the browser doesn't say so. */
+const DRAW_TIMEOUT_MS = 5000;
+/** A window that is shown takes less, unless the machine is busy. */
+const ASK_AGAIN_MS = 700;
 
 /** A common display, until the browser has reported any. */
 const UNKNOWN_DISPLAY: ShellDisplay = {
@@ -50,22 +56,34 @@ export function createScreen(pages: () => readonly Page[]): Screen {
       if (first) displays = [first, ...others];
     },
     async getSources({ types, thumbnailSize }) {
-      const shown = pages();
+      // The browser never answers if a page's first document arrives while it is being drawn.
+      const shown = pages().filter((page) => page.getURL() !== '');
       const selected = types.includes('window') ? shown : shown.slice(0, 1);
-      const windows = await Promise.all(
-        selected.map((page) => inOrder(() => drawWindow(page, thumbnailSize))),
+      const drawn = await inOrder(() =>
+        Promise.all(selected.map((page) => drawIfPossible(page, thumbnailSize))),
       );
-      const screens = windows.slice(0, 1).map((window) => ({
-        ...window,
-        id: 'screen:0:0',
-        name: 'Screen (only Kelvo itself can be seen)',
-      }));
+      const screens = drawn.slice(0, 1).map(
+        (window) =>
+          window && {
+            ...window,
+            id: 'screen:0:0',
+            name: 'Screen (only Kelvo itself can be seen)',
+          },
+      );
       return [
         ...(types.includes('screen') ? screens : []),
-        ...(types.includes('window') ? windows : []),
-      ];
+        ...(types.includes('window') ? drawn : []),
+      ].filter((source) => source !== undefined);
     },
   };
+}
+
+/** Returns undefined for a window that closes or hangs, because the others can still be seen. */
+function drawIfPossible(page: Page, box: Box): Promise<ShellCaptureSource | undefined> {
+  return Promise.race([
+    drawWindow(page, box).catch(() => undefined),
+    wait(DRAW_TIMEOUT_MS, undefined, { ref: false }),
+  ]);
 }
 
 async function drawWindow(page: Page, box: Box): Promise<ShellCaptureSource> {
@@ -81,7 +99,12 @@ async function drawWindow(page: Page, box: Box): Promise<ShellCaptureSource> {
     box.height / height,
     LONGEST_EDGE / Math.max(width, height),
   );
-  const { data } = await session.send('Page.captureScreenshot', {
+  // The browser doesn't draw a minimised window until somebody requests it again.
+  const again = setTimeout(
+    () => session.post('Page.captureScreenshot', { format: 'jpeg' }),
+    ASK_AGAIN_MS,
+  );
+  const capture = session.send('Page.captureScreenshot', {
     format: 'jpeg',
     quality: JPEG_QUALITY,
     clip: {
@@ -92,6 +115,7 @@ async function drawWindow(page: Page, box: Box): Promise<ShellCaptureSource> {
       scale,
     },
   });
+  const { data } = await capture.finally(() => clearTimeout(again));
   const size = { width: Math.round(width * scale), height: Math.round(height * scale) };
   return {
     id: `window:${page.id}:0`,
