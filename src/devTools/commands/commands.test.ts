@@ -75,6 +75,24 @@ test('a recording is transcribed again, and keeps its transcript if no model ans
   expect(readFileSync(file, 'utf8')).toBe(written);
 });
 
+test('the transcript of a recording without sound is empty', async () => {
+  const recorder = createCorpusRecorder({ root });
+  for (const [name, seconds] of [
+    ['nothing', 0],
+    ['silence', 25],
+  ] as const) {
+    await recorder.start(name);
+    await recorder.pushAudio(new Uint8Array(seconds * 64_000));
+    await recorder.stop();
+    expect(await run('transcribeCorpus', `--corpus ${name}`)).toMatchObject({
+      code: 0,
+      stderr: '',
+    });
+    const file = join(corpusPaths(name, root).dir, 'transcript-current.json');
+    expect(JSON.parse(readFileSync(file, 'utf8'))).toMatchObject({ utterances: [] });
+  }
+});
+
 test('a transcript is restored from the memory, and a mistyped meeting replaces nothing', async () => {
   const account = { tokenFor: async () => undefined };
   const manager = createMemoryManager({

@@ -102,9 +102,6 @@ GOOGLE_API_KEY.`,
     if (stats.windows > 0 && stats.okWindows === 0) {
       throw new Error(`no window was answered (${failure}), so nothing was written`);
     }
-    if (utterances.length === 0) {
-      throw new Error('no reply contained any text, so nothing was written');
-    }
     const file = `${paths.dir}/transcript-current.json`;
     await writeJsonFile(file, {
       meetingId: corpus,
