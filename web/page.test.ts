@@ -173,6 +173,13 @@ test('a meeting reaches the program complete, each sample of both channels once 
     const audioFile = await readFile(recorded.paths.audioWav);
     expect(audioFile.subarray(44).equals(Buffer.concat(audio))).toBe(true);
     expect(recorded.meta).toMatchObject({ userId: 'mira-solberg', mic: { healthy: true } });
+    const video = await readFile(recorded.paths.videoWebm, 'base64');
+    await page.evaluate(`new Promise((resolve, reject) => {
+      const player = document.createElement('video');
+      player.onloadeddata = resolve;
+      player.onerror = () => reject(new Error(player.error.message));
+      player.src = 'data:video/webm;base64,${video}';
+    }).then(() => undefined)`);
 
     expect(active).toEqual([]);
     const text = (place: string) => `document.querySelector('.${place} .turns').innerText`;

@@ -125,7 +125,11 @@ async function replaceFrames(paths: CorpusPaths, rate: string, width: number): P
   if (!existsSync(paths.videoWebm)) {
     throw new Error(`--fps requires ${paths.videoWebm} — this bundle has no video.webm`);
   }
-  const frames = await extractFramesFromVideo(paths.videoWebm, paths.framesDir, { fps, width });
+  const frames = await extractFramesFromVideo(paths.videoWebm, paths.framesDir, {
+    fps,
+    width,
+    keepsTimes: true,
+  });
   await writeJsonFile(paths.framesJson, frames, 0);
   console.log(
     `[transcribe] extracted ${frames.length} frames from video.webm (fps=${fps}, width=${width})`,

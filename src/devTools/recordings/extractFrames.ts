@@ -10,6 +10,8 @@ interface FrameSampling {
   /** Frames per second. */
   readonly fps: number;
   readonly width: number;
+  /** Counts from the start of the meeting, even if the video starts later. */
+  readonly keepsTimes?: boolean;
 }
 
 /** Takes ffmpeg's arguments and returns its log. */
@@ -25,7 +27,7 @@ const runFfmpeg: FfmpegRunner = async (args) => (await runVideoProgram('ffmpeg',
 export async function extractFramesFromVideo(
   videoPath: string,
   framesDir: string,
-  { fps, width }: FrameSampling,
+  { fps, width, keepsTimes = false }: FrameSampling,
   run: FfmpegRunner = runFfmpeg,
 ): Promise<CorpusFrame[]> {
   const backup = `${framesDir}.earlier`;
@@ -37,6 +39,7 @@ export async function extractFramesFromVideo(
     await mkdir(framesDir);
     const log = await run([
       '-y',
+      ...(keepsTimes ? ['-copyts'] : []),
       '-i',
       videoPath,
       '-vf',

@@ -1,6 +1,8 @@
 import type { MeetingId } from '../../../src/shared/ids.ts';
+import { createQueue } from '../../../src/shared/queue.ts';
 import { call } from '../bridge.ts';
 import type { Session } from '../session.ts';
+import { createScreenVideo } from './screenVideo.ts';
 import type { AudioWindow } from './windowCutter.ts';
 
 /** What a development build of the program records of a meeting, for its developers' tools. */
@@ -28,41 +30,53 @@ export function recordCorpus(
   const corpus = bridge.corpus as typeof bridge.corpus | undefined;
   if (!corpus) return { add: () => undefined, stop: () => undefined };
 
-  let sent: Promise<unknown> | undefined;
   /** One at a time, so that the audio stays in order. */
-  const send = (request: () => Promise<unknown>): void => {
-    sent = sent?.then(request).catch(() => undefined);
-  };
-  const sendFrame = async (seenAt: number): Promise<void> => {
+  const inOrder = createQueue();
+  /** Rejects what arrives after the next meeting has started, because it would end up there. */
+  const sendOrFail = (request: () => Promise<unknown>): Promise<void> =>
+    inOrder(async () => {
+      if (latest !== recording) throw new Error('This recording has ended');
+      await request();
+    });
+  const send = (request: () => Promise<unknown>): void =>
+    void sendOrFail(request).catch(() => undefined);
+
+  const video = createScreenVideo((piece) => sendOrFail(() => call(corpus.video(piece))));
+  const sendFrame = async (seenAt: number, sinceStart: number): Promise<void> => {
     const base64 = await frame();
-    if (base64 !== undefined) send(() => call(corpus.frame(base64, seenAt)));
+    if (base64 === undefined) return;
+    send(() => call(corpus.frame(base64, seenAt)));
+    await video.add(base64, sinceStart).catch(() => undefined);
   };
   let lastFrame = Promise.resolve();
-  const takeFrame = (seenAt = Date.now()): void => {
-    lastFrame = sendFrame(seenAt);
+  const takeFrame = (startedAt: number, seenAt = Date.now()): void => {
+    lastFrame = sendFrame(seenAt, Math.max(0, seenAt - startedAt));
   };
   let timer: ReturnType<typeof setInterval> | undefined;
 
   const recording: CorpusRecording = {
     add({ samples, startMs }) {
-      if (!sent) {
+      if (!timer) {
         latest = recording;
-        // The first frame belongs to the first piece of audio.
         const startedAt = Math.round(startMs);
-        takeFrame(startedAt);
-        timer = setInterval(() => takeFrame(), FRAME_INTERVAL_MS);
-        sent = call(
-          corpus.start(recordingName(meetingId, startedAt), { userId: account.id, startedAt }),
-        ).catch(() => undefined);
+        send(() =>
+          call(
+            corpus.start(recordingName(meetingId, startedAt), { userId: account.id, startedAt }),
+          ),
+        );
+        // The first frame belongs to the first piece of audio.
+        takeFrame(startedAt, startedAt);
+        timer = setInterval(() => takeFrame(startedAt), FRAME_INTERVAL_MS);
       }
       send(() => call(corpus.audio(samples)));
     },
     stop() {
       clearInterval(timer);
-      // A frame that is just being captured belongs to the meeting.
+      // A frame that is just being captured belongs to the meeting. The start of the next one has
+      // already ended this recording.
       void lastFrame.then(() => {
-        // The start of the next meeting has already ended this recording.
-        if (latest === recording) send(() => call(corpus.stop()));
+        send(() => call(corpus.stop()));
+        video.close();
       });
     },
   };
