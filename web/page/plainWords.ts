@@ -8,7 +8,10 @@ const PLAIN: readonly (readonly [pattern: RegExp, plain: string])[] = [
   [/^(Selected folder|Path) is not a git repository/, 'This folder isn’t a git repository.'],
   [/^Repository already configured/, 'Kelvo already has this repository.'],
   [/^Repository path no longer exists/, 'This folder isn’t there any more.'],
-  [/^migration failed/, 'The facts in your account can’t be read right now. Try again later.'],
+  [
+    /^(migration|fetch) failed$/,
+    'The facts in your account can’t be read right now. Try again later.',
+  ],
   [/^Slack connection cancelled/, 'The Slack window was closed before you signed in.'],
   [/^Timed out waiting for Slack/, 'Nobody signed in within five minutes.'],
   [/^Could not (load|reach) Slack/, 'Slack can’t be reached. Are you online?'],

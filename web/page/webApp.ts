@@ -1,4 +1,4 @@
-import type { UnknownRecord } from '../../src/shared/input.ts';
+import { isRecord, type UnknownRecord } from '../../src/shared/input.ts';
 import { note } from '../../src/ui/messages.ts';
 import type { Account } from '../../standins/backEnd/accounts.ts';
 import type { StandinsInfo } from '../server.ts';
@@ -55,7 +55,9 @@ async function ask(account: Account, what: string, content?: object): Promise<Un
     method: content ? 'POST' : 'GET',
     headers: { authorization: `Bearer ${account.token}` },
     ...(content ? { body: JSON.stringify(content) } : {}),
-  });
-  if (!reply.ok) throw new Error('The web app didn’t answer. Try again in a moment.');
-  return (await reply.json()) as UnknownRecord;
+  }).catch(() => undefined);
+  // Until somebody has signed in to a guest network, it answers everything with its own page.
+  const answer: unknown = reply?.ok ? await reply.json().catch(() => undefined) : undefined;
+  if (!isRecord(answer)) throw new Error('The web app didn’t answer. Try again in a moment.');
+  return answer;
 }
