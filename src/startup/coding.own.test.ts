@@ -88,7 +88,7 @@ test('a request from the page is committed on a branch, next to an untouched che
 
   const begin = async () => {
     await click('#places [value=ORD]');
-    await run(`document.querySelector('#request').value = 'Make the request column unique'`);
+    await run(`document.querySelector('#request').value = 'Do ORD-423, please'`);
     await click('#prepare');
     await click('#start');
     await until(isShown('question-options'));
@@ -98,10 +98,10 @@ test('a request from the page is committed on a branch, next to an untouched che
   await click('#deny');
   await until(`document.querySelector('#session-state').innerText === '✓ ready for review'`);
   expect(await run(`document.querySelector('#meta').innerText`)).toMatch(
-    /^~\/Kelvo\/coding\/worktrees\/order-service\/make-the-request-column-unique · branch kelvo\/make-the-request-column-unique · \$0\.\d\d$/,
+    /^~\/Kelvo\/coding\/worktrees\/order-service\/do-ord-423-please · branch kelvo\/do-ord-423-please · \$0\.\d\d$/,
   );
   const repository = join(folder, 'data/standins/order-service');
-  const branch = 'kelvo/make-the-request-column-unique';
+  const branch = 'kelvo/do-ord-423-please';
   expect(await gitOutput(repository, ['diff', '--name-only', 'main', branch])).toBe(
     'README.md\nmigrations/013_unique_request.sql\n',
   );

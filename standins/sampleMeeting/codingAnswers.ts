@@ -1,5 +1,5 @@
-import type { ModelAnswer, PreparedAnswer, ToolCall } from '../models/answers.ts';
-import { CONNECT, NO_MODEL } from '../models/preparedAnswers.ts';
+import type { PreparedAnswer, ToolCall } from '../models/answers.ts';
+import { NO_MODEL } from '../models/preparedAnswers.ts';
 
 /** The sample people's ticket that shows how the agent works. */
 const CODING_TICKET = 'ORD-423';
@@ -88,21 +88,14 @@ const DONE = `The duplicates are removed in \`${MIGRATION}\`, and the column is 
 
 const USAGE = { input: 4200, output: 350 };
 
-/**
- * Works on the sample people's repository. Anywhere else it changes nothing, except in a new project.
- */
+/** Works on the ticket, and on nothing else that somebody asks for. */
 export const codingAnswers: PreparedAnswer = ({ tools, system, userTexts, toolResults }) => {
   const prompt = userTexts.join('\n');
+  if (!asksForTicket(prompt)) return undefined;
   if (prompt.includes("Write Kelvo's plan for")) {
-    return { text: prompt.includes('repo order-service') ? `${PLAN}\n\n${NO_MODEL}` : '' };
+    return prompt.includes('repo order-service') ? { text: `${PLAN}\n\n${NO_MODEL}` } : undefined;
   }
   if (!tools.some((name) => name.endsWith('ask_zarn'))) return undefined;
-  const [, words] = /^.+ now says: "([^]*)"$/m.exec(prompt) ?? [];
-  if (words !== undefined) return takeNote(words, toolResults);
-  if (system.includes('new, empty project')) {
-    const [, request = ''] = /^.+ said: "(.*)"$/m.exec(prompt) ?? [];
-    return takeNote(request, toolResults);
-  }
   if (!system.includes('/order-service/')) return undefined;
   // An interrupted run continues from what is there.
   const left = prompt.includes(MIGRATION) ? WORK.slice(-1) : WORK;
@@ -116,14 +109,13 @@ export const codingAnswers: PreparedAnswer = ({ tools, system, userTexts, toolRe
   return { text: `${doneOf(toolResults.at(-1))}\n\n${NO_MODEL}`, usage: USAGE };
 };
 
-/** No model was asked, so the words are only written down. */
-function takeNote(words: string, toolResults: readonly string[]): ModelAnswer {
-  if (toolResults.length > 0) {
-    return { text: `I wrote it down in NOTES.md. ${NO_MODEL} ${CONNECT}` };
-  }
-  const calls = [
-    { name: 'write_file', args: { path: 'NOTES.md', content: `- ${words}\n` } },
-    { name: 'commit', args: { message: 'Note what was asked' } },
-  ];
-  return { calls, usage: USAGE };
+/**
+ * Returns whether a prompt is about the ticket, which may be given separately or only in the engineer's
+ * words. What they say later, in the same session, is something else.
+ */
+function asksForTicket(prompt: string): boolean {
+  if (/^.+ now says: "/m.test(prompt)) return false;
+  const [request = ''] = prompt.split('\n\n', 1);
+  const [, ticket = request] = /^(?:Ticket: |<ticket key=")([\w-]+)/m.exec(request) ?? [];
+  return new RegExp(`\\b${CODING_TICKET}\\b`, 'i').test(ticket);
 }
