@@ -67,7 +67,10 @@ test('a repository is found by its project, its folder or a ticket', async () =>
   const { store } = await storeWith(undefined);
   await store.setRepo('QPX', '/src/Web');
   await store.setRepo('WEB', '/src/shop');
+  await store.setRepo('BOOKS', '/src/B\u{fc}cher'.normalize('NFD'));
   expect(store.repoNamed(' web')).toEqual({ projectKey: 'QPX', path: '/src/Web' });
+  expect(store.repoNamed('WEB')?.path).toBe('/src/shop');
+  expect(store.repoNamed('b\u{fc}cher')?.projectKey).toBe('BOOKS');
   expect(store.repoNamed('SHOP')?.projectKey).toBe('WEB');
   expect(store.repoFor('qpx-12')).toBe('/src/Web');
   expect([store.repoFor('NO-1'), store.repoFor('constructor-1')]).toEqual([null, null]);

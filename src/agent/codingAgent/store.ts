@@ -27,7 +27,10 @@ export interface CodingAgentStore {
   removeRepo(projectKey: string): Promise<void>;
   /** Returns the folder of the ticket's project. */
   repoFor(ticketKey: string): string | null;
-  /** Finds a repository by its project key or by the name of its folder, in any letter case. */
+  /**
+   * Finds a repository by its key or by the name of its folder, in any letter case. A key as it is
+   * stored comes first, since another repository's folder may have the same name.
+   */
   repoNamed(name: string): { projectKey: string; path: string } | null;
 
   sessions(): CodingSessionRecord[];
@@ -77,6 +80,9 @@ export const codingAgentStorePath = (userData: string): string =>
 export const fileStorePersistence = (path: string): StorePersistence =>
   createSettingsFile(path, { indent: 2 });
 
+/** A Mac may store the letters of a folder's name in another form than a phone sends them. */
+const looseName = (name: string) => name.trim().normalize().toLowerCase();
+
 export function projectKeyOf(ticketKey: string): string {
   return (ticketKey.split('-', 1)[0] ?? '').toUpperCase();
 }
@@ -121,11 +127,12 @@ export async function createCodingAgentStore(
       return (Object.hasOwn(settings.repoMap, key) && settings.repoMap[key]) || null;
     },
     repoNamed(name) {
-      const lowerCaseName = name.trim().toLowerCase();
-      const found = Object.entries(settings.repoMap).find(
-        ([key, path]) =>
-          key.toLowerCase() === lowerCaseName || basename(path).toLowerCase() === lowerCaseName,
-      );
+      const repos = Object.entries(settings.repoMap);
+      const found =
+        repos.find(([key]) => key === name.trim()) ??
+        repos.find(([key, path]) =>
+          [key, basename(path)].some((each) => looseName(each) === looseName(name)),
+        );
       return found ? { projectKey: found[0], path: found[1] } : null;
     },
 

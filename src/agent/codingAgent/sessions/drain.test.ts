@@ -1,3 +1,6 @@
+import { cp } from 'node:fs/promises';
+import { basename, join } from 'node:path';
+
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 
 import { newTestFolder } from '../../../shared/testFolder.ts';
@@ -55,6 +58,18 @@ test('the phone makes a request, changes it, and then starts and follows a sessi
     type: 'confirm',
     data: { problem: "Couldn't start: That confirm card has expired. Ask again." },
   });
+});
+
+test('a changed request stays in its repository, even if another folder has the same name', async () => {
+  const { relay, drain, store, repository } = await setUpSessions();
+  const other = join(newTestFolder(), basename(repository.folder));
+  await cp(repository.folder, other, { recursive: true });
+  await store.setRepo('OTHER', other);
+  relay.rows = [row('start', { request: 'Fix it', target: 'other' })];
+  await drain();
+  relay.rows = [tap('edit', { request: 'Fix the footer' })];
+  await drain();
+  expect(store.draft('s1')).toMatchObject({ request: 'Fix the footer', repoPath: other });
 });
 
 test('the phone gets the reason in one line if a session can’t start', async () => {

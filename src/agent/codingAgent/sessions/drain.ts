@@ -109,12 +109,15 @@ export function createCodingDrain({ store, relay, phone, sessions }: DrainParts)
       case 'edit': {
         const request = textField(response, 'request')?.trim();
         if (!draft || !request) break;
-        const { ticketKey, target, targetName, conversation } = draft;
+        const { ticketKey, target, targetName, repoPath, conversation } = draft;
+        // Another repository's folder may have the same name.
+        const [repo = targetName] =
+          Object.entries(store.settings().repoMap).find(([, path]) => path === repoPath) ?? [];
         await sessions.prepare({
           ref,
           request,
           ticketKey: ticketKey ?? undefined,
-          target: target === 'scratch' ? target : targetName,
+          target: target === 'scratch' ? target : repo,
           origin: 'phone',
           userId,
           conversation,
