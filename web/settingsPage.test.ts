@@ -137,6 +137,40 @@ test('the keyboard keeps its place in a list, but is never on the next row’s b
   }
 });
 
+test('a connected repository is offered to the coding agent, under a name that is still free', async () => {
+  const server = await startWebServer({ port: 0 });
+  const repos = ['orders', 'shop'].map((name) => ({ id: name, name, path: `/${name}` }));
+  const repoMap: Record<string, string> = { ORD: '/orders' };
+  const { evaluate, until, signIn, close } = await openTestWindow(server, (router) => {
+    router.handle('repos:list', () => ({ ok: true, repos }));
+    router.handle('coding-agent:get-settings', () => ({ enabled: true, repoMap }));
+    router.handle('coding-agent:pick-repo-folder', (_event, key, id) => {
+      repoMap[key] = `/${id}`;
+      return { ok: true, path: repoMap[key] };
+    });
+  });
+  const list = `document.querySelector('.things:has(select)')`;
+  const add = (name: string) =>
+    evaluate(`{
+      ${list}.querySelector('input').value = '${name}';
+      ${list}.querySelector('form button').click();
+    }`);
+  try {
+    await signIn();
+    await until(`document.querySelector('.window')`);
+    await evaluate(`location.hash = 'settings/coding'`);
+    await until(`${list}?.checkVisibility()`);
+    await add('ord');
+    await until(`document.querySelector('.toasts').innerText.startsWith('ORD is already')`);
+    await add(' my_shop');
+    await until(`${list}.innerText.includes('MY_SHOP')`);
+    expect(repoMap).toEqual({ ORD: '/orders', MY_SHOP: '/shop' });
+  } finally {
+    await close();
+    await server.close();
+  }
+});
+
 test('what is typed for one work tool stays while another is being connected', async () => {
   const server = await startWebServer({ port: 0 });
   const services: string[] = [];

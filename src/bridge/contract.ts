@@ -206,9 +206,13 @@ export interface Requests extends SettingRequests {
 
   'coding-agent:get-settings'(): CodingSettings;
   'coding-agent:set-enabled'(enabled: boolean): Answer;
-  /** If the engineer chooses no folder, `ok` is false and there is no error. */
+  /**
+   * Takes the folder of a connected repository, or asks the engineer for one. If they choose none, `ok`
+   * is false and there is no error.
+   */
   'coding-agent:pick-repo-folder'(
     projectKey: string,
+    repoId?: string,
   ): Answer<{ path: string }> | { readonly ok: false };
   'coding-agent:remove-repo'(projectKey: string): Answer;
   'coding-agent:open'(): void;
@@ -233,6 +237,7 @@ export interface Requests extends SettingRequests {
   'coding-agent-page:open-in'(ref: string, app: OpenInApp): Answer;
   'coding-agent-page:pop-out'(ref: string): Answer;
   'coding-agent-page:back'(): Answer;
+  'coding-agent-page:open-settings'(): Answer;
 
   'corpus:start'(request: { meetingId: string; meta?: RecordingMeta }): Answer;
   'corpus:audio'(request: { pcm: Bytes }): Answer;

@@ -176,7 +176,7 @@ export const DESKTOP_BRIDGE = {
   codingAgent: {
     getSettings: request('coding-agent:get-settings'),
     setEnabled: request('coding-agent:set-enabled', firstArgument()),
-    pickRepoFolder: request('coding-agent:pick-repo-folder', firstArgument()),
+    pickRepoFolder: request('coding-agent:pick-repo-folder', allArguments()),
     removeRepo: request('coding-agent:remove-repo', firstArgument()),
     open: request('coding-agent:open'),
   },
@@ -215,5 +215,6 @@ export const CODING_PAGE_BRIDGE = {
   openIn: request('coding-agent-page:open-in', allArguments()),
   popOut: request('coding-agent-page:pop-out', allArguments()),
   back: request('coding-agent-page:back', allArguments()),
+  openSettings: request('coding-agent-page:open-settings', allArguments()),
   onEvent: subscription('coding-agent-page:event'),
 } as const;

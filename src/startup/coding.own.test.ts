@@ -116,7 +116,14 @@ test('a request from the page is committed on a branch, next to an untouched che
   await vi.waitFor(() => expect(opened[2]?.isDestroyed()).toBe(true));
 
   // The program quits while a run is waiting for an answer.
-  await run(`void setTimeout(() => kelvoDesktop.codingAgent.open())`);
+  const open = `void setTimeout(() => {
+    location.hash = 'settings/coding';
+    kelvoDesktop.codingAgent.open();
+  })`;
+  await run(open);
+  await click('#add-repository');
+  await until(`globalThis.kelvoDesktop && location.hash === '#settings/coding'`);
+  await run(open);
   await until(isShown('sessions'));
   await begin();
   shell.app.quit();

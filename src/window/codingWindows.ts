@@ -22,6 +22,7 @@ interface CodingWindowsOptions {
 interface CodingWindows {
   openPage(): void;
   backToApp(): void;
+  openSettings(): void;
   popOut(ref: string): void;
   /** Closes the separate windows, with everything that was typed there. */
   closeOwn(): void;
@@ -32,6 +33,8 @@ export function createCodingWindows(options: CodingWindowsOptions): CodingWindow
   const { shell, mainWindow, pageUrl, entryUrl } = options;
   /** Keyed by what they show. */
   const own = new Map<string, ShellWindow>();
+  /** Where the web app has the agent's settings, which open the page. */
+  let settingsUrl = entryUrl;
 
   const showsPage = ({ webContents }: ShellWindow) => documentUrl(webContents.getURL()) === pageUrl;
 
@@ -62,22 +65,29 @@ export function createCodingWindows(options: CodingWindowsOptions): CodingWindow
     load(window, `${pageUrl}${query}`);
   }
 
+  function backToApp(url: string): void {
+    const window = mainWindow.current();
+    if (!window) {
+      mainWindow.open();
+      return;
+    }
+    // Loading the web app again would interrupt its current work.
+    if (showsPage(window)) load(window, url);
+    window.focus();
+  }
+
   return {
     openPage() {
       const window = mainWindow.current();
-      if (!window || options.isCaptureActive()) openOwn('');
-      else load(window, pageUrl);
-    },
-    backToApp() {
-      const window = mainWindow.current();
-      if (!window) {
-        mainWindow.open();
+      if (!window || options.isCaptureActive()) {
+        openOwn('');
         return;
       }
-      // Loading the web app again would interrupt its current work.
-      if (showsPage(window)) load(window, entryUrl);
-      window.focus();
+      settingsUrl = window.webContents.getURL();
+      load(window, pageUrl);
     },
+    backToApp: () => backToApp(entryUrl),
+    openSettings: () => backToApp(settingsUrl),
     popOut: (ref) => openOwn(`?ref=${encodeURIComponent(ref)}`),
     closeOwn: () => [...own.values()].forEach((window) => window.close()),
     push(event) {

@@ -5,7 +5,7 @@ import { DISK_FULL, isDiskFull } from '../../src/shared/diskFull.ts';
  * callers.
  */
 const PLAIN: readonly (readonly [pattern: RegExp, plain: string])[] = [
-  [/^(Selected folder|Path) is not a git repository/, 'This folder isn’t a git repository.'],
+  [/\bnot a git repository\b/, 'This folder isn’t a git repository.'],
   [/^Repository already configured/, 'Kelvo already has this repository.'],
   [/^Repository path no longer exists/, 'This folder isn’t there any more.'],
   [

@@ -14,9 +14,10 @@ beforeEach(() => void vi.spyOn(console, 'log').mockReturnValue());
 async function setUp() {
   const world = await setUpSessions();
   const actions = {
-    pickFolder: vi.fn(async (): Promise<string | undefined> => undefined),
+    pickFolder: vi.fn(async (_repoId?: string): Promise<string | undefined> => undefined),
     openPage: vi.fn(),
     backToApp: vi.fn(),
+    openSettings: vi.fn(),
     popOut: vi.fn(),
     openIn: vi.fn(async () => undefined),
   };
@@ -133,16 +134,24 @@ test('the next person to sign in can neither see nor touch somebody else’s ses
 });
 
 test('the settings report what can’t be stored, but not that a dialog was closed', async () => {
-  const { ask, actions, store } = await setUp();
-  const pick = (key: unknown) => ask('coding-agent:pick-repo-folder', key);
+  const { ask, actions, store, folder, repository } = await setUp();
+  const path = repository.folder;
+  const pick = (key: unknown, id?: string) => ask('coding-agent:pick-repo-folder', key, id);
   expect(await pick('web')).toEqual({ ok: false });
-  actions.pickFolder.mockResolvedValue('/src/web');
-  expect(await pick('web')).toEqual({ ok: true, path: '/src/web' });
-  expect(await pick('1')).toMatchObject({
+  for (const [chosen, error] of [
+    [folder, /not a git repository/],
+    [`${folder}/moved`, /is missing/],
+  ] as const) {
+    actions.pickFolder.mockResolvedValue(chosen);
+    expect(await pick('web')).toEqual({ ok: false, error: expect.stringMatching(error) });
+  }
+  actions.pickFolder.mockImplementation(async (id) => (id === 'r1' ? path : undefined));
+  expect(await pick('web', 'r1')).toEqual({ ok: true, path });
+  expect(await pick('1', 'r1')).toMatchObject({
     ok: false,
     error: expect.stringMatching(/^Invalid JIRA/),
   });
   expect(await ask('coding-agent:set-enabled', 'yes')).toMatchObject({ ok: false });
   await ask('coding-agent:remove-repo', 'qpx');
-  expect(store.settings()).toEqual({ enabled: true, repoMap: { WEB: '/src/web' } });
+  expect(store.settings()).toEqual({ enabled: true, repoMap: { WEB: path } });
 });

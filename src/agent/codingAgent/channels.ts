@@ -9,16 +9,22 @@ import { documentUrl } from '../../trust/appOrigin.ts';
 import type { CodingSessionRecord } from './codingSession.ts';
 import { OPEN_IN_APPS, type OpenInApp } from './openInApps.ts';
 import type { CodingSessions } from './sessions/sessions.ts';
+import { checkRepository } from './sessions/workFolder.ts';
 import type { CodingAgentStore } from './store.ts';
 
 /** Actions outside the page. */
 export interface CodingAgentActions {
-  /** Returns undefined if the engineer chooses no folder. */
-  pickFolder(): Promise<string | undefined>;
+  /**
+   * Returns the folder of a connected repository, or, without an id, the one that the engineer chooses.
+   * Undefined if there is none.
+   */
+  pickFolder(repoId?: string): Promise<string | undefined>;
   /** Shows the local page in the main window. */
   openPage(): void;
   /** Shows the web app in the main window again. */
   backToApp(): void;
+  /** Like `backToApp`, but shows the settings from which the local page was opened. */
+  openSettings(): void;
   /** Shows one session in a separate window. */
   popOut(ref: string): void;
   openIn(folder: string, app: OpenInApp): Promise<void>;
@@ -72,11 +78,12 @@ function registerSettings(
     onSettings();
     return { ok: true };
   });
-  router.handle('coding-agent:pick-repo-folder', async (_event, projectKey) => {
+  router.handle('coding-agent:pick-repo-folder', async (_event, projectKey, repoId) => {
     if (!isText(projectKey)) return refuse('Invalid payload: project key required');
     try {
-      const path = await actions.pickFolder();
+      const path = await actions.pickFolder(isText(repoId) ? repoId : undefined);
       if (path === undefined) return { ok: false };
+      await checkRepository(path);
       await store.setRepo(projectKey, path);
       onSettings();
       return { ok: true, path };
@@ -176,4 +183,5 @@ function registerPage(
   });
   onSession('coding-agent-page:pop-out', actions.popOut);
   handle('coding-agent-page:back', async () => actions.backToApp());
+  handle('coding-agent-page:open-settings', async () => actions.openSettings());
 }

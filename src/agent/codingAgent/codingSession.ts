@@ -83,6 +83,9 @@ export interface ConversationRef {
 
 export interface CodingSettings {
   readonly enabled: boolean;
-  /** Maps the issue tracker's project keys to the folders of their repositories. */
+  /**
+   * The folders of the repositories that the agent may work in. The key is that of their project in the
+   * issue tracker, or a short name in the same form.
+   */
   readonly repoMap: Readonly<Record<string, string>>;
 }

@@ -50,9 +50,11 @@ export async function startCoding(app: AppParts, context: AgentContext): Promise
     },
     actions: {
       ...windows,
-      async pickFolder() {
-        // Most likely, it is already connected.
-        const [known] = await context.repoServices.listRepos().catch(() => []);
+      async pickFolder(repoId) {
+        const connected = await context.repoServices.listRepos().catch(() => []);
+        if (repoId !== undefined) return connected.find(({ id }) => id === repoId)?.path;
+        // It is probably next to them.
+        const [known] = connected;
         const { canceled, filePaths } = await shell.dialog.showOpenDialog(mainWindow.current(), {
           title: 'Choose the repo folder',
           properties: ['openDirectory'],

@@ -1,7 +1,8 @@
+import type { CodingSettings } from '../../../src/agent/codingAgent/codingSession.ts';
+import type { RepoConfig } from '../../../src/data/localRepoServer/services/repoConfig.ts';
 import { el } from '../../../src/ui/elements.ts';
 import { runTask, taskButton } from '../../../src/ui/tasks.ts';
 import { call } from '../bridge.ts';
-import { icon } from '../icons.ts';
 import type { Session } from '../session.ts';
 import { group, type Group } from '../ui.ts';
 import { checkRow } from './checkRow.ts';
@@ -10,7 +11,7 @@ import type { SettingsPage } from './settingsPage.ts';
 export const codingAgentPage: SettingsPage = {
   id: 'coding',
   name: 'Coding agent',
-  groups: (context) => [agent(context), folders(context)],
+  groups: (context) => [agent(context), repositories(context)],
 };
 
 /** Whether the engineer lets Kelvo write code, and a link to its sessions. */
@@ -31,8 +32,8 @@ function agent({ bridge }: Session): Group {
   );
 }
 
-/** Where the code of each Jira project is. */
-function folders({ bridge }: Session): Group {
+/** The repositories that the agent may work in, by their keys. */
+function repositories({ bridge }: Session): Group {
   const row = ([key, path]: [string, string]): HTMLElement =>
     el(
       'li',
@@ -43,48 +44,72 @@ function folders({ bridge }: Session): Group {
         'Remove',
         async () => {
           await call(bridge.codingAgent.removeRepo(key));
-          await projects.refresh();
+          await repos.refresh();
         },
         { className: 'plain', ariaLabel: `Remove ${key}` },
       ),
     );
 
-  const form = (): HTMLElement => {
-    const key = el('input', {
+  const form = (
+    repoMap: CodingSettings['repoMap'],
+    connected: readonly RepoConfig[],
+  ): HTMLElement => {
+    const name = el('input', {
       className: 'field',
       required: true,
       autocomplete: 'off',
       spellcheck: false,
-      placeholder: 'QPX',
-      ariaLabel: 'Key of the Jira project',
+      placeholder: 'Key or name',
+      ariaLabel: 'Key of the Jira project, or a short name',
+      pattern: '\\s*[A-Za-z][A-Za-z0-9_]+\\s*',
+      title: 'Two or more of the letters A to Z, digits and _, starting with a letter',
     });
-    const choose = el('button', { className: 'button' }, icon('folder'), 'Choose its folder');
-    const hint = el(
-      'span',
-      { className: 'quiet' },
-      'Enter a project’s key, then choose its folder.',
+    const added = new Set(Object.values(repoMap));
+    const folder = el(
+      'select',
+      { className: 'field', ariaLabel: 'Repository' },
+      ...connected.map((repo) => new Option(`${repo.name}: ${repo.path}`, repo.id)),
+      new Option('Another folder …', ''),
     );
-    const line = el('form', {}, key, hint, choose);
+    folder.value = connected.find(({ path }) => !added.has(path))?.id ?? '';
+    const add = el('button', { className: 'button' }, 'Add');
+    const line = el('form', {}, name, folder, add);
     line.addEventListener('submit', (event) => {
       event.preventDefault();
-      void runTask(choose, async () => {
-        const reply = await bridge.codingAgent.pickRepoFolder(key.value);
+      void runTask(add, async () => {
+        const key = name.value.trim().toUpperCase();
+        if (Object.hasOwn(repoMap, key)) {
+          throw new Error(
+            `${key} is already in the list. Choose another name, or remove it first.`,
+          );
+        }
+        const reply = await bridge.codingAgent.pickRepoFolder(key, folder.value);
         // If the dialog was closed without a choice, there is nothing to say.
         if (!reply.ok && !('error' in reply)) return;
         await call(Promise.resolve(reply));
-        await projects.refresh();
+        await repos.refresh();
       });
     });
     return el('li', {}, line);
   };
 
-  const projects = group(
-    'Repositories by Jira project',
-    'For a ticket, Kelvo works in its project’s folder. Otherwise, you say which one.',
+  const repos = group(
+    'Where it may work',
+    'Add the repositories that Kelvo may work in. It finds a ticket’s repository by the key of the Jira project. Without Jira, any short name will do.',
     async () => {
-      const { repoMap } = await call(bridge.codingAgent.getSettings());
-      return [el('ul', { className: 'things' }, ...Object.entries(repoMap).map(row), form())];
+      const [{ repoMap }, { repos: connected }] = await Promise.all([
+        call(bridge.codingAgent.getSettings()),
+        call(bridge.repos.list()),
+      ]);
+      return [
+        el(
+          'ul',
+          { className: 'things' },
+          ...Object.entries(repoMap).map(row),
+          form(repoMap, connected),
+        ),
+      ];
     },
   );
-  return projects;
+  return repos;
 }

@@ -218,6 +218,13 @@ test('a page that stays open follows the settings, and a session that is deleted
   const { program, push, until, evaluate } = page;
   const { settings } = program;
   await until(`document.querySelector('#places input')`);
+  program.settings = { enabled: true, repoMap: {} };
+  push({ type: 'sessions' });
+  await until(`document.querySelectorAll('#places input').length === 1`);
+  // There may be repositories that only have to be added.
+  expect(await evaluate(`document.querySelector('#places :checked')`)).toBe(null);
+  await evaluate(`document.querySelector('#add-repository').click()`);
+  expect(program.asked).toEqual([['openSettings']]);
   await evaluate(`document.querySelector('#places [value=scratch]').click()`);
   program.settings = { enabled: false, repoMap: { ...settings.repoMap, WEB: '/code/site' } };
   push({ type: 'sessions' });

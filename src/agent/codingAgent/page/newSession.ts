@@ -19,20 +19,18 @@ export function createNewSession() {
   });
 
   return {
-    /** Takes the folder of each Jira project. */
+    /** Takes the repositories' folders by their keys. Where to work is the engineer's choice. */
     offer(repoMap: Readonly<Record<string, string>>): void {
       const repositories = Object.entries(repoMap);
       if (JSON.stringify(repositories) === offered) return;
       offered = JSON.stringify(repositories);
       const chosen = options().find(({ checked }) => checked)?.value;
-      part('no-repositories').hidden = repositories.length > 0;
       places.replaceChildren(
         ...repositories.map(([projectKey, path]) =>
-          place(projectKey, path.replace(/^.*[\\/]/, ''), `for ${projectKey} tickets`),
+          place(projectKey, path.replace(/^.*[\\/]/, ''), projectKey),
         ),
         place('scratch', 'New project', 'in an empty folder'),
       );
-      options()[0]!.defaultChecked = repositories.length === 0;
       for (const option of options()) if (option.value === chosen) option.checked = true;
     },
     /** Returns what the engineer typed and chose. */

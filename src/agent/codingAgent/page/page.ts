@@ -188,6 +188,7 @@ function onSession(id: string, task: (ref: string) => Promise<unknown>): void {
 }
 
 onClick('back', () => call(program.back()));
+onClick('add-repository', () => call(program.openSettings()));
 onClick('another', async () => showForm());
 onClick('cancel', cancel);
 onClick('start', async () => {

@@ -116,6 +116,12 @@ async function makeFolder(
 
 export const missingFolder = (repoPath: string) => `The repo folder ${repoPath} is missing.`;
 
+/** Throws if no session could work in the folder. */
+export async function checkRepository(repoPath: string): Promise<void> {
+  if (!existsSync(repoPath)) throw new Error(missingFolder(repoPath));
+  await git(repoPath, 'rev-parse', '--git-dir');
+}
+
 async function makeProject(folder: string, title: string): Promise<void> {
   try {
     await git(folder, 'init', '-q', '-b', 'main');
