@@ -226,6 +226,12 @@ test('a page that stays open follows the settings, and a session that is deleted
   await evaluate(`document.querySelector('#add-repository').click()`);
   expect(program.asked).toEqual([['openSettings']]);
   await evaluate(`document.querySelector('#places [value=scratch]').click()`);
+  // The ticket's project has no repository yet, so it says nothing about the place.
+  await evaluate(`{
+    const ticket = document.querySelector('#ticket');
+    ticket.value = 'web-3';
+    ticket.dispatchEvent(new Event('change'));
+  }`);
   program.settings = { enabled: false, repoMap: { ...settings.repoMap, WEB: '/code/site' } };
   push({ type: 'sessions' });
   await until(`document.querySelector('#off').checkVisibility()`);

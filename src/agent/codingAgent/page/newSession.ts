@@ -9,13 +9,21 @@ export function createNewSession() {
   const ticket = part<HTMLInputElement>('ticket');
   const places = part('places');
   const options = () => [...places.querySelectorAll('input')];
+  const chosen = () => options().find(({ checked }) => checked)?.value ?? '';
+  const choose = (place: string): void => {
+    for (const option of options()) option.checked = option.value === place;
+  };
   let offered: string | undefined;
+  let lastProject: string | undefined;
 
-  // A ticket belongs to its project's repository, unless the engineer then chooses another.
+  // A ticket belongs to its project's repository, unless the engineer then chooses another. If it has
+  // none, what they have chosen stays, but not what an earlier ticket has.
   ticket.addEventListener('change', () => {
     const [projectKey = ''] = ticket.value.trim().toUpperCase().split('-', 1);
     if (projectKey === '') return;
-    for (const option of options()) option.checked = option.value === projectKey;
+    const hasOwn = options().some(({ value }) => value === projectKey);
+    if (hasOwn || chosen() === lastProject) choose(projectKey);
+    lastProject = projectKey;
   });
 
   return {
@@ -24,20 +32,20 @@ export function createNewSession() {
       const repositories = Object.entries(repoMap);
       if (JSON.stringify(repositories) === offered) return;
       offered = JSON.stringify(repositories);
-      const chosen = options().find(({ checked }) => checked)?.value;
+      const earlier = chosen();
       places.replaceChildren(
         ...repositories.map(([projectKey, path]) =>
           place(projectKey, path.replace(/^.*[\\/]/, ''), projectKey),
         ),
         place('scratch', 'New project', 'in an empty folder'),
       );
-      for (const option of options()) if (option.value === chosen) option.checked = true;
+      choose(earlier);
     },
     /** Returns what the engineer typed and chose. */
     read: () => ({
       request: request.value.trim(),
       ticket: ticket.value.trim(),
-      target: options().find(({ checked }) => checked)?.value ?? '',
+      target: chosen(),
     }),
     askWhere(): void {
       toast('Choose where Kelvo should work.');
