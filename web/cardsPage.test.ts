@@ -13,7 +13,7 @@ import type { MemoryManager } from '../src/data/memory/memoryManager.ts';
 import { getProjectMemory } from '../src/data/memory/projectMemory.ts';
 import type { UnknownRecord } from '../src/shared/input.ts';
 import type { ShellPage } from '../src/shell/types.ts';
-import { wavBase64 } from './page/capture/wav.ts';
+import { wavFile } from './page/capture/wav.ts';
 import { startWebServer, type WebServer } from './server.ts';
 import { openTestWindow } from './testWindow.ts';
 
@@ -40,7 +40,7 @@ let page: Awaited<ReturnType<typeof startMeeting>>;
 beforeEach(async () => {
   server = await startWebServer({
     port: 0,
-    sampleMeeting: Buffer.from(wavBase64(new Int16Array(60 * 32_000).fill(900)), 'base64'),
+    sampleMeeting: wavFile(new Int16Array(60 * 32_000).fill(900)),
     preparedVendors: () => ['Google'],
   });
   page = await startMeeting();

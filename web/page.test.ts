@@ -10,7 +10,7 @@ import { loadCorpus } from '../src/devTools/recordings/loadCorpus.ts';
 import { meetingIdsIn } from '../src/devTools/voices/corpusFacts.ts';
 import type { MeetingId } from '../src/shared/ids.ts';
 import { newTestFolder } from '../src/shared/testFolder.ts';
-import { wavBase64 } from './page/capture/wav.ts';
+import { wavFile } from './page/capture/wav.ts';
 import { startWebServer, type WebServer } from './server.ts';
 import { OPEN_TONE, openTestWindow } from './testWindow.ts';
 
@@ -121,7 +121,7 @@ test('a meeting reaches the program complete, each sample of both channels once 
   );
   const server = await startWebServer({
     port: 0,
-    sampleMeeting: Buffer.from(wavBase64(samples), 'base64'),
+    sampleMeeting: wavFile(samples),
     preparedVendors: () => ['Google'],
   });
   const page = await openPage(server);
@@ -202,7 +202,7 @@ test('audio without text waits for the next start of the program, or for a model
   const server = await startWebServer({
     port: 0,
     // It must not end before the program does.
-    sampleMeeting: Buffer.from(wavBase64(new Int16Array(60 * 32_000).fill(900)), 'base64'),
+    sampleMeeting: wavFile(new Int16Array(60 * 32_000).fill(900)),
     preparedVendors: () => ['Google'],
   });
   const closed = await openPage(server, { windowMs: 60_000, isRestarted: true });
@@ -236,7 +236,7 @@ test('audio without text waits for the next start of the program, or for a model
 test('untranscribed parts of the previous meeting are shown under its name, and wait for the end of the next one', async () => {
   const server = await startWebServer({
     port: 0,
-    sampleMeeting: Buffer.from(wavBase64(new Int16Array(60 * 32_000).fill(900)), 'base64'),
+    sampleMeeting: wavFile(new Int16Array(60 * 32_000).fill(900)),
     preparedVendors: () => ['Google'],
   });
   const page = await openPage(server, { windowMs: 60_000, isAway: true });
@@ -287,7 +287,7 @@ test('untranscribed parts of the previous meeting are shown under its name, and 
 test('after a key was fixed in the settings, the previous meeting gets its text', async () => {
   const server = await startWebServer({
     port: 0,
-    sampleMeeting: Buffer.from(wavBase64(new Int16Array(60 * 32_000).fill(900)), 'base64'),
+    sampleMeeting: wavFile(new Int16Array(60 * 32_000).fill(900)),
     preparedVendors: () => ['Google'],
   });
   const page = await openPage(server, { windowMs: 60_000, isAway: true });
@@ -313,7 +313,7 @@ test('after a key was fixed in the settings, the previous meeting gets its text'
 test('a page that is reloaded asks again for the text that it was waiting for', async () => {
   const server = await startWebServer({
     port: 0,
-    sampleMeeting: Buffer.from(wavBase64(new Int16Array(60 * 32_000).fill(900)), 'base64'),
+    sampleMeeting: wavFile(new Int16Array(60 * 32_000).fill(900)),
     preparedVendors: () => ['Google'],
   });
   const page = await openPage(server, { windowMs: 1000 });
@@ -354,7 +354,7 @@ test('a page that is reloaded asks again for the text that it was waiting for', 
 test('what is said while the disk is full is stored once there is room', async () => {
   const server = await startWebServer({
     port: 0,
-    sampleMeeting: Buffer.from(wavBase64(new Int16Array(32_000).fill(900)), 'base64'),
+    sampleMeeting: wavFile(new Int16Array(32_000).fill(900)),
     preparedVendors: () => ['Google'],
   });
   const page = await openPage(server);
@@ -398,7 +398,7 @@ test('what is said while the disk is full is stored once there is room', async (
 test('a page that starts on a full disk finds earlier meetings, and writes down their rest, once there is room', async () => {
   const server = await startWebServer({
     port: 0,
-    sampleMeeting: Buffer.from(wavBase64(new Int16Array(60 * 32_000).fill(900)), 'base64'),
+    sampleMeeting: wavFile(new Int16Array(60 * 32_000).fill(900)),
     preparedVendors: () => ['Google'],
   });
   const counts = { decisions: 0, actions: 0, topics: 0, openQuestions: 0 };
@@ -457,7 +457,7 @@ test('a page that starts on a full disk finds earlier meetings, and writes down 
 test('while recording, every place shows it, a wrong key is reported immediately, and signing out asks first', async () => {
   const server = await startWebServer({
     port: 0,
-    sampleMeeting: Buffer.from(wavBase64(new Int16Array(60 * 32_000).fill(900)), 'base64'),
+    sampleMeeting: wavFile(new Int16Array(60 * 32_000).fill(900)),
     preparedVendors: () => ['Google'],
   });
   const page = await openPage(server, { windowMs: 60_000 });
@@ -747,7 +747,7 @@ test('without anybody at the window, the sample meeting plays and its transcript
   const ended = new Promise<void>((resolve) => (hasEnded = resolve));
   const server = await startWebServer({
     port: 0,
-    sampleMeeting: Buffer.from(wavBase64(new Int16Array(16_000).fill(900)), 'base64'),
+    sampleMeeting: wavFile(new Int16Array(16_000).fill(900)),
     onTranscript(text) {
       printed.push(text);
       if (text.includes('ended')) hasEnded();

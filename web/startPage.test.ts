@@ -1,13 +1,13 @@
 import { expect, test, vi } from 'vitest';
 
-import { wavBase64 } from './page/capture/wav.ts';
+import { wavFile } from './page/capture/wav.ts';
 import { startWebServer } from './server.ts';
 import { openTestWindow } from './testWindow.ts';
 
 test('the start of a meeting names it, and says immediately if nothing here could transcribe it', async () => {
   const server = await startWebServer({
     port: 0,
-    sampleMeeting: Buffer.from(wavBase64(new Int16Array(60 * 32_000).fill(900)), 'base64'),
+    sampleMeeting: wavFile(new Int16Array(60 * 32_000).fill(900)),
   });
   let isServerThere = false;
   let briefings = 0;

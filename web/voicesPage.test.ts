@@ -5,7 +5,7 @@ import { createVoiceprintStore } from '../src/agent/speaker/voiceprintStore.ts';
 import { createTestRouter } from '../src/bridge/testRouter.ts';
 import { openDatabase } from '../src/data/memory/database.ts';
 import { SAMPLE_ACCOUNTS } from '../standins/backEnd/accounts.ts';
-import { wavBase64 } from './page/capture/wav.ts';
+import { wavFile } from './page/capture/wav.ts';
 import { startWebServer } from './server.ts';
 import { openTestWindow } from './testWindow.ts';
 
@@ -63,7 +63,7 @@ test('“No” forgets a voice that two meetings agree on; only “Never” refu
 test('a meeting’s voices appear once its last words have been transcribed', async () => {
   const server = await startWebServer({
     port: 0,
-    sampleMeeting: Buffer.from(wavBase64(new Int16Array(32_000).fill(900)), 'base64'),
+    sampleMeeting: wavFile(new Int16Array(32_000).fill(900)),
     preparedVendors: () => ['Google'],
   });
   let writeDown: (() => void) | undefined;

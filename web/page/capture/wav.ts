@@ -2,12 +2,17 @@ import { CHANNELS, MICROPHONE, SAMPLE_RATE } from './format.ts';
 
 const HEADER_BYTES = 44;
 
-/**
- * Returns the interleaved samples as a 16-bit PCM WAV file, in base64. In a room, a single microphone
- * picks up everybody. As the second of two channels it would mark all of them as the engineer, so it is
- * sent as a single channel.
- */
+/** Returns the same as `wavFile`, in base64. */
 export function wavBase64(heard: Int16Array, isRoom = false): string {
+  return toBase64(wavFile(heard, isRoom));
+}
+
+/**
+ * Returns the interleaved samples as a 16-bit PCM WAV file. In a room, a single microphone picks up
+ * everybody. As the second of two channels it would mark all of them as the engineer, so it is sent as
+ * a single channel.
+ */
+export function wavFile(heard: Int16Array, isRoom = false): Uint8Array {
   const channels = isRoom ? 1 : CHANNELS;
   const samples = isRoom ? heard.filter((_, at) => at % CHANNELS === MICROPHONE) : heard;
   const file = new Uint8Array(HEADER_BYTES + samples.length * 2);
@@ -28,7 +33,7 @@ export function wavBase64(heard: Int16Array, isRoom = false): string {
   text(36, 'data');
   view.setUint32(40, samples.length * 2, true);
   new Int16Array(file.buffer, HEADER_BYTES).set(samples);
-  return toBase64(file);
+  return file;
 }
 
 /** The browser's own way takes no time, and Node, which runs tests of this page, doesn't have it yet. */
