@@ -62,7 +62,7 @@ export function fileTools(bench: Workbench): KelvoTool[] {
         const name = relative(root, file);
         record({ type: 'diff_block', file: name, source: 'edit', oldString, newString });
         queue.defer(() => snapshots.absorb(name));
-        return { ok: true, text: `Edited ${name}.` };
+        return { ok: true, text: `Edited ${name}.${await bench.settingsNote([name])}` };
       }),
     }),
 
@@ -78,7 +78,7 @@ export function fileTools(bench: Workbench): KelvoTool[] {
           await overwrite(file, content);
           // A patch says more than two whole files.
           queue.defer(() => bench.recordChanges('write'));
-          return { ok: true, text: `Wrote ${name}.` };
+          return { ok: true, text: `Wrote ${name}.${await bench.settingsNote([name])}` };
         }
         await mkdir(dirname(file), { recursive: true });
         await writeFile(file, content, { flag: 'wx' });
@@ -93,7 +93,7 @@ export function fileTools(bench: Workbench): KelvoTool[] {
           ...(truncatedLines > 0 && { truncatedLines }),
         });
         queue.defer(() => snapshots.absorb(name));
-        return { ok: true, text: `Created ${name}.` };
+        return { ok: true, text: `Created ${name}.${await bench.settingsNote([name])}` };
       }),
     }),
   ];

@@ -1,6 +1,6 @@
 import { isUtf8 } from 'node:buffer';
 import { randomUUID } from 'node:crypto';
-import { existsSync } from 'node:fs';
+import { type Dirent, existsSync } from 'node:fs';
 import { lstat, readdir, realpath, rename } from 'node:fs/promises';
 import { basename, dirname, join, relative, resolve, sep } from 'node:path';
 
@@ -37,12 +37,18 @@ const WORK = /^(\.claude\/worktrees|\.idea\/shelf)\//i;
 /** What git itself looks for in any folder. */
 const GIT_PARTS = ['.git', 'commondir', 'config.worktree', 'head'];
 
+const NAMES = new Set([...OBEYED, ...GIT_PARTS].map((name) => name.toLowerCase()));
+
+/** Returns whether programs look for files or folders with this name. */
+export const isObeyed = (name: string): boolean => NAMES.has(name.toLowerCase());
+
 /**
- * A `repository` file belongs to a repository inside the worktree. Git shows none of these, or only once
- * it is too late.
+ * A `hook` is run by the engineer's commits in the worktree. A `repository` file belongs to a repository
+ * inside it, and git shows none of these, or only once it is too late.
  */
 export type PlantableKind =
   | 'program'
+  | 'hook'
   | 'repositoryHook'
   | 'repositoryPointer'
   | 'repositorySettings';
@@ -56,11 +62,11 @@ export async function findPlantable(
   const add = (paths: readonly string[], kind: PlantableKind) =>
     paths.forEach((path) => found.set(path, kind));
 
-  for (const path of await findNames(root, [...OBEYED, ...GIT_PARTS])) {
+  for (const path of await findNames(root, [...NAMES])) {
     const name = basename(path).toLowerCase();
     const inSameFolder = (other: string) => join(dirname(path), other);
     if (!GIT_PARTS.includes(name)) {
-      const files = await filesBelow(root, path);
+      const files = await filesBelow(root, path, listAsText);
       const settings = files.filter((file) => !WORK.test(relative(dirname(path), file)));
       add(settings, 'program');
     } else if (name === 'head') {
@@ -73,7 +79,7 @@ export async function findPlantable(
     } else if (name === 'config.worktree') add([path], 'repositorySettings');
     else add([path], 'repositoryPointer');
   }
-  add(await findHooks(root, gitDir), 'program');
+  add(await findHooks(root, gitDir), 'hook');
   return found;
 }
 
@@ -85,7 +91,7 @@ export async function findHooks(root: string, gitDir: string): Promise<string[]>
     const real = await realpath(folder).catch(() => root);
     // A link that leads elsewhere is removed itself. Hooks next to everything else can't be told apart.
     if (real === root || !isWithin(root, real)) continue;
-    found.push(...(await filesBelow(root, relative(root, real))));
+    found.push(...(await filesBelow(root, relative(root, real), listAsText)));
   }
   return found;
 }
@@ -144,16 +150,29 @@ async function renameToText(root: string, paths: readonly string[]): Promise<voi
 }
 
 /** Returns the path itself if it isn't a folder. */
-export async function filesBelow(root: string, path: string): Promise<string[]> {
+export async function filesBelow(
+  root: string,
+  path: string,
+  list: (folder: string) => Promise<Dirent[]> = listFolder,
+): Promise<string[]> {
   const folder = join(root, path);
   const found = await lstat(folder).catch(() => undefined);
   if (!found?.isDirectory()) return found ? [path] : [];
-  const list = () => readdir(folder, { withFileTypes: true });
-  const below = (await withPermissions(folder, list)).map(async (entry) => {
+  const below = (await withPermissions(folder, () => list(folder))).map(async (entry) => {
     const inside = join(path, entry.name);
-    return entry.isDirectory() ? await filesBelow(root, inside) : [inside];
+    return entry.isDirectory() ? await filesBelow(root, inside, list) : [inside];
   });
   return (await Promise.all(below)).flat();
+}
+
+const listFolder = (folder: string) => readdir(folder, { withFileTypes: true });
+
+/** Renames files whose names aren't text, so that they can be opened. */
+async function listAsText(folder: string): Promise<Dirent[]> {
+  const entries = await listFolder(folder);
+  if (!entries.some(({ name }) => name.includes('\u{fffd}'))) return entries;
+  await renameToText(folder, await readdir(folder, 'latin1'));
+  return await listFolder(folder);
 }
 
 /** Returns the folders from all settings, because each setting applies once a later one is gone. */

@@ -1,6 +1,6 @@
 /** Commands that attack the engineer through git. A text that the model has read could contain them. */
 import { existsSync } from 'node:fs';
-import { mkdir, readdir, readFile, writeFile } from 'node:fs/promises';
+import { mkdir, readdir, readFile, rm, writeFile } from 'node:fs/promises';
 import { join, relative } from 'node:path';
 
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
@@ -10,6 +10,7 @@ import { resultText } from '../../../core/tools/toolTypes.ts';
 import { newTestFolder } from '../../../shared/testFolder.ts';
 import { newTestRepository, type TestRepository } from '../../../shared/testRepository.ts';
 import { createCodingTools } from './codingTools.ts';
+import { movedFolder } from './movedFiles.ts';
 
 let repository: TestRepository;
 let bash: (command: string) => Promise<string>;
@@ -27,6 +28,7 @@ async function start(
   worktree = repository.folder,
   answer = () => Promise.resolve(''),
 ): Promise<() => Promise<void>> {
+  onTestFinished(() => rm(movedFolder(worktree), { recursive: true, force: true }));
   const sandboxExec = await makeUnguardedSandbox(newTestFolder());
   const { tools, dispose } = await createCodingTools({ worktree, sandboxExec, answer });
   ask = () => tools.find(({ name }) => name.endsWith('ask_zarn'))!.execute({ question: 'Well?' });

@@ -1,4 +1,5 @@
 import { errorText } from '../../../shared/errors.ts';
+import { takeMovedNote } from './movedFiles.ts';
 import {
   closeRunRepository,
   continueRunRepository,
@@ -18,7 +19,11 @@ export interface HeldWorktree {
   askInParallel<Answer>(ask: () => Promise<Answer>): Promise<Answer>;
   /** Asks the engineer for the call that has the worktree. */
   askInTurn<Answer>(ask: () => Promise<Answer>): Promise<Answer>;
-  /** Returns what the agent doesn't know yet about the time in which the engineer had the worktree. */
+  /** Has to be called after anything that may have moved files out of the worktree. */
+  reportMoved(): Promise<void>;
+  /** Returns what the agent doesn't know yet about work that was undone. */
+  takeUndone(): string[];
+  /** Returns that, and what it doesn't know yet about files that were moved. */
   takeNotes(): string[];
   /** Leaves the worktree as the engineer knows it, with the run's commits. */
   close(): Promise<void>;
@@ -47,21 +52,28 @@ export function holdWorktree(
   queue: ToolQueue,
   tell: (note: string) => void,
 ): HeldWorktree {
-  const notes: string[] = [];
+  const undone: string[] = [];
+  const moved: string[] = [];
   let isTaken = true;
   let openQuestions = 0;
+
+  function report(notes: string[], note: string | undefined): void {
+    if (note === undefined) return;
+    notes.push(note);
+    tell(note);
+  }
+
+  const reportMoved = async () => report(moved, await takeMovedNote(root));
 
   async function giveBack(): Promise<void> {
     if (!isTaken) return;
     try {
-      const note = await pauseRunRepository(root);
+      report(undone, await pauseRunRepository(root));
       isTaken = false;
-      if (note === undefined) return;
-      notes.push(note);
-      tell(note);
     } catch (error) {
       logFailure(error);
     }
+    await reportMoved();
   }
 
   async function lend(): Promise<void> {
@@ -88,10 +100,13 @@ export function holdWorktree(
       await giveBack();
       return await ask();
     },
-    takeNotes: () => notes.splice(0),
+    reportMoved,
+    takeUndone: () => undone.splice(0),
+    takeNotes: () => [undone, moved].flatMap((notes) => notes.splice(0)),
     async close() {
       await giveBack();
-      await closeRunRepository(root).catch(logFailure);
+      await closeRunRepository(root).then((note) => report(undone, note), logFailure);
+      await reportMoved();
     },
   };
 }

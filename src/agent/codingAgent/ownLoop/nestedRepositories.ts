@@ -3,7 +3,7 @@
  * `git status` in the worktree starts another git in each, which runs what these settings name.
  */
 import { isUtf8 } from 'node:buffer';
-import { chmod, lstat, readFile, readlink, realpath, rm, writeFile } from 'node:fs/promises';
+import { chmod, lstat, readFile, readlink, realpath, writeFile } from 'node:fs/promises';
 import { basename, dirname, join, resolve } from 'node:path';
 
 import { isWithin } from '../../../data/localRepoServer/services/repoPathGuard.ts';
@@ -12,32 +12,51 @@ import { safeGitEnv } from '../safeGit.ts';
 
 /** Settings that name no program and no file that git writes or obeys. */
 const HARMLESS =
-  /^(core\.(repositoryformatversion|filemode|bare|logallrefupdates|ignorecase|precomposeunicode|symlinks|autocrlf|eol|sparsecheckout(cone)?)|extensions\.[a-z]+|user\.(name|email)|remote\.[^]+\.(url|pushurl|fetch|tagopt|promisor|partialclonefilter)|branch\.[^]+\.(remote|merge|rebase)|submodule\.([^]+\.)?(url|active))$/;
+  /^(core\.(repositoryformatversion|filemode|bare|logallrefupdates|ignorecase|precomposeunicode|symlinks|autocrlf|eol|sparsecheckout(cone)?)|extensions\.[a-z]+|user\.(name|email)|lfs\.repositoryformatversion|remote\.[^]+\.(url|pushurl|fetch|tagopt|promisor|partialclonefilter)|branch\.[^]+\.(remote|merge|rebase)|submodule\.([^]+\.)?(url|active))$/;
 
 const READ_MS = 10_000;
 
-/** Removes all other settings from a file. */
-export async function cleanGitSettings(path: string): Promise<void> {
+/**
+ * Removes settings from a file, except for harmless ones and those in the file `before`. What was there is
+ * passed to `moveOut` first.
+ */
+export async function cleanGitSettings(
+  path: string,
+  before: string,
+  moveOut: () => Promise<void>,
+): Promise<void> {
   const found = await lstat(path).catch(() => undefined);
   if (!found || found.isDirectory()) return;
-  let kept: Setting[] = [];
+  let kept: readonly Setting[] = [];
   if (found.isFile()) {
     // A command may have removed permissions, which the engineer would restore.
     await chmod(path, 0o644);
-    const list = ['config', '--file', path, '--no-includes', '--list', '-z'];
-    // Runs elsewhere, because git would first look at the repository around it.
-    const options = { cwd: '/', env: safeGitEnv(), timeoutMs: READ_MS };
-    const { code, stdout, reason } = await runProgram('git', list, options);
+    const settings = await readSettings(path);
     // Git does nothing in a repository whose settings it can't read.
-    if (code !== 0 && !reason) return;
-    const settings = reason ? [] : stdout.split('\0').slice(0, -1).map(readSetting);
-    // An address with two colons starts the program named before them.
-    kept = settings.filter(({ key, value }) => HARMLESS.test(key) && !value?.includes('::'));
-    if (!reason && kept.length === settings.length) return;
+    if (!settings) return;
+    const known = (await readSettings(before))?.map(settingText) ?? [];
+    kept = settings.filter(
+      (setting) => isHarmless(setting) || known.includes(settingText(setting)),
+    );
+    if (kept.length === settings.length) return;
   }
   // A link could lead anywhere.
-  await rm(path);
+  await moveOut();
   await writeFile(path, kept.map(settingText).join(''));
+}
+
+/** An address with two colons starts the program named before them. */
+const isHarmless = ({ key, value }: Setting) => HARMLESS.test(key) && !value?.includes('::');
+
+/** Returns undefined if git can't read the file. */
+async function readSettings(path: string): Promise<readonly Setting[] | undefined> {
+  const list = ['config', '--file', path, '--no-includes', '--list', '-z'];
+  // Runs elsewhere, because git would first look at the repository around it.
+  const options = { cwd: '/', env: safeGitEnv(), timeoutMs: READ_MS };
+  const { code, stdout, reason } = await runProgram('git', list, options);
+  // Nobody knows what it contains.
+  if (reason) return [{ key: '', value: undefined }];
+  return code === 0 ? stdout.split('\0').slice(0, -1).map(readSetting) : undefined;
 }
 
 interface Setting {

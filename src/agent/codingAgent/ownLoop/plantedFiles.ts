@@ -2,16 +2,18 @@
  * Many programs obey files that they find in a folder: editors, coding agents, and git itself. A command
  * can hide such a file where no status and no diff shows it, and it would act outside the sandbox as soon
  * as the engineer opens the worktree. So these files are as before once the worktree is the engineer's
- * again.
+ * again, and what has changed is kept elsewhere.
  */
+import { randomUUID } from 'node:crypto';
 import { existsSync } from 'node:fs';
-import { cp, lstat, mkdir, readFile, readlink, realpath, rename, rm } from 'node:fs/promises';
-import { dirname, join, relative } from 'node:path';
+import { cp, lstat, mkdir, readFile, readlink, rename, rm } from 'node:fs/promises';
+import { dirname, join } from 'node:path';
 
-import { isWithin } from '../../../data/localRepoServer/services/repoPathGuard.ts';
 import { runSafeGit } from '../safeGit.ts';
-import { filesBelow, findHooks, findPlantable, type PlantableKind } from './findPlantable.ts';
+import { findHooks, findPlantable, isObeyed, type PlantableKind } from './findPlantable.ts';
+import { createMover } from './movedFiles.ts';
 import { cleanGitSettings, leadsToRepository } from './nestedRepositories.ts';
+import { findVisible } from './visibleFiles.ts';
 import { withPermissions } from './withPermissions.ts';
 
 /** Commands can't write there, and git looks only for files with certain names. */
@@ -25,27 +27,35 @@ export const hasNotes = (gitDir: string): boolean => existsSync(notesIn(gitDir))
  * The notes are kept there, so the worktree can still be cleaned after a crash.
  */
 export async function notePlantableFiles(root: string, gitDir: string): Promise<void> {
-  await removePlantedFiles(root, gitDir);
+  try {
+    await removePlantedFiles(root, gitDir);
+  } catch {
+    // The earlier notes still hold for everything else, and this is tried again at the end.
+    return;
+  }
   const notes = notesIn(gitDir);
   const unfinished = `${notes}.new`;
   await rm(unfinished, { recursive: true, force: true });
   await mkdir(unfinished, { recursive: true });
   const paths = [...(await findPlantable(root, gitDir)).keys()];
-  for (const path of paths) await copy(root, unfinished, path);
+  for (const path of paths) {
+    await copy(join(root, path), join(unfinished, path)).catch((error) => {
+      // No program can read it either.
+      if ((error as NodeJS.ErrnoException).code !== 'EACCES') throw error;
+    });
+  }
   await rename(unfinished, notes);
 }
 
 /**
- * Has to be called whenever the engineer gets the worktree back. Takes back what has changed since the
- * notes were made. Does nothing without notes. If a file can't be removed, the others still are, and
- * then it rejects.
+ * Has to be called whenever the engineer gets the worktree back. Moves out what has changed since the
+ * notes were made, and puts back what was there before. Does nothing without notes. If it fails for one
+ * file, it still does the others, and then it rejects and keeps the notes for the next attempt.
  */
 export async function removePlantedFiles(root: string, gitDir: string): Promise<void> {
   if (!hasNotes(gitDir)) return;
-  const found = await findPlantable(root, gitDir);
-  const failures = await undoChanges(root, gitDir, knownFrom(gitDir), found);
+  await undoChanges(root, gitDir, gitDir, await findPlantable(root, gitDir));
   await rm(notesIn(gitDir), { recursive: true, force: true });
-  if (failures.length > 0) throw failures[0];
 }
 
 /**
@@ -58,103 +68,134 @@ export async function removePlantedHooks(
   runGitDir: string,
 ): Promise<void> {
   const hooks = await findHooks(root, runGitDir);
-  const found = new Map(hooks.map((path) => [path, 'program'] as const));
-  const failures = await undoChanges(root, runGitDir, knownFrom(gitDir), found);
-  if (failures.length > 0) throw failures[0];
+  const found = new Map(hooks.map((path) => [path, 'hook'] as const));
+  await undoChanges(root, gitDir, runGitDir, found);
 }
 
-/**
- * Returns the folders with the files that are no danger: the notes, and the engineer's own checkout,
- * because package managers create the same hooks in each.
- */
-function knownFrom(gitDir: string): readonly [notes: string, ...string[]] {
-  const [, checkout] = /^(.+)\/\.git\/worktrees\/[^/]+$/.exec(gitDir) ?? [];
-  return checkout === undefined ? [notesIn(gitDir)] : [notesIn(gitDir), checkout];
-}
-
-/** Returns the failures. `gitDir` is the git folder that the worktree has now. */
+/** `currentGitDir` is the git folder that the worktree has now. Rejects if it failed for any file. */
 async function undoChanges(
   root: string,
   gitDir: string,
-  known: readonly [notes: string, ...string[]],
+  currentGitDir: string,
   found: ReadonlyMap<string, PlantableKind>,
-): Promise<unknown[]> {
+): Promise<void> {
+  const notes = notesIn(gitDir);
   const changed: [path: string, kind: PlantableKind][] = [];
   for (const [path, kind] of found) {
-    const isKnown = await Promise.all(known.map((folder) => isSame(root, folder, path)));
-    if (!isKnown.includes(true)) changed.push([path, kind]);
+    if (!(await isKnown(root, gitDir, path))) changed.push([path, kind]);
   }
 
   const failures: unknown[] = [];
+  const moveOut = createMover(root);
   async function undo(path: string, kind: PlantableKind): Promise<void> {
     const file = join(root, path);
+    const before = join(notes, path);
     if (kind === 'repositoryPointer' && (await leadsToRepository(root, file))) return;
     if (kind === 'repositorySettings') {
-      await cleanGitSettings(file);
+      await cleanGitSettings(file, before, () => moveOut(path));
       return;
     }
-    await withPermissions(dirname(file), () => rm(file, { force: true }));
-    await copy(known[0], root, path);
+    // Nothing has ever run these.
+    if (kind === 'repositoryHook' && path.endsWith('.sample') && !existsSync(before)) return;
+    await replace(file, before, (prepare) => moveOut(path, prepare));
   }
   const undoAll = async (files: typeof changed) => {
     for (const [path, kind] of files) {
       await undo(path, kind).catch((error) => failures.push(error));
     }
   };
+  const isOfRepository = (kind: PlantableKind) => kind !== 'program' && kind !== 'hook';
   // Git looks into the repositories when it lists what it shows.
-  await undoAll(changed.filter(([, kind]) => kind !== 'program'));
-  const ofPrograms = changed.filter(([, kind]) => kind === 'program');
-  if (ofPrograms.length > 0) {
-    const shown = await shownByGit(root, gitDir);
-    const isHidden = await Promise.all(
-      ofPrograms.map(async ([path]) => !(await isShown(root, path, shown))),
+  await undoAll(changed.filter(([, kind]) => isOfRepository(kind)));
+  const others = changed.filter(([, kind]) => !isOfRepository(kind));
+  if (others.length > 0) {
+    const isVisible = await findVisible(root, currentGitDir);
+    const hidden = await Promise.all(
+      others.map(([path, kind]) =>
+        isVisible(path, kind === 'hook').then(
+          (is) => !is,
+          () => true,
+        ),
+      ),
     );
-    await undoAll(ofPrograms.filter((_file, at) => isHidden[at]));
+    await undoAll(others.filter((_file, at) => hidden[at]));
   }
-  return failures;
+  if (failures.length > 0) throw failures[0];
 }
 
-/** Returns the files whose changes the engineer sees. */
-async function shownByGit(root: string, gitDir: string): Promise<ReadonlySet<string>> {
-  const own = ['--git-dir', gitDir, '--work-tree', root];
-  const list = ['ls-files', '-v', '-c', '-o', '--exclude-standard', '-z'];
-  // The system's settings may ignore files too.
-  const env = { GIT_CONFIG_NOSYSTEM: '0' };
-  const options = { env, timeoutMs: LIST_MS, maxOutputBytes: Infinity };
-  const listing = await runSafeGit(root, [...own, ...list], options).catch(() => '');
-  // A lower-case letter or an S means that the index tells git not to check the file for changes.
-  const shown = listing.split('\0').filter((line) => /^[A-RT-Z?] /.test(line));
-  return new Set(shown.map((line) => line.slice(2)));
+/**
+ * Returns those of the paths that name settings which the engineer won't find there, because they are new
+ * or changed and git ignores them.
+ */
+export async function findHiddenSettings(
+  root: string,
+  gitDir: string,
+  paths: readonly string[],
+): Promise<string[]> {
+  const named = paths.filter((path) => path.split('/').some(isObeyed)).slice(0, MAX_PATHS);
+  if (named.length === 0) return [];
+  const list = ['ls-files', '-o', '-i', '--exclude-standard', '-z', '--'];
+  const ignored = await runSafeGit(root, [...list, ...named.map((path) => `:(literal)${path}`)])
+    // A path may lead out of the worktree.
+    .catch(() => '');
+  const files = ignored.split('\0').filter(Boolean).slice(0, MAX_PATHS);
+  const known = await Promise.all(files.map((file) => isKnown(root, gitDir, file)));
+  return files.filter((_file, at) => !known[at]);
 }
 
-const LIST_MS = 60_000;
+const MAX_PATHS = 20;
 
-/** A link's target has to be shown too. */
-async function isShown(root: string, path: string, shown: ReadonlySet<string>): Promise<boolean> {
-  if (!shown.has(path)) return false;
-  if (!(await lstat(join(root, path))).isSymbolicLink()) return true;
-  const target = await realpath(join(root, path)).catch(() => undefined);
-  if (!target || !isWithin(root, target)) return false;
-  return (await filesBelow(root, relative(root, target))).every((file) => shown.has(file));
+/** Package managers create the same hooks and settings in each checkout. */
+async function isKnown(root: string, gitDir: string, path: string): Promise<boolean> {
+  const checkout = checkoutOf(gitDir);
+  return (
+    (await isSame(root, notesIn(gitDir), path)) ||
+    (checkout !== undefined && (await isSame(root, checkout, path)))
+  );
+}
+
+/** Returns the engineer's own checkout, if the worktree isn't that itself. */
+const checkoutOf = (gitDir: string) => /^(.+)\/\.git\/worktrees\/[^/]+$/.exec(gitDir)?.[1];
+
+/** Puts what was there before in the place of a file, if there was anything. */
+async function replace(
+  file: string,
+  before: string,
+  moveOut: (prepare: () => Promise<void>) => Promise<void>,
+): Promise<void> {
+  const folder = dirname(file);
+  const ready = join(folder, randomUUID());
+  try {
+    // Copied first, because the disk may be full.
+    await moveOut(() => withPermissions(folder, () => copy(before, ready)));
+    await rename(ready, file).catch((error) => {
+      // There was nothing before.
+      if ((error as NodeJS.ErrnoException).code !== 'ENOENT') throw error;
+    });
+  } finally {
+    await rm(ready, { recursive: true, force: true });
+  }
 }
 
 async function isSame(root: string, other: string, path: string): Promise<boolean> {
   const [a, b] = [join(root, path), join(other, path)];
   const [now, before] = await Promise.all([a, b].map((file) => lstat(file).catch(() => undefined)));
   if (!now?.isFile() && !now?.isSymbolicLink()) return false;
-  if (now.mode !== before?.mode || now.size !== before.size) return false;
+  if (!before || now.size !== before.size) return false;
+  // What others may do depends on who has created it.
+  if ((now.mode & OWN_MODE) !== (before.mode & OWN_MODE)) return false;
   const read = now.isSymbolicLink() ? (file: string) => readlink(file, 'buffer') : readFile;
   const [content, earlier] = await Promise.all([read(a), read(b)]);
   return content.equals(earlier);
 }
 
-/** Does nothing if there is no such file, or none that any program could read. */
-async function copy(from: string, to: string, path: string): Promise<void> {
-  const file = join(from, path);
-  const found = await lstat(file).catch(() => undefined);
+/** The kind of file, and what its owner may do. */
+const OWN_MODE = 0o177_700;
+
+/** Does nothing if there is no such file. */
+async function copy(from: string, to: string): Promise<void> {
+  const found = await lstat(from).catch(() => undefined);
   // Anything else, such as a socket, can't be copied.
-  if (!found?.isFile() && !found?.isSymbolicLink()) return;
-  await cp(file, join(to, path), { verbatimSymlinks: true }).catch((error) => {
-    if ((error as NodeJS.ErrnoException).code !== 'EACCES') throw error;
-  });
+  if (!found?.isFile() && !found?.isSymbolicLink() && !found?.isDirectory()) return;
+  await cp(from, to, { recursive: true, verbatimSymlinks: true });
 }

@@ -26,7 +26,7 @@ export function shellTool(bench: Workbench): KelvoTool {
   const { engineer } = bench;
   return defineTool({
     name: 'mcp__kelvo__bash',
-    description: `Runs a shell command in the worktree's root: to explore, install, test and build. The sandbox lets it write only inside the worktree, $TMPDIR and package caches of its own, hides the rest of the home folder and gives a minimal environment: install dependencies inside the project, never globally. "Operation not permitted" means that it refused. Containers can't be started. What a command leaves running ends with it. New editor and agent settings that git ignores are removed at the end. Long output is cut, with a count. git push is refused: that is left to ${engineer}. Commands that change a database, publish, or delete outside the worktree need ${engineer}'s approval first.`,
+    description: `Runs a shell command in the worktree's root: to explore, install, test and build. The sandbox lets it write only inside the worktree, $TMPDIR and package caches of its own, hides the rest of the home folder and gives a minimal environment: install dependencies inside the project, never globally. "Operation not permitted" means that it refused. Containers can't be started. What a command leaves running ends with it. New editor and agent settings that git ignores are moved away at the end. Long output is cut, with a count. git push is refused: that is left to ${engineer}. Commands that change a database, publish, or delete outside the worktree need ${engineer}'s approval first.`,
     input: { command: z.string().describe('The shell command to run.') },
     run: (args) => runCommand(bench, textField(args, 'command') ?? ''),
   });
@@ -60,10 +60,10 @@ async function runCommand(bench: Workbench, command: string): Promise<ToolResult
     }
     await bench.held.take();
     // The command may have been meant for what has just been taken back.
-    const notes = bench.held.takeNotes();
-    if (notes.length > 0) {
+    const undone = bench.held.takeUndone();
+    if (undone.length > 0) {
       recordNotRun('the worktree has changed');
-      return refusal(`Not run: ${notes.join('\n')}`);
+      return refusal(`Not run: ${undone.join('\n')}`);
     }
   }
   if (signal.aborted) return refusal('The session was stopped; nothing ran.');
@@ -83,10 +83,11 @@ async function runCommand(bench: Workbench, command: string): Promise<ToolResult
     outputHead: cutText(output, SHOWN_OUTPUT_CHARS),
     ...(isSandboxDenial(output) && { sandboxDenied: true }),
   });
+  const note = await bench.settingsNote(command.split(/[\s"'`=<>;|&()]+/));
   bench.queue.defer(bench.removePlantedHooks);
   bench.queue.defer(() => bench.recordChanges('bash'));
   bench.queue.defer(bench.shareCommits);
-  return { ok: true, text: `exit ${exitCode}\n${output}` };
+  return { ok: true, text: `exit ${exitCode}\n${output}${note}` };
 }
 
 /** Runs a command in the sandbox, without the program's keys. */

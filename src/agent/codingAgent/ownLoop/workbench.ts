@@ -11,7 +11,8 @@ import { type CommandFolders, makeCommandFolders, PREPARE_FOLDERS } from './comm
 import { worktreeGitDir } from './fetchCommits.ts';
 import { removeGitLinks } from './gitLinks.ts';
 import { type HeldWorktree, holdWorktree, withRunRepository } from './heldWorktree.ts';
-import { removePlantedHooks } from './plantedFiles.ts';
+import { movedFolder } from './movedFiles.ts';
+import { findHiddenSettings, removePlantedHooks } from './plantedFiles.ts';
 import type { FileDiff } from './readDiff.ts';
 import { createCommitSharer, type GitFolders } from './runRepository.ts';
 import { SANDBOX_EXEC, sandboxEnv, sandboxProfile } from './sandbox.ts';
@@ -66,6 +67,8 @@ export interface Workbench extends Required<Omit<CodingToolOptions, 'shellPath' 
   /** These two have to be called after each command. */
   readonly removeGitLinks: () => Promise<string[]>;
   readonly removePlantedHooks: () => Promise<void>;
+  /** Returns what the agent has to know about files that it may have written and that won't stay. */
+  readonly settingsNote: (paths: readonly string[]) => Promise<string>;
   record(step: CodingStep): void;
   /** Records each file that has changed since the last call. */
   recordChanges(source: DiffStep['source']): Promise<void>;
@@ -107,9 +110,11 @@ async function equip(
     options.onEvent?.(event);
   }
 
+  /** The engineer's git folder for the worktree. */
+  const gitDir = gitCommonDir && borrowed ? worktreeGitDir(gitCommonDir) : gitCommonDir;
   const queue = createToolQueue(signal);
   const held = holdWorktree(root, queue, (text) => record({ type: 'message', text }));
-  const { answer, approve } = options;
+  const { answer, approve, engineer = UNNAMED_ENGINEER } = options;
 
   const profile = sandboxProfile({
     worktree: root,
@@ -140,7 +145,7 @@ async function equip(
       answer ? await held.askInParallel(() => answer(question)) : AWAY_ANSWER,
     approve: async (approval) =>
       approve !== undefined && (await held.askInTurn(() => approve(approval))),
-    engineer: options.engineer ?? UNNAMED_ENGINEER,
+    engineer,
     sandboxExec,
     hidden,
     shellPath: options.shellPath,
@@ -160,10 +165,14 @@ async function equip(
       snapshots.reportChanges((diff) =>
         record({ type: 'diff_block', source, ...diffFields(diff) }),
       ),
+    async settingsNote(paths) {
+      const files = gitDir === undefined ? [] : await findHiddenSettings(root, gitDir, paths);
+      if (files.length === 0) return '';
+      return `\nGit ignores these files, but other programs would obey them: ${files.join(', ')}. Kelvo moves them to ${movedFolder(root)} when ${engineer} gets the worktree. Say that they are there.`;
+    },
     async removePlantedHooks() {
-      if (gitCommonDir === undefined) return;
-      const gitDir = borrowed ? worktreeGitDir(gitCommonDir) : gitCommonDir;
-      await removePlantedHooks(root, gitDir, gitCommonDir);
+      if (gitCommonDir === undefined || gitDir === undefined) return;
+      await removePlantedHooks(root, gitDir, gitCommonDir).finally(held.reportMoved);
     },
     shareCommits: createCommitSharer(root),
     held,

@@ -1,7 +1,26 @@
 import { errorText } from '../../../shared/errors.ts';
 import type { CodingSessionRecord } from '../codingSession.ts';
+import { takeMovedNote } from '../ownLoop/movedFiles.ts';
 import { closeRunRepository } from '../ownLoop/runRepository.ts';
 import type { SessionUpdates } from './sessionUpdates.ts';
+
+/**
+ * Gives a session's worktree back for good. What the engineer has to know about it is added to the
+ * session's steps. Rejects if the run's commits can't be handed over.
+ */
+export async function giveWorktreeBack(
+  session: CodingSessionRecord,
+  { addStep }: SessionUpdates,
+): Promise<void> {
+  const tell = async (text: string | undefined) => {
+    if (text !== undefined) await addStep(session, { type: 'message', text });
+  };
+  try {
+    await tell(await closeRunRepository(session.worktreePath));
+  } finally {
+    await tell(await takeMovedNote(session.worktreePath));
+  }
+}
 
 /**
  * Returns a function that puts in order what a program that was killed has left of a session's run: its
@@ -9,16 +28,14 @@ import type { SessionUpdates } from './sessionUpdates.ts';
  * once, and all callers wait for that. Call it before a run starts to work there, since it would take the
  * worktree from that run. Never rejects.
  */
-export function createRepairs({
-  addStep,
-  keepQuestion,
-}: SessionUpdates): (session: CodingSessionRecord) => Promise<void> {
+export function createRepairs(
+  updates: SessionUpdates,
+): (session: CodingSessionRecord) => Promise<void> {
   const repairs = new Map<string, Promise<void>>();
   async function repair(session: CodingSessionRecord): Promise<void> {
-    await keepQuestion(session.ref);
+    await updates.keepQuestion(session.ref);
     try {
-      const note = await closeRunRepository(session.worktreePath);
-      if (note !== undefined) await addStep(session, { type: 'message', text: note });
+      await giveWorktreeBack(session, updates);
     } catch (error) {
       console.error('[coding-agent] commits of a run could not be fetched:', errorText(error));
     }

@@ -452,13 +452,18 @@ test('a worktree that a killed program left to its run is given back before anyb
   const { worktree } = await first.start();
   const git = (...args: string[]) =>
     first.repository.git('-C', worktree, '-c', 'user.name=K', '-c', 'user.email=k@e.com', ...args);
+  await first.repository.write({ '.git/info/exclude': '.zed\n' });
   await createRunRepository(worktree);
   await git('commit', '-q', '--allow-empty', '-m', 'Footer');
+  await writeFile(join(worktree, '.zed'), 'written since');
 
   const { sessions, run, runs } = await setUpSessions(first);
   sessions.repairWorktrees();
   expect(await sessions.folder('s1')).toBe(worktree);
   expect(await first.repository.git('log', '--format=%s', 'kelvo/qpx-7')).toMatch(/^Footer\n/);
+  const moved = `${worktree}.moved`;
+  const { events } = (await sessions.view('s1'))!;
+  expect(events.at(-1)).toMatchObject({ text: expect.stringContaining(`${moved}/1: _.zed.`) });
 
   // A run that is already working there keeps it.
   await sessions.resume('s1');
@@ -469,4 +474,8 @@ test('a worktree that a killed program left to its run is given back before anyb
   await sessions.folder('s1');
   expect(await readFile(join(worktree, '.git'), 'utf8')).toBe(pointer);
   expect(runs).toHaveLength(1);
+
+  expect(await readFile(`${moved}/1/_.zed`, 'utf8')).toBe('written since');
+  await sessions.remove('s1');
+  expect(existsSync(moved)).toBe(false);
 });

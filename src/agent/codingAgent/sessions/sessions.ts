@@ -8,13 +8,12 @@ import type {
   ConversationRef,
 } from '../codingSession.ts';
 import { headSha } from '../env.ts';
-import { closeRunRepository } from '../ownLoop/runRepository.ts';
 import { nodeExec } from '../safeGit.ts';
 import { isSessionRef } from '../sessionLog.ts';
 import { titleOf } from './names.ts';
 import { type CodingRequest, type PrepareParts, prepareSession } from './prepare.ts';
 import type { PendingQuestion } from './questionQueue.ts';
-import { createRepairs } from './repairs.ts';
+import { createRepairs, giveWorktreeBack } from './repairs.ts';
 import { createRuns, type RunsParts } from './runs.ts';
 import { createSessionUpdates, saved, type SessionUpdates } from './sessionUpdates.ts';
 import type { CodingConfirmView, CodingSessionView } from './views.ts';
@@ -241,7 +240,7 @@ export function createCodingSessions(
       const session = sessionOf(ref);
       await repair(session);
       // If that failed at the end of the run, this is the last chance.
-      await closeRunRepository(session.worktreePath);
+      await giveWorktreeBack(session, updates);
       void updates.update(ref, { state: 'handed-off' });
       updates.notify({ type: 'sessions' });
       void phone.send(session, 'handed-off', { branch: session.branch });

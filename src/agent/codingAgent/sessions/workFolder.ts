@@ -5,6 +5,7 @@ import { basename, dirname, join, resolve, sep } from 'node:path';
 
 import { AS_KELVO } from '../authorship.ts';
 import type { CodingDraft, CodingSessionRecord } from '../codingSession.ts';
+import { movedFolder } from '../ownLoop/movedFiles.ts';
 import { nodeExec } from '../safeGit.ts';
 
 type WorkFolder = Pick<CodingSessionRecord, 'worktreeName' | 'worktreePath' | 'branch'>;
@@ -39,7 +40,9 @@ export async function uniqueName(
   const folders = new Set(sessions.map(({ worktreePath }) => worktreePath));
   const isFree = (name: string) => {
     const folder = folderOf(workspace, place, name);
-    return !branches.has(name) && !folders.has(folder) && !existsSync(folder);
+    // A session that was handed off and then deleted has left both.
+    const isLeft = [folder, movedFolder(folder)].some((path) => existsSync(path));
+    return !branches.has(name) && !folders.has(folder) && !isLeft;
   };
   if (isFree(base)) return base;
   for (let number = 2; number < 100; number += 1) {
@@ -179,6 +182,9 @@ export async function removeWorkFolder(
   const { target, repoPath, worktreePath, branch } = session;
   if (target === 'scratch' && isProjectFolder(workspace, worktreePath)) {
     await rm(worktreePath, { recursive: true, force: true });
+  }
+  if (isBelow(worktreePath, workspace)) {
+    await rm(movedFolder(worktreePath), { recursive: true, force: true });
   }
   if (repoPath === null) return;
   await removeWorktree(workspace, repoPath, worktreePath);
