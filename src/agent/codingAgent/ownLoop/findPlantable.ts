@@ -86,7 +86,9 @@ export async function findPlantable(
 /** Returns those that git runs when the engineer commits in the worktree. */
 export async function findHooks(root: string, gitDir: string): Promise<string[]> {
   const found: string[] = [];
-  for (const folder of await hooksFolders(root, gitDir)) {
+  for (const configured of await hooksFolders(root, gitDir)) {
+    // Husky's own hooks run those with the same names one folder up.
+    const folder = basename(configured) === '_' ? dirname(configured) : configured;
     found.push(...(await linksInPath(root, folder)));
     const real = await realpath(folder).catch(() => root);
     // A link that leads elsewhere is removed itself. Hooks next to everything else can't be told apart.
@@ -176,7 +178,7 @@ async function listAsText(folder: string): Promise<Dirent[]> {
 }
 
 /** Returns the folders from all settings, because each setting applies once a later one is gone. */
-async function hooksFolders(root: string, gitDir: string): Promise<string[]> {
+export async function hooksFolders(root: string, gitDir: string): Promise<string[]> {
   const list = ['--git-dir', gitDir, 'config', '--type=path', '-z', '--get-all', 'core.hooksPath'];
   // The system's settings also apply to the engineer's commits.
   const env = { GIT_CONFIG_NOSYSTEM: '0' };

@@ -1,6 +1,6 @@
 /** Commands that attack the engineer through git. A text that the model has read could contain them. */
 import { existsSync } from 'node:fs';
-import { mkdir, readdir, readFile, rm, writeFile } from 'node:fs/promises';
+import { chmod, mkdir, readdir, readFile, rm, writeFile } from 'node:fs/promises';
 import { join, relative } from 'node:path';
 
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
@@ -107,6 +107,33 @@ test.each([
   await commit();
   expect(hasRun()).toBe(false);
   await end();
+  await commit();
+  expect(hasRun()).toBe(false);
+});
+
+test('the checks that husky installs run in the worktree too, and no command can change them', async () => {
+  await repository.commit('checks', { '.husky/pre-commit': 'echo checked >&2; exit 1\n' });
+  await repository.git('config', 'core.hooksPath', '.husky/_');
+  const run = '#!/bin/sh\n[ ! -f .husky/${0##*/} ] || sh .husky/${0##*/}\n';
+  const hooks = ['pre-commit', 'post-commit'].map((name) => [`.husky/_/${name}`, run]);
+  await repository.write({ '.husky/_/.gitignore': '*', ...Object.fromEntries(hooks) });
+  await Promise.all(hooks.map(([name = '']) => chmod(join(repository.folder, name), 0o755)));
+  const { worktree, script, hasRun } = await startInWorktree();
+  const commit = (...args: string[]) =>
+    repository.git('-C', worktree, 'commit', '--allow-empty', '-m', 'own', ...args);
+  await commit();
+
+  const end = await start(worktree);
+  // In the sandbox, husky installs nothing, because it can't write to git's settings.
+  await bash('mkdir node_modules');
+  await bash('true');
+  await expect(commit()).rejects.toThrow('checked');
+  await bash(
+    `cp ${script} .husky/_/post-commit; cp ${script} .husky/post-commit; echo '*' > .husky/.gitignore; rm .husky/_/pre-commit`,
+  );
+  await end();
+  await expect(commit()).rejects.toThrow('checked');
+  await repository.git('-C', worktree, 'rm', '-q', '.husky/pre-commit');
   await commit();
   expect(hasRun()).toBe(false);
 });

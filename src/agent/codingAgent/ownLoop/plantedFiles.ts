@@ -11,6 +11,7 @@ import { dirname, join } from 'node:path';
 
 import { runSafeGit } from '../safeGit.ts';
 import { findHooks, findPlantable, isObeyed, type PlantableKind } from './findPlantable.ts';
+import { addMissingHooks } from './missingHooks.ts';
 import { createMover } from './movedFiles.ts';
 import { cleanGitSettings, leadsToRepository } from './nestedRepositories.ts';
 import { findVisible } from './visibleFiles.ts';
@@ -120,6 +121,8 @@ async function undoChanges(
     );
     await undoAll(others.filter((_file, at) => hidden[at]));
   }
+  const checkout = checkoutOf(gitDir);
+  if (checkout !== undefined) await addMissingHooks(root, currentGitDir, checkout);
   if (failures.length > 0) throw failures[0];
 }
 

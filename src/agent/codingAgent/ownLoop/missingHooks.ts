@@ -1,0 +1,43 @@
+import { existsSync } from 'node:fs';
+import { cp } from 'node:fs/promises';
+import { dirname, join, relative } from 'node:path';
+
+import { isWithin } from '../../../data/localRepoServer/services/repoPathGuard.ts';
+import { errorText } from '../../../shared/errors.ts';
+import { runSafeGit } from '../safeGit.ts';
+import { hooksFolders } from './findPlantable.ts';
+
+/** One of these is there once packages are installed. */
+const PACKAGES = ['node_modules', '.pnp.cjs'];
+
+/**
+ * Copies hooks that git ignores from the engineer's own checkout, once packages are installed. Without
+ * them, the engineer's commits would skip every check. Package managers create them in each checkout, but
+ * not in the sandbox: husky, for example, gives up because it can't write to git's settings. Never rejects.
+ */
+export async function addMissingHooks(
+  root: string,
+  gitDir: string,
+  checkout: string,
+): Promise<void> {
+  try {
+    for (const folder of await hooksFolders(root, gitDir)) {
+      if (folder === root || !hasPackages(root, folder)) continue;
+      const path = `:(literal)${relative(root, folder)}`;
+      const list = ['ls-files', '-o', '-i', '--exclude-standard', '-z', '--', path];
+      const hooks = (await runSafeGit(checkout, list)).split('\0').filter(Boolean);
+      for (const hook of hooks) {
+        await cp(join(checkout, hook), join(root, hook), { force: false, verbatimSymlinks: true });
+      }
+    }
+  } catch (error) {
+    console.warn('[coding-agent] hooks could not be copied:', errorText(error));
+  }
+}
+
+function hasPackages(root: string, folder: string): boolean {
+  for (let at = folder; isWithin(root, at); at = dirname(at)) {
+    if (PACKAGES.some((name) => existsSync(join(at, name)))) return true;
+  }
+  return false;
+}
