@@ -17,7 +17,9 @@ export interface TestRepository {
 export async function newTestRepository(): Promise<TestRepository> {
   const folder = newTestFolder();
   const author = ['-c', 'user.name=Åse Berg', '-c', 'user.email=aase@example.com'];
-  const git = (...args: string[]) => gitOutput(folder, [...author, ...args]);
+  // Each commit would start another git, which looks for maintenance that so few commits never need.
+  const settings = [...author, '-c', 'maintenance.auto=false'];
+  const git = (...args: string[]) => gitOutput(folder, [...settings, ...args]);
   const write = async (files: Readonly<Record<string, string | Uint8Array>>) => {
     for (const [path, content] of Object.entries(files)) {
       await mkdir(dirname(join(folder, path)), { recursive: true });
