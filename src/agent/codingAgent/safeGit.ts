@@ -183,7 +183,16 @@ function outputOf(program: string, { code, stdout, stderr, reason }: ProgramResu
   throw new Error(reason ? `${program} was stopped (${reason}): ${words}` : words);
 }
 
-const WITHOUT_FILES = ['branch', 'config', 'ls-files', 'rev-list', 'rev-parse', 'write-tree'];
+const WITHOUT_FILES = [
+  'branch',
+  'config',
+  'for-each-ref',
+  'ls-files',
+  'rev-list',
+  'rev-parse',
+  'symbolic-ref',
+  'write-tree',
+];
 
 /**
  * Returns whether the command may run filters. They run when git reads or writes files of the worktree.
