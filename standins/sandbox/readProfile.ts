@@ -51,14 +51,14 @@ export function readProfile(profile: string): SandboxRules | undefined {
     (entries[line] ?? []).filter(({ kind = '' }) => kinds.includes(kind)).map(({ text }) => text);
   const writable = of(3, 'subpath');
   const [home, ...hidden] = of(5, 'subpath');
-  const [pattern] = of(4, 'regex');
+  const patterns = of(4, 'regex');
   if (!home || writable.some((path) => `${home}/`.startsWith(`${path.replace(/\/$/, '')}/`))) {
     return undefined;
   }
   return {
     writable,
     fixed: of(4, 'literal'),
-    controlFiles: pattern === undefined ? undefined : new RegExp(pattern),
+    controlFiles: patterns.length > 0 ? new RegExp(patterns.join('|')) : undefined,
     home,
     hidden,
     readable: of(6, 'subpath', 'literal'),

@@ -1,6 +1,8 @@
 import { existsSync } from 'node:fs';
+import { join } from 'node:path';
 
 import { blankFilters, type GitRunOptions, runSafeGit } from '../safeGit.ts';
+import { submoduleGitDir } from './submodules.ts';
 
 const NUL = 0;
 const SLASH = 47;
@@ -9,8 +11,8 @@ const LINK_MODE = Buffer.from('160000 ');
 type AddOptions = Pick<GitRunOptions, 'env' | 'signal' | 'graceMs'>;
 
 /**
- * Adds every change in the worktree to the index, except for repositories inside it, and returns their
- * folders. A command can create such a repository, and git would obey its configuration.
+ * Adds every change in the worktree to the index, except for what is in repositories inside it, and
+ * returns their folders. A command can create such a repository, and git would obey its configuration.
  */
 export async function addAll(root: string, options: AddOptions = {}): Promise<string[]> {
   const [nested, withoutFilters] = await Promise.all([
@@ -23,7 +25,15 @@ export async function addAll(root: string, options: AddOptions = {}): Promise<st
   const env = { ...options.env, ...withoutFilters };
   const add = ['add', '-A', '--pathspec-from-file=-', '--pathspec-file-nul'];
   await runSafeGit(root, add, { ...options, env, input });
-  return nested.map(String);
+  const paths = nested.map(String);
+  const guarded = await Promise.all(paths.map((path) => submoduleGitDir(root, join(root, path))));
+  const submodules = paths.filter((_path, at) => guarded[at]);
+  if (submodules.length > 0) {
+    // This only reads which commit is checked out in each.
+    const update = ['update-index', '-z', '--stdin'];
+    await runSafeGit(root, update, { ...options, env, input: `${submodules.join('\0')}\0` });
+  }
+  return paths;
 }
 
 async function nestedRepositories(root: string, options: AddOptions): Promise<Buffer[]> {

@@ -245,6 +245,19 @@ test('a repository inside the worktree is left out of a commit, and the result s
   expect(steps().at(-1)).toMatchObject({ files: 1 });
 });
 
+test('a commit contains what is committed in a submodule, and names those with more', async () => {
+  const library = await newTestRepository();
+  await library.commit('first', { a: '1' });
+  const add = ['submodule', 'add', '-q', library.folder, 'lib'];
+  await repository.git('-c', 'protocol.file.allow=always', ...add);
+  await repository.commit('with a submodule');
+  await start();
+  await bash('cd lib; echo 2 > a; git -c user.name=x -c user.email=x commit -qam second');
+  expect(await call('commit', { message: 'Second' })).toMatch(/^Committed \w+: Second$/);
+  await bash('echo 3 > lib/a');
+  expect(await call('commit', { message: 'Third' })).toMatch(/^Nothing .*\nNot in it.*: lib\.$/);
+});
+
 test('work is committed even if git doesn’t know the engineer’s name', async () => {
   await start();
   await call('write_file', { path: 'x', content: 'x' });

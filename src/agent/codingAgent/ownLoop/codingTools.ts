@@ -18,6 +18,7 @@ import { runSafeGit } from '../safeGit.ts';
 import { addAll } from './addAll.ts';
 import { fileTools } from './fileTools.ts';
 import { shellTool } from './shellTool.ts';
+import { isCommitted } from './submodules.ts';
 import { type CodingToolOptions, createWorkbench, type Workbench } from './workbench.ts';
 
 /** The tool that asks the engineer a question. */
@@ -95,7 +96,9 @@ function commitTool({
     input: { message: z.string().describe('The commit message.') },
     async run(args): Promise<ToolResult> {
       const message = textField(args, 'message') ?? '';
-      const nested = await addAll(root, { signal });
+      const repositories = await addAll(root, { signal });
+      const areWhole = await Promise.all(repositories.map((path) => isCommitted(root, path)));
+      const nested = repositories.filter((_path, at) => !areWhole[at]);
       const leftOut =
         nested.length > 0
           ? `\nNot in it, because they are git repositories themselves: ${nested.join(', ')}.`

@@ -2,12 +2,13 @@
 import { createHash } from 'node:crypto';
 import { constants, createReadStream } from 'node:fs';
 import { appendFile, copyFile, mkdir, readdir, readFile, realpath } from 'node:fs/promises';
-import { basename, join, resolve } from 'node:path';
+import { basename, join } from 'node:path';
 import { pipeline } from 'node:stream/promises';
 
 import { errorText } from '../../../shared/errors.ts';
 import { shellWord } from '../../../shared/shellWord.ts';
 import { type GitRunOptions, runSafeGit } from '../safeGit.ts';
+import { commonFolder, worktreeGitDir } from './gitFolders.ts';
 
 /** For repositories that are large or on a slow disk. */
 const GIT_MS = 15 * 60_000;
@@ -20,12 +21,6 @@ export const gitOf =
       timeoutMs: GIT_MS,
       ...options,
     });
-
-/** Git's folder for the worktree in the engineer's repository. */
-export const worktreeGitDir = (runRepository: string) => resolve(runRepository, '..', '..');
-
-export const commonFolder = async (gitDir: string) =>
-  resolve(gitDir, (await readFile(join(gitDir, 'commondir'), 'utf8')).trim());
 
 /** The engineer's branches and tags when the run last took the worktree. */
 export const refsFile = (runRepository: string) => join(runRepository, '..', 'refs');
@@ -48,9 +43,12 @@ export const parseRefs = (list: string): Refs =>
       .map((line) => [line.slice(line.indexOf(' ') + 1), line.slice(0, line.indexOf(' '))]),
   );
 
+export const readRefs = async (root: string, gitDir: string): Promise<Refs> =>
+  parseRefs(await gitOf(root, gitDir)(...LIST_REFS));
+
 /** All checkouts share one stash, so a run's `git stash pop` would take the engineer's. */
 export async function readEngineersRefs(root: string, gitDir: string): Promise<Refs> {
-  const refs = new Map(parseRefs(await gitOf(root, gitDir)(...LIST_REFS)));
+  const refs = new Map(await readRefs(root, gitDir));
   refs.delete('refs/stash');
   return refs;
 }
@@ -71,7 +69,7 @@ interface RunRefs {
 export async function readRunRefs(root: string, folder: string): Promise<RunRefs> {
   const runsGit = gitOf(root, folder);
   const [refs, theirs, before, branch, fetched] = await Promise.all([
-    runsGit(...LIST_REFS).then(parseRefs, () => new Map<string, string>()),
+    readRefs(root, folder).catch(() => new Map<string, string>()),
     readEngineersRefs(root, worktreeGitDir(folder)),
     readFile(refsFile(folder), 'utf8').then(parseRefs),
     runsGit('symbolic-ref', '-q', 'HEAD').catch(() => ''),
@@ -101,7 +99,7 @@ export async function readRunRefs(root: string, folder: string): Promise<RunRefs
  * What the run committed on other branches gets a name that can't be confused with the engineer's own
  * branches, or with any that they will fetch later.
  */
-const runBranchName = (session: string) => (ref: string) =>
+export const runBranchName = (session: string) => (ref: string) =>
   ref === session || ref.startsWith(`${session}.`)
     ? ref
     : `${session}.${ref.replace(/^refs\/(heads\/(kelvo\/)?)?/, '').replaceAll('/', '-')}`;
@@ -120,7 +118,6 @@ const FETCH = [
   '--no-prune',
   '--no-prune-tags',
   '--no-write-fetch-head',
-  '--update-head-ok',
 ];
 
 /** Fetches from the run's repository what these names or pairs of names say. */
@@ -129,12 +126,29 @@ export async function fetchFromRun(
   folder: string,
   specs: readonly string[],
 ): Promise<void> {
-  const gitDir = worktreeGitDir(folder);
+  const to = worktreeGitDir(folder);
+  const common = await commonFolder(to);
+  // The worktree has the branch checked out.
+  await fetchSafely(root, { from: folder, to, common }, ['--update-head-ok', ...specs]);
+}
+
+interface Transfer {
+  /** The repository in which commands work. */
+  readonly from: string;
+  /** Git's folder for the engineer's checkout, and where its repository keeps its objects. */
+  readonly to: string;
+  readonly common: string;
+}
+
+export async function fetchSafely(
+  root: string,
+  { from, to, common }: Transfer,
+  specs: readonly string[],
+): Promise<void> {
   // A command can cut off part of the history with a file that it creates, and git would silently leave
   // that part out.
-  const shallow = join(await commonFolder(gitDir), 'shallow');
-  const serve = `GIT_SHALLOW_FILE=${shellWord(shallow)} git-upload-pack`;
-  await gitOf(root, gitDir)(...FETCH, '--upload-pack', serve, folder, ...specs);
+  const serve = `GIT_SHALLOW_FILE=${shellWord(join(common, 'shallow'))} git-upload-pack`;
+  await gitOf(root, to)(...FETCH, '--upload-pack', serve, from, ...specs);
 }
 
 /**
@@ -233,7 +247,7 @@ async function keepOverwritten(
 }
 
 /** Copies the large files, which git itself stores only by name. */
-async function keepLargeFiles(from: string, to: string): Promise<void> {
+export async function keepLargeFiles(from: string, to: string): Promise<void> {
   const objects = join(from, 'lfs', 'objects');
   // The folder is missing, or it is a link that could lead anywhere.
   if ((await realpath(objects).catch(() => '')) !== objects) return;

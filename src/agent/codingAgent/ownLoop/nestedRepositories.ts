@@ -49,7 +49,7 @@ export async function cleanGitSettings(
 const isHarmless = ({ key, value }: Setting) => HARMLESS.test(key) && !value?.includes('::');
 
 /** Returns undefined if git can't read the file. */
-async function readSettings(path: string): Promise<readonly Setting[] | undefined> {
+export async function readSettings(path: string): Promise<readonly Setting[] | undefined> {
   const list = ['config', '--file', path, '--no-includes', '--list', '-z'];
   // Runs elsewhere, because git would first look at the repository around it.
   const options = { cwd: '/', env: safeGitEnv(), timeoutMs: READ_MS };
@@ -70,7 +70,7 @@ function readSetting(entry: string): Setting {
   return { key, value };
 }
 
-function settingText({ key, value }: Setting): string {
+export function settingText({ key, value }: Setting): string {
   const [, section = '', subsection, name = ''] = /^([^.]+)(?:\.([^]*))?\.([^.]+)$/.exec(key) ?? [];
   const head = subsection === undefined ? section : `${section} ${JSON.stringify(subsection)}`;
   return `[${head}]\n\t${name}${value === undefined ? '' : ` = ${JSON.stringify(value)}`}\n`;

@@ -9,46 +9,38 @@ import { existsSync } from 'node:fs';
 import {
   appendFile,
   copyFile,
-  cp,
   mkdir,
   readdir,
   readFile,
   readlink,
-  realpath,
   rename,
   rm,
   stat,
   symlink,
   writeFile,
 } from 'node:fs/promises';
-import { dirname, join, resolve } from 'node:path';
+import { dirname, join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 
 import { errorText } from '../../../shared/errors.ts';
 import { runProgram } from '../../../shared/runProgram.ts';
 import { replaceFile } from '../../../shared/settingsFile.ts';
-import { runSafeGit } from '../safeGit.ts';
+import { copyState, createBorrower, listOf, quoted } from './borrower.ts';
 import { PUSH_BREAKERS } from './commandRules.ts';
 import {
-  commonFolder,
   fetchCommits,
   fetchLateRefs,
   gitOf,
   parseRefs,
   readEngineersRefs,
   readRunRefs,
-  type Refs,
   refsFile,
-  worktreeGitDir,
 } from './fetchCommits.ts';
+import { commonFolder, gitPath, readGitDir, RUN_REPOSITORY, worktreeGitDir } from './gitFolders.ts';
 import { hasNotes, notePlantableFiles, removePlantedFiles } from './plantedFiles.ts';
+import { settleSubmodules } from './settleSubmodules.ts';
+import { findSubmodules, type Submodule } from './submodules.ts';
 import { moveUnfinishedWork, undoRebase } from './unfinishedWork.ts';
-
-/**
- * Inside git's own folder for the worktree: it is removed with the worktree, and settings for that
- * place apply.
- */
-const RUN_REPOSITORY = join('kelvo', 'git');
 
 /** The worktree's `.git` file, for as long as the run has the worktree. */
 const pointerFile = (folder: string) => join(folder, '..', 'pointer');
@@ -58,6 +50,7 @@ export interface GitFolders {
   readonly gitCommonDir: string | undefined;
   /** The engineer's repository, from which it borrows. Undefined if the run has no separate one. */
   readonly borrowed?: string;
+  readonly submodules?: readonly Submodule[];
 }
 
 /** Gives the worktree a separate repository. Rejects if the engineer's can't be written. */
@@ -88,7 +81,9 @@ async function takeWorktree(root: string): Promise<GitFolders> {
   ]);
   if (gitDir === undefined || common === undefined) return { gitCommonDir: undefined };
   if (gitDir.endsWith(`/${RUN_REPOSITORY}`)) {
-    return { gitCommonDir: gitDir, borrowed: await commonFolder(worktreeGitDir(gitDir)) };
+    const engineers = worktreeGitDir(gitDir);
+    const submodules = await findSubmodules(engineers);
+    return { gitCommonDir: gitDir, borrowed: await commonFolder(engineers), submodules };
   }
   await notePlantableFiles(root, gitDir);
   if (gitDir === common) return { gitCommonDir: common };
@@ -97,7 +92,8 @@ async function takeWorktree(root: string): Promise<GitFolders> {
   // Their `git gc` fails while HEAD is locked, so that stays free.
   try {
     await lock(gitDir, ['index.lock']);
-    return { gitCommonDir: await moveToRun(root, gitDir, common), borrowed: common };
+    const gitCommonDir = await moveToRun(root, gitDir, common);
+    return { gitCommonDir, borrowed: common, submodules: await findSubmodules(gitDir) };
   } finally {
     await removeOwnLock(gitDir);
   }
@@ -106,26 +102,27 @@ async function takeWorktree(root: string): Promise<GitFolders> {
 /** Returns the run's repository, to which the worktree then belongs. */
 async function moveToRun(root: string, gitDir: string, common: string): Promise<string> {
   const folder = join(gitDir, RUN_REPOSITORY);
-  const [theirs, extensions] = await Promise.all([
-    readEngineersRefs(root, gitDir),
-    runSafeGit(root, [
-      'config',
-      '--file',
-      join(common, 'config'),
-      '--get-regexp',
-      EXTENSIONS,
-    ]).catch(() => ''),
-  ]);
+  const theirs = await readEngineersRefs(root, gitDir);
   const { refs, branch } = existsSync(folder)
     ? await refsToContinue(root, folder)
     : { refs: theirs, branch: undefined };
   const shallow = await readFile(join(folder, 'shallow'), 'utf8').catch(() => '');
-  await mkdir(join(folder, 'objects', 'info'), { recursive: true, mode: 0o700 });
+  await mkdir(folder, { recursive: true, mode: 0o700 });
   const old = (await readdir(folder)).filter((name) => !OF_THE_RUN.test(name));
   await Promise.all(
     old.map((name) => rm(join(folder, name), { recursive: true, force: true, maxRetries: 3 })),
   );
-  await copyState(common, folder, ['info', 'shallow']);
+  const settings = [
+    '[include]',
+    `path = ${quoted(join(common, 'config'))}`,
+    `path = ${quoted(join(gitDir, 'config.worktree'))}`,
+    '[push]',
+    ...Object.entries(PUSH_BREAKERS).map(([key, value]) => `${key} = ${quoted(value)}`),
+    // Git would look for the submodules' repositories here, and they stay where the engineer has them.
+    '[submodule]',
+    'recurse = false',
+  ];
+  await createBorrower(folder, common, refs, settings);
   await copyState(
     gitDir,
     folder,
@@ -133,30 +130,11 @@ async function moveToRun(root: string, gitDir: string, common: string): Promise<
   );
   if (shallow) await appendFile(join(folder, 'shallow'), shallow);
   if (branch) await writeFile(join(folder, 'HEAD'), `ref: ${branch}\n`);
-  await mkdir(join(folder, 'refs'));
   await Promise.all([
-    writeFile(join(folder, 'objects', 'info', 'alternates'), `${join(common, 'objects')}\n`),
-    writeFile(join(folder, 'packed-refs'), listOf(refs)),
     // Points to the folder itself. Without this file, a command could create it and lead git to its own
     // settings.
     writeFile(join(folder, 'commondir'), '.\n'),
     writeFile(refsFile(folder), listOf(theirs)),
-    writeFile(
-      join(folder, 'config'),
-      [
-        '[core]',
-        'repositoryformatversion = 1',
-        'bare = false',
-        `hooksPath = ${quoted(join(common, 'hooks'))}`,
-        '[extensions]',
-        ...extensions.split('\n').map((line) => line.replace(/^extensions\.(\S+) /, '$1 = ')),
-        '[include]',
-        `path = ${quoted(join(common, 'config'))}`,
-        `path = ${quoted(join(gitDir, 'config.worktree'))}`,
-        '[push]',
-        ...Object.entries(PUSH_BREAKERS).map(([key, value]) => `${key} = ${quoted(value)}`),
-      ].join('\n'),
-    ),
   ]);
   const pointer = await readFile(join(root, '.git'));
   await pointTo(root, `gitdir: ${folder}\n`);
@@ -179,21 +157,6 @@ const NOT_STATE =
 
 /** What stays in the run's repository while the engineer has the worktree. */
 const OF_THE_RUN = /^(BISECT_.*|lfs|logs|objects)$/;
-
-/** How objects are named and found. The other extensions say how branches and settings are stored. */
-const EXTENSIONS = '^extensions\\.(objectformat|partialclone)$';
-
-const quoted = (path: string) => `"${path.replace(/["\\]/g, String.raw`\$&`)}"`;
-
-const listOf = (refs: Refs) => Array.from(refs, ([ref, commit]) => `${commit} ${ref}\n`).join('');
-
-async function copyState(from: string, to: string, names: readonly string[]): Promise<void> {
-  for (const name of names) {
-    await cp(join(from, name), join(to, name), { recursive: true, force: false }).catch((error) => {
-      if ((error as NodeJS.ErrnoException).code !== 'ENOENT') throw error;
-    });
-  }
-}
 
 /**
  * Returns the engineer's branches as they are now, and what the run has in addition, under the names
@@ -257,7 +220,7 @@ const cleanUp = (root: string, gitDir: string) =>
 export async function closeRunRepository(root: string): Promise<string | undefined> {
   const folder = (await runRepositoryOf(root)) ?? (await lostRunRepository(root));
   const note = await (folder ? giveBack(root, folder) : pauseProject(root));
-  const gitDir = await engineersGitDir(root);
+  const gitDir = await readGitDir(root);
   if (gitDir === undefined) return note;
   await removeOwnLock(gitDir);
   await cleanUp(root, gitDir);
@@ -271,20 +234,11 @@ export async function closeRunRepository(root: string): Promise<string | undefin
  * commits. Returns the run's repository if that has happened.
  */
 async function lostRunRepository(root: string): Promise<string | undefined> {
-  const gitDir = await engineersGitDir(root);
+  const gitDir = await readGitDir(root);
   const folder = gitDir && join(gitDir, RUN_REPOSITORY);
   if (!folder || !existsSync(pointerFile(folder))) return undefined;
   await copyFile(join(root, '.git'), pointerFile(folder));
   return folder;
-}
-
-/** Returns undefined if the folder isn't a repository. */
-async function engineersGitDir(root: string): Promise<string | undefined> {
-  const path = join(root, '.git');
-  if (existsSync(join(path, 'HEAD'))) return path;
-  const pointer = await readFile(path, 'utf8').catch(() => '');
-  const gitDir = /^gitdir: (.+)\n$/s.exec(pointer)?.[1];
-  return gitDir && resolve(root, gitDir);
 }
 
 async function giveBack(root: string, folder: string): Promise<string | undefined> {
@@ -298,7 +252,9 @@ async function giveBack(root: string, folder: string): Promise<string | undefine
     const objects = join(await commonFolder(gitDir), 'objects');
     await mkdir(join(folder, 'objects', 'info'), { recursive: true });
     await writeFile(join(folder, 'objects', 'info', 'alternates'), `${objects}\n`);
+    const notes = await settleSubmodules(root, gitDir);
     const note = await undoRebase(root, folder);
+    if (note !== undefined) notes.push(note);
     await lock(folder);
     // A program that was killed may have left locks here too.
     await unlock(gitDir);
@@ -316,7 +272,7 @@ async function giveBack(root: string, folder: string): Promise<string | undefine
     await fetchLateRefs(root, folder, seen).catch((error: unknown) =>
       console.warn('[coding-agent] new branches or tags could not be fetched:', errorText(error)),
     );
-    return note;
+    return notes.join('\n') || undefined;
   } catch (error) {
     // A command can break its repository on purpose, and the engineer may open the worktree all the same.
     await cleanUp(root, gitDir);
@@ -382,14 +338,4 @@ async function runRepositoryOf(root: string): Promise<string | undefined> {
   const pointer = await readFile(join(root, '.git'), 'utf8').catch(() => '');
   const folder = /^gitdir: (.+)\n$/s.exec(pointer)?.[1];
   return folder?.endsWith(`/${RUN_REPOSITORY}`) ? folder : undefined;
-}
-
-/** Returns undefined if the folder isn't a repository. */
-async function gitPath(root: string, which: string): Promise<string | undefined> {
-  try {
-    const args = ['rev-parse', '--path-format=absolute', which];
-    return await realpath((await runSafeGit(root, args)).replace(/\n$/, ''));
-  } catch {
-    return undefined;
-  }
 }

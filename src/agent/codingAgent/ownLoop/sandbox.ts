@@ -5,6 +5,7 @@
 import { type Env, envText } from '../../../shared/env.ts';
 import { escapePattern } from '../../../shared/text.ts';
 import { type CommandFolders, folderVariables, macFolders } from './commandFolders.ts';
+import type { Submodule } from './submodules.ts';
 
 export const SANDBOX_EXEC = '/usr/bin/sandbox-exec';
 
@@ -26,6 +27,7 @@ interface SandboxFolders {
   readonly gitCommonDir: string | undefined;
   /** The repository from which it borrows commits. */
   readonly borrowed?: string | undefined;
+  readonly submodules?: readonly Submodule[];
   readonly home: string;
   /** Folders outside the home folder that commands may not read either. */
   readonly hidden?: readonly string[];
@@ -167,8 +169,11 @@ const MAC_DATABASES = String.raw`^/private/tmp/(\.s\.PGSQL\.[0-9]+|mysqlx?\.sock
 /** Returns the sandbox's profile, with one rule per line. If two rules conflict, the later one wins. */
 export function sandboxProfile(folders: SandboxFolders): string {
   const { worktree, gitCommonDir, borrowed, home, hidden = [], commands, systemTmp } = folders;
-  const repository = gitCommonDir === undefined ? [] : [gitCommonDir];
-  const own = [worktree, ...repository, commands.cache, commands.tmp];
+  const { submodules = [] } = folders;
+  const repositories = [gitCommonDir, ...submodules.map(({ gitDir }) => gitDir)].filter(
+    (folder) => folder !== undefined,
+  );
+  const own = [worktree, ...repositories, commands.cache, commands.tmp];
   const writable = [...own, ...macFolders(systemTmp, commands.macSuffix)];
   const inHome = (paths: readonly string[]) => paths.map((path) => `${home}/${path}`);
   return [
@@ -181,17 +186,18 @@ export function sandboxProfile(folders: SandboxFolders): string {
       ...literals([...own, `${worktree}/.git`]),
       // Through these, git outside the sandbox could read other repositories for a command that can't.
       ...literals(
-        repository.flatMap((folder) =>
+        repositories.flatMap((folder) =>
           ['objects', 'objects/info', 'objects/info/alternates'].map((name) => `${folder}/${name}`),
         ),
       ),
-      ...repository.map((folder) => `(regex ${quoted(controlFiles(folder))})`),
+      ...repositories.map((folder) => `(regex ${quoted(controlFiles(folder))})`),
     ]),
     rule('deny file-read-data', subpaths([home, ...hidden])),
     rule('allow file-read-data', [
       ...subpaths([
         ...own,
         ...(borrowed ? [borrowed] : []),
+        ...submodules.map(({ original }) => original),
         ...inHome(HOME_READ_SUBPATHS),
         ...inHome(READABLE_CACHES),
       ]),

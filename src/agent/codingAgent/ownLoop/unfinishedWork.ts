@@ -7,7 +7,8 @@ import { isDeepStrictEqual } from 'node:util';
 import { errorText } from '../../../shared/errors.ts';
 import { AS_KELVO } from '../authorship.ts';
 import { addAll } from './addAll.ts';
-import { fetchFromRun, gitOf, worktreeGitDir } from './fetchCommits.ts';
+import { fetchFromRun, gitOf } from './fetchCommits.ts';
+import { worktreeGitDir } from './gitFolders.ts';
 
 /** The commits that a merge, cherry-pick or revert still needs, one on each line. */
 const WITH_COMMITS = [

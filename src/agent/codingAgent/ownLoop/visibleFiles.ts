@@ -7,6 +7,8 @@ import { dirname, join, relative } from 'node:path';
 import { isWithin } from '../../../data/localRepoServer/services/repoPathGuard.ts';
 import { runSafeGit } from '../safeGit.ts';
 import { filesBelow, isObeyed } from './findPlantable.ts';
+import { engineersGitDir } from './gitFolders.ts';
+import { findSubmodules, submoduleGitDir } from './submodules.ts';
 
 const GIT_MS = 60_000;
 
@@ -19,17 +21,14 @@ export async function findVisible(
   root: string,
   gitDir: string,
 ): Promise<(path: string, isHook: boolean) => Promise<boolean>> {
-  const own = ['--git-dir', gitDir, '--work-tree', root];
-  const list = ['ls-files', '-v', '-c', '-o', '--exclude-standard', '-z'];
-  // The system's settings may ignore files too.
-  const env = { GIT_CONFIG_NOSYSTEM: '0' };
-  const options = { env, timeoutMs: GIT_MS, maxOutputBytes: Infinity };
-  const listing = await runSafeGit(root, [...own, ...list], options).catch(() => '');
-  const lines = listing.split('\0').filter(Boolean);
-  // A lower-case letter or an S means that the index tells git not to check the file for changes.
-  const shown = new Set(
-    lines.filter((line) => /^[A-RT-Z?] /.test(line)).map((line) => line.slice(2)),
-  );
+  const lines = await listFiles(root, gitDir);
+  const shown = new Set(shownIn(lines));
+  for (const submodule of await findSubmodules(engineersGitDir(gitDir))) {
+    const { root: folder, gitDir: own } = submodule;
+    if (!folder || (await submoduleGitDir(root, folder)) !== own) continue;
+    const files = shownIn(await listFiles(folder, own));
+    files.forEach((file) => shown.add(join(relative(root, folder), file)));
+  }
 
   const commits = new Map<string, Promise<Commit>>();
   /** Returns the commit of the clone to which a file belongs. */
@@ -50,6 +49,20 @@ export async function findVisible(
     return await isVisible(root, path, (file) => isAsCommitted(root, file, commit));
   };
 }
+
+async function listFiles(root: string, gitDir: string): Promise<string[]> {
+  const own = ['--git-dir', gitDir, '--work-tree', root];
+  const list = ['ls-files', '-v', '-c', '-o', '--exclude-standard', '-z'];
+  // The system's settings may ignore files too.
+  const env = { GIT_CONFIG_NOSYSTEM: '0' };
+  const options = { env, timeoutMs: GIT_MS, maxOutputBytes: Infinity };
+  const listing = await runSafeGit(root, [...own, ...list], options).catch(() => '');
+  return listing.split('\0').filter(Boolean);
+}
+
+/** A lower-case letter or an S means that the index tells git not to check the file for changes. */
+const shownIn = (lines: readonly string[]) =>
+  lines.filter((line) => /^[A-RT-Z?] /.test(line)).map((line) => line.slice(2));
 
 /** A link's target has to be visible too. */
 async function isVisible(

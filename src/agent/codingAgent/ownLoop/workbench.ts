@@ -8,7 +8,7 @@ import type { CodingApproval, CodingQuestion } from '../codingRun.ts';
 import type { CodingStep, CodingStepEvent, DiffStep } from '../codingStep.ts';
 import { UNNAMED_ENGINEER } from '../engineerName.ts';
 import { type CommandFolders, makeCommandFolders, PREPARE_FOLDERS } from './commandFolders.ts';
-import { worktreeGitDir } from './fetchCommits.ts';
+import { worktreeGitDir } from './gitFolders.ts';
 import { removeGitLinks } from './gitLinks.ts';
 import { type HeldWorktree, holdWorktree, withRunRepository } from './heldWorktree.ts';
 import { movedFolder } from './movedFiles.ts';
@@ -89,12 +89,13 @@ export async function createWorkbench(options: CodingToolOptions): Promise<Workb
 
 async function equip(
   root: string,
-  { gitCommonDir, borrowed }: GitFolders,
+  { gitCommonDir, borrowed, submodules = [] }: GitFolders,
   options: CodingToolOptions,
 ): Promise<Workbench> {
   const { hidden = [] } = options;
   const home = await resolveLinks(homedir());
-  const removeLinks = () => removeGitLinks(gitCommonDir ?? join(root, '.git'));
+  const gitDirs = [gitCommonDir ?? join(root, '.git'), ...submodules.map(({ gitDir }) => gitDir)];
+  const removeLinks = async () => (await Promise.all(gitDirs.map(removeGitLinks))).flat();
   // A killed program may have left some.
   await removeLinks();
   const commands = await makeCommandFolders(home, borrowed ?? root);
@@ -120,6 +121,7 @@ async function equip(
     worktree: root,
     gitCommonDir,
     borrowed,
+    submodules,
     home,
     hidden: await Promise.all(hidden.map(resolveLinks)),
     commands,

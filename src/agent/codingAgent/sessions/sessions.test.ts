@@ -103,6 +103,20 @@ test('a plan that waited starts from the branch that it names, unless that is go
   expect(await startedFrom('s2', 1)).toBe('half done\n');
 });
 
+test('a session starts without a submodule whose commit is missing, and says so', async () => {
+  const { start, repository, sessions } = await setUpSessions();
+  const add = ['submodule', 'add', '-q', repository.folder, 'lib'];
+  await repository.git('-c', 'protocol.file.allow=always', ...add);
+  await repository.git('update-index', '--cacheinfo', `160000,${'1'.repeat(40)},lib`);
+  await repository.git('commit', '-qm', 'a submodule');
+  const { startSeq } = await start();
+  const { events = [] } = (await sessions.view('s1')) ?? {};
+  expect(events).toMatchObject([
+    { type: 'message', text: expect.stringMatching(/^The submodule lib is empty\. .*1111111111/) },
+    { type: 'input', seq: startSeq },
+  ]);
+});
+
 test('a request that can’t be carried out says why, and leaves nothing to start', async () => {
   const { prepare, store, repository } = await setUpSessions();
   const name = repository.folder.split('/').at(-1)!;

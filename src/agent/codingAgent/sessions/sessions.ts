@@ -100,7 +100,8 @@ export function createCodingSessions(
   async function begin(draft: CodingDraft, userId: UserId | null): Promise<void> {
     const { ref, origin, ticketKey, request, target, repoPath, conversation } = draft;
     const title = titleOf(draft.ticketSummary, request);
-    const workFolder = await createWorkFolder(workspace, store.sessions(), draft, title);
+    const created = await createWorkFolder(workspace, store.sessions(), draft, title);
+    const { notes, ...workFolder } = created;
     const now = new Date().toISOString();
     const session: CodingSessionRecord = {
       ref,
@@ -120,6 +121,7 @@ export function createCodingSessions(
       updatedAt: now,
     };
     const onDisk = [store.putSession(session), store.deleteDraft(ref)].map(saved);
+    for (const text of notes) await updates.addStep(session, { type: 'message', text });
     runs.launch(ref, { origin, conversation, isFirst: true });
     await Promise.all(onDisk);
   }

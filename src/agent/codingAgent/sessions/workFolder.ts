@@ -5,7 +5,9 @@ import { basename, dirname, join, resolve, sep } from 'node:path';
 
 import { AS_KELVO } from '../authorship.ts';
 import type { CodingDraft, CodingSessionRecord } from '../codingSession.ts';
+import { addSubmodules } from '../ownLoop/addSubmodules.ts';
 import { movedFolder } from '../ownLoop/movedFiles.ts';
+import { rescueSubmodules } from '../ownLoop/settleSubmodules.ts';
 import { nodeExec } from '../safeGit.ts';
 
 type WorkFolder = Pick<CodingSessionRecord, 'worktreeName' | 'worktreePath' | 'branch'>;
@@ -60,20 +62,25 @@ async function branchesOf(repoPath: string | null): Promise<ReadonlySet<string>>
   return new Set(names.split('\n').map((name) => name.split('/', 1)[0] ?? ''));
 }
 
+interface NewWorkFolder extends WorkFolder {
+  /** What the engineer has to know about it. */
+  readonly notes: readonly string[];
+}
+
 /** Creates the folder that the draft names, or the next free one. Leaves nothing behind if it fails. */
 export async function createWorkFolder(
   workspace: string,
   sessions: readonly WorkFolder[],
   draft: CodingDraft,
   title: string,
-): Promise<WorkFolder> {
+): Promise<NewWorkFolder> {
   const { repoPath } = draft;
   if (repoPath !== null && !existsSync(repoPath)) throw new Error(missingFolder(repoPath));
   const worktreeName = await makeFolder(workspace, sessions, draft);
   const worktreePath = folderOf(workspace, draft, worktreeName);
   if (repoPath === null) {
     await makeProject(worktreePath, title);
-    return { worktreeName, worktreePath, branch: 'main' };
+    return { worktreeName, worktreePath, branch: 'main', notes: [] };
   }
   const branch = `kelvo/${worktreeName}`;
   // The engineer may have switched branches since they read the plan.
@@ -91,7 +98,8 @@ export async function createWorkFolder(
     if (newest === '') throw new Error(`${basename(repoPath)} has no commit yet to start from.`);
     throw error;
   }
-  return { worktreeName, worktreePath, branch };
+  const notes = await addSubmodules(repoPath, worktreePath);
+  return { worktreeName, worktreePath, branch, notes };
 }
 
 /**
@@ -180,6 +188,7 @@ export async function removeWorkFolder(
   session: CodingSessionRecord,
 ): Promise<void> {
   const { target, repoPath, worktreePath, branch } = session;
+  if (repoPath !== null) await rescueSubmodules(worktreePath);
   if (target === 'scratch' && isProjectFolder(workspace, worktreePath)) {
     await rm(worktreePath, { recursive: true, force: true });
   }

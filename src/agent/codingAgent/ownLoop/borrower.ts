@@ -1,0 +1,54 @@
+/** Repositories that borrow the engineer's commits, so that they take neither time nor space. */
+import { cp, mkdir, writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
+
+import { runSafeGit } from '../safeGit.ts';
+import type { Refs } from './fetchCommits.ts';
+
+/**
+ * Creates a repository that has these branches and settings, but no checkout. `common` is where the
+ * engineer's keeps its objects.
+ */
+export async function createBorrower(
+  folder: string,
+  common: string,
+  refs: Refs,
+  settings: readonly string[],
+): Promise<void> {
+  const list = ['config', '--file', join(common, 'config'), '--get-regexp', EXTENSIONS];
+  const extensions = await runSafeGit('/', list).catch(() => '');
+  await mkdir(join(folder, 'objects', 'info'), { recursive: true, mode: 0o700 });
+  // Commands can't create submodules there. If they could create the folder, git would be left with half.
+  for (const name of ['refs', 'modules']) await mkdir(join(folder, name));
+  await copyState(common, folder, ['info', 'shallow']);
+  const config = [
+    '[core]',
+    'repositoryformatversion = 1',
+    'bare = false',
+    `hooksPath = ${quoted(join(common, 'hooks'))}`,
+    '[extensions]',
+    ...extensions.split('\n').map((line) => line.replace(/^extensions\.(\S+) /, '$1 = ')),
+    ...settings,
+  ];
+  await Promise.all([
+    writeFile(join(folder, 'objects', 'info', 'alternates'), `${join(common, 'objects')}\n`),
+    writeFile(join(folder, 'packed-refs'), listOf(refs)),
+    writeFile(join(folder, 'config'), config.join('\n')),
+  ]);
+}
+
+/** How objects are named and found. The other extensions say how branches and settings are stored. */
+const EXTENSIONS = '^extensions\\.(objectformat|partialclone)$';
+
+export const quoted = (path: string): string => `"${path.replace(/["\\]/g, String.raw`\$&`)}"`;
+
+export const listOf = (refs: Refs): string =>
+  Array.from(refs, ([ref, commit]) => `${commit} ${ref}\n`).join('');
+
+export async function copyState(from: string, to: string, names: readonly string[]): Promise<void> {
+  for (const name of names) {
+    await cp(join(from, name), join(to, name), { recursive: true, force: false }).catch((error) => {
+      if ((error as NodeJS.ErrnoException).code !== 'ENOENT') throw error;
+    });
+  }
+}

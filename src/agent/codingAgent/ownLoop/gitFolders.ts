@@ -1,0 +1,40 @@
+import { existsSync } from 'node:fs';
+import { readFile, realpath } from 'node:fs/promises';
+import { join, resolve } from 'node:path';
+
+import { runSafeGit } from '../safeGit.ts';
+
+/**
+ * Inside git's own folder for the worktree: it is removed with the worktree, and settings for that
+ * place apply.
+ */
+export const RUN_REPOSITORY = join('kelvo', 'git');
+
+/** Git's folder for the worktree in the engineer's repository. */
+export const worktreeGitDir = (runRepository: string) => resolve(runRepository, '..', '..');
+
+/** Returns the same folder for the run's repository and for the engineer's. */
+export const engineersGitDir = (gitDir: string) =>
+  gitDir.endsWith(`/${RUN_REPOSITORY}`) ? worktreeGitDir(gitDir) : gitDir;
+
+export const commonFolder = async (gitDir: string) =>
+  resolve(gitDir, (await readFile(join(gitDir, 'commondir'), 'utf8')).trim());
+
+/** Returns undefined if the folder isn't a repository. */
+export async function readGitDir(root: string): Promise<string | undefined> {
+  const path = join(root, '.git');
+  if (existsSync(join(path, 'HEAD'))) return path;
+  const pointer = await readFile(path, 'utf8').catch(() => '');
+  const gitDir = /^gitdir: (.+)\n$/s.exec(pointer)?.[1];
+  return gitDir && resolve(root, gitDir);
+}
+
+/** Returns undefined if the folder isn't a repository. */
+export async function gitPath(root: string, which: string): Promise<string | undefined> {
+  try {
+    const args = ['rev-parse', '--path-format=absolute', which];
+    return await realpath((await runSafeGit(root, args)).replace(/\n$/, ''));
+  } catch {
+    return undefined;
+  }
+}
