@@ -118,16 +118,20 @@ test('the checks that husky installs run in the worktree too, and no command can
   const hooks = ['pre-commit', 'post-commit'].map((name) => [`.husky/_/${name}`, run]);
   await repository.write({ '.husky/_/.gitignore': '*', ...Object.fromEntries(hooks) });
   await Promise.all(hooks.map(([name = '']) => chmod(join(repository.folder, name), 0o755)));
-  const { worktree, script, hasRun } = await startInWorktree();
+  const { worktree, outside, script, hasRun } = await startInWorktree();
   const commit = (...args: string[]) =>
     repository.git('-C', worktree, 'commit', '--allow-empty', '-m', 'own', ...args);
   await commit();
 
   const end = await start(worktree);
   // In the sandbox, husky installs nothing, because it can't write to git's settings.
-  await bash('mkdir node_modules');
+  await bash(`mkdir node_modules ${outside}/hooks; ln -s ${outside}/hooks .husky/_`);
+  await bash(`mkdir -p .husky/_; cp ${script} .husky/_/post-commit`);
   await bash('true');
   await expect(commit()).rejects.toThrow('checked');
+  expect(await readdir(join(outside, 'hooks'))).toEqual([]);
+  await commit('--no-verify');
+  expect(hasRun()).toBe(false);
   await bash(
     `cp ${script} .husky/_/post-commit; cp ${script} .husky/post-commit; echo '*' > .husky/.gitignore; rm .husky/_/pre-commit`,
   );

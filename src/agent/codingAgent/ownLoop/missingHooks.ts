@@ -1,8 +1,8 @@
 import { existsSync } from 'node:fs';
-import { cp } from 'node:fs/promises';
+import { cp, realpath } from 'node:fs/promises';
 import { dirname, join, relative } from 'node:path';
 
-import { isWithin } from '../../../data/localRepoServer/services/repoPathGuard.ts';
+import { isWithin, realPathOf } from '../../../data/localRepoServer/services/repoPathGuard.ts';
 import { errorText } from '../../../shared/errors.ts';
 import { runSafeGit } from '../safeGit.ts';
 import { hooksFolders } from './findPlantable.ts';
@@ -21,12 +21,15 @@ export async function addMissingHooks(
   checkout: string,
 ): Promise<void> {
   try {
+    const realRoot = await realpath(root);
     for (const folder of await hooksFolders(root, gitDir)) {
       if (folder === root || !hasPackages(root, folder)) continue;
       const path = `:(literal)${relative(root, folder)}`;
       const list = ['ls-files', '-o', '-i', '--exclude-standard', '-z', '--', path];
       const hooks = (await runSafeGit(checkout, list)).split('\0').filter(Boolean);
       for (const hook of hooks) {
+        // A command may have put a link there that leads out of the worktree.
+        if ((await realPathOf(join(realRoot, hook))) !== join(realRoot, hook)) continue;
         await cp(join(checkout, hook), join(root, hook), { force: false, verbatimSymlinks: true });
       }
     }

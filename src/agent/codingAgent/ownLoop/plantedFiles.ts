@@ -81,6 +81,12 @@ async function undoChanges(
   found: ReadonlyMap<string, PlantableKind>,
 ): Promise<void> {
   const notes = notesIn(gitDir);
+  const checkout = checkoutOf(gitDir);
+  const addHooks = async () => {
+    if (checkout !== undefined) await addMissingHooks(root, currentGitDir, checkout);
+  };
+  // Also before the search, because one of these files may make git ignore the others.
+  await addHooks();
   const changed: [path: string, kind: PlantableKind][] = [];
   for (const [path, kind] of found) {
     if (!(await isKnown(root, gitDir, path))) changed.push([path, kind]);
@@ -111,18 +117,14 @@ async function undoChanges(
   const others = changed.filter(([, kind]) => !isOfRepository(kind));
   if (others.length > 0) {
     const isVisible = await findVisible(root, currentGitDir);
-    const hidden = await Promise.all(
-      others.map(([path, kind]) =>
-        isVisible(path, kind === 'hook').then(
-          (is) => !is,
-          () => true,
-        ),
-      ),
-    );
-    await undoAll(others.filter((_file, at) => hidden[at]));
+    const hidden: typeof changed = [];
+    for (const [path, kind] of others) {
+      const isHidden = !(await isVisible(path, kind === 'hook').catch(() => false));
+      if (isHidden) hidden.push([path, kind]);
+    }
+    await undoAll(hidden);
+    await addHooks();
   }
-  const checkout = checkoutOf(gitDir);
-  if (checkout !== undefined) await addMissingHooks(root, currentGitDir, checkout);
   if (failures.length > 0) throw failures[0];
 }
 

@@ -30,16 +30,19 @@ export async function findVisible(
     files.forEach((file) => shown.add(join(relative(root, folder), file)));
   }
 
-  const commits = new Map<string, Promise<Commit>>();
+  const commits = new Map<string, Commit>();
+  // For all together, because a command can create thousands of clones in which git hangs.
+  const signal = AbortSignal.timeout(GIT_MS);
   /** Returns the commit of the clone to which a file belongs. */
   async function commitAround(path: string): Promise<Commit> {
     let clone = dirname(path);
     while (clone !== '.' && !existsSync(join(root, clone, '.git'))) clone = dirname(clone);
-    const commit =
-      commits.get(clone) ??
-      (mayBeClone(clone, lines) ? readCommit(root, clone) : Promise.resolve(new Map()));
-    commits.set(clone, commit);
-    return await commit;
+    let commit = commits.get(clone);
+    if (!commit) {
+      commit = mayBeClone(clone, lines) ? await readCommit(root, clone, signal) : new Map();
+      commits.set(clone, commit);
+    }
+    return commit;
   }
 
   return async (path, isHook) => {
@@ -97,10 +100,10 @@ function mayBeClone(folder: string, listedByGit: readonly string[]): boolean {
   return folder !== '.' && !hasFiles && !folder.split('/').some(isObeyed);
 }
 
-async function readCommit(root: string, folder: string): Promise<Commit> {
+async function readCommit(root: string, folder: string, signal: AbortSignal): Promise<Commit> {
   const list = ['ls-tree', '-r', '-z', '--full-tree', 'HEAD'];
   // Git would fetch missing parts from wherever the repository's settings say.
-  const options = { env: { GIT_ALLOW_PROTOCOL: 'none' }, timeoutMs: GIT_MS };
+  const options = { env: { GIT_ALLOW_PROTOCOL: 'none' }, signal };
   const listing = await runSafeGit(join(root, folder), list, options).catch(() => '');
   const entries = listing.matchAll(/(\d+) \w+ (\w+)\t([^\0]+)\0/g);
   return new Map(
