@@ -36,7 +36,8 @@ export async function cleanGitSettings(
     if (!settings) return;
     const known = (await readSettings(before))?.map(settingText) ?? [];
     kept = settings.filter(
-      (setting) => isHarmless(setting) || known.includes(settingText(setting)),
+      (setting) =>
+        setting !== UNREADABLE && (isHarmless(setting) || known.includes(settingText(setting))),
     );
     if (kept.length === settings.length) return;
   }
@@ -48,14 +49,16 @@ export async function cleanGitSettings(
 /** An address with two colons starts the program named before them. */
 const isHarmless = ({ key, value }: Setting) => HARMLESS.test(key) && !value?.includes('::');
 
+/** Stands for all settings of a file that takes too long to read. */
+const UNREADABLE: Setting = { key: '', value: undefined };
+
 /** Returns undefined if git can't read the file. */
 export async function readSettings(path: string): Promise<readonly Setting[] | undefined> {
   const list = ['config', '--file', path, '--no-includes', '--list', '-z'];
   // Runs elsewhere, because git would first look at the repository around it.
   const options = { cwd: '/', env: safeGitEnv(), timeoutMs: READ_MS };
   const { code, stdout, reason } = await runProgram('git', list, options);
-  // Nobody knows what it contains.
-  if (reason) return [{ key: '', value: undefined }];
+  if (reason) return [UNREADABLE];
   return code === 0 ? stdout.split('\0').slice(0, -1).map(readSetting) : undefined;
 }
 
