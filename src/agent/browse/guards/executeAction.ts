@@ -156,7 +156,10 @@ async function navigate(
   { allowedHosts, requestHost }: ActionOptions,
 ): Promise<BrowseActionResult> {
   if (isWriteAddress(url)) {
-    return blocked('write_control', `opening this address would change data: ${url}`);
+    return blocked(
+      'write_control',
+      `opening this address would change data: ${url}. Open a page that only shows it.`,
+    );
   }
   for (const site of [url, ...namedSites(url)]) {
     const isAllowed = hostAllowed(site, allowedHosts) || (await requestHost?.(site)) === true;

@@ -13,10 +13,26 @@ const WRITE_STEPS = new Set(
 );
 /** So do these, but only at the end of the path. Elsewhere they may be lists. */
 const LAST_STEPS = new Set(
-  'activate archive assign clone close complete confirm convert deactivate disable duplicate enable follow import join leave like lock mark merge pause publish reboot regenerate renew reopen resend reset restart restore retry rotate rsvp send star start stop submit suspend terminate unlock unpublish vote'.split(
+  'activate archive assign clone close complete confirm convert deactivate duplicate follow import join leave like lock mark merge publish renew reopen resend reset restore rsvp send star submit unlock unpublish vote'.split(
     ' ',
   ),
 );
+/** So do these, also after a name, as in "/job/shop/build". */
+const STARTING_STEPS = new Set(
+  'abort ack acknowledge build cordon deploy disable drain enable evict execute flush hibernate kill migrate mute pause promote provision reboot regenerate reindex reload replay reprocess rerun restart resume retry rotate run scale silence snooze start stop suspend sync terminate toggle trigger unpause upgrade wake'.split(
+    ' ',
+  ),
+);
+const NAMED =
+  /^(?:alert|app|application|cluster|container|database|db|deployment|env|environment|experiment|feature|flag|function|host|incident|instance|job|machine|monitor|node|pipeline|pod|project|queue|repo|server|service|site|stack|task|toggle|topic|vm|workflow)s?$/i;
+/** These need neither a record nor a name, as in "/restart" or "?restart=1". */
+const START_ANYTHING =
+  /^(?:do|force|safe)?(?:buildwithparameters|failover|quietdown|reboot|rebuild|redeploy|rerun|restart|resync|retry|rollback|shutdown|undeploy)(?:all|now)?$/;
+/** In these places, a command is the title of a text. */
+const TEXTS =
+  /^(?:articles?|blob|blog|browse|cards?|commits?|date|discussions?|docs?|documentation|faq|guides?|help|issues?|kb|learn|manual|merge_requests|news|posts?|pulls?|pull-requests?|questions?|reference|runbooks?|support|threads?|tickets?|tree|tutorials?|wiki)$/i;
+const TEXT_HOSTS = /^(?:blog|developers?|docs|help|kb|learn|news|support|wiki)\./;
+const RUNS = /^(?:builds?|jobs?|runs?)$/i;
 /** A number, "SHOP-7", or a mix of letters and digits, but not "v1beta1" or "x86_64". */
 const RECORD =
   /^(?:\d+|[\da-fA-F-]{16,}|[A-Z][A-Z\d]*-\d+|(?!v\d|\d{4}-)(?=[\w-]{8,}$)[\w-]*?\d[A-Za-z]+\d[\w-]*)$/;
@@ -41,6 +57,10 @@ const COMMAND_VALUES: ReadonlySet<string> = new Set([
   'trash',
   'untrash',
 ]);
+/** The site leads on to what these say. */
+const NEXT_PARAMETERS =
+  /^(?:u|ur[il]|r|to|next|goto|target|dest\w*|continue|redirect\w*|return\w*|href|link)$/i;
+const MAX_HOPS = 3;
 /** "cancelOrder", "DeleteUser.php" or "delete-user", but not "deleteUser.ts". */
 const COMPOUND =
   /^([A-Za-z][a-z]+)(?:[-_]|(?=[A-Z]))([A-Za-z]+)(?:\.(?:action|aspx?|cgi|do|html?|jspa?|php))?$/;
@@ -51,17 +71,23 @@ const READINGS =
 const wordOf = (step: string): string => step.replace(/[-_]|\.\w+$/g, '').toLowerCase();
 
 /** Returns whether merely opening the address changes something. */
-export function isWriteAddress(address: string): boolean {
+export function isWriteAddress(address: string, hops = 0): boolean {
   if (!URL.canParse(address)) return false;
   const { protocol, searchParams } = new URL(address);
   if (protocol !== 'https:' && protocol !== 'http:') return false;
   const parameters = [...searchParams].map((parameter) => parameter.map(decodedAddress));
   const hasRecord = parameters.some(([name = '']) => RECORD_PARAMETERS.test(name));
   const hasCommand = parameters.some(([name = '', value = '']) => {
+    if (NEXT_PARAMETERS.test(name) && /^(?:https?:|\/)/i.test(value) && hops < MAX_HOPS) {
+      return URL.canParse(value, address) && isWriteAddress(new URL(value, address).href, hops + 1);
+    }
     if (COMMAND_PARAMETERS.test(name)) return isWriteValue(value, hasRecord);
     const command = EVENT_PARAMETERS.test(name) ? value : name;
     return (
-      ALWAYS_WRITE.test(command) || CART_PARAMETERS.test(name) || WRITE_STEPS.has(wordOf(command))
+      ALWAYS_WRITE.test(command) ||
+      CART_PARAMETERS.test(name) ||
+      WRITE_STEPS.has(wordOf(command)) ||
+      START_ANYTHING.test(wordOf(command))
     );
   });
   return hasCommand || pathsIn(address).some((steps) => isWritePath(steps, hasRecord));
@@ -69,6 +95,7 @@ export function isWriteAddress(address: string): boolean {
 
 /** Returns whether the value is a command, such as "trash", "deleteUser" or "user.delete". */
 function isWriteValue(value: string, hasRecord: boolean): boolean {
+  if (STARTING_STEPS.has(wordOf(value)) || START_ANYTHING.test(wordOf(value))) return true;
   // "op=like" compares.
   if (hasRecord && value !== 'like' && LAST_STEPS.has(wordOf(value))) return true;
   const words = READINGS.test(value) ? [] : value.split(/[-_.]|(?<=[a-z])(?=[A-Z])/);
@@ -92,7 +119,13 @@ function isWritePath(steps: readonly string[], hasRecord: boolean): boolean {
     const word = verbAt(steps, at) ?? wordOf(step);
     const [before = '', after = ''] = [steps[at - 1], steps[at + 1]];
     const stepsAfter = steps.length - 1 - at;
-    if (LAST_STEPS.has(word)) return stepsAfter === 0 && RECORD.test(before) && !YEAR.test(before);
+    const isAfterRecord = RECORD.test(before) && !YEAR.test(before);
+    if (LAST_STEPS.has(word)) return stepsAfter === 0 && isAfterRecord;
+    if (stepsAfter === 0 && (STARTING_STEPS.has(word) || START_ANYTHING.test(word))) {
+      const isAfterName = before !== '' && NAMED.test(steps[at - 2] ?? '');
+      const isText = steps.some((each) => TEXTS.test(each)) && !isAfterRecord;
+      return !isText && (isAfterRecord || isAfterName || START_ANYTHING.test(word));
+    }
     if (!WRITE_STEPS.has(word)) return false;
     return (
       steps.length === 1 ||
@@ -116,8 +149,21 @@ function verbAt(steps: readonly string[], at: number): string | undefined {
   // "job/deleteUser/12" may be a run of that job.
   const isCode = /[a-z][A-Z]/.test(step) && [0, steps.length - 1].includes(at);
   const word = verb.toLowerCase();
-  const isVerb = WRITE_STEPS.has(word) || LAST_STEPS.has(word);
+  const isVerb = [WRITE_STEPS, LAST_STEPS, STARTING_STEPS].some((verbs) => verbs.has(word));
   return isAboutIt || (isCode && isVerb && !READINGS.test(step)) ? word : undefined;
+}
+
+/** Returns whether the address is that of a text or a finished run, whose title may be a command. */
+export function isText(address: string): boolean {
+  return (
+    URL.canParse(address) &&
+    (TEXT_HOSTS.test(new URL(address).hostname) ||
+      pathsIn(address).some(
+        (steps) =>
+          steps.some((step) => TEXTS.test(step)) ||
+          (RUNS.test(steps.at(-2) ?? '') && RECORD.test(steps.at(-1) ?? '')),
+      ))
+  );
 }
 
 /**
