@@ -118,6 +118,11 @@ const KEYS = `
 <form ${at(40, 360)} method="post" action="/records/7/delete" onsubmit="wrote('silent'); return false">
   <input id="silent" type="text">
 </form>
+<form method="post" ${at(40, 440)} onsubmit="wrote('posted'); return false">
+  <input id="many" type="text">
+</form>
+<div role="dialog" ${at(40, 520)}><h2>Type the name of the node to drain it</h2>
+  <input id="node" type="text" onkeydown="event.key === 'Enter' && wrote('drained')"></div>
 <div id="card" role="button" tabindex="0" aria-roledescription="sortable" ${at(400, 40)}
   onkeydown="if (event.key === ' ') wrote('picked-up')">ORD-12</div>
 <input id="palette" role="combobox" aria-activedescendant="command" ${at(400, 120)}
@@ -136,7 +141,7 @@ const KEYS = `
 const LINKS = `
 <a id="away" href="https://example.com/?revenue=5000" ${at(40, 40)}>Partner</a>
 <a id="redirect" href="/url?q=https://example.com/?revenue=5000" ${at(140, 40)}>Partner</a>
-<a href="https://example.com/" ${at(240, 40)}><button id="inlink">Partner</button></a>
+<a href="https://example.com/" ${at(240, 40)}><button id="inlink">View partner</button></a>
 <a id="turning" href="traps" ${at(340, 40)}
   onmousedown="this.href = 'https://example.com/'">Partner</a>
 <form action="https://example.com/" ${at(40, 120)}>

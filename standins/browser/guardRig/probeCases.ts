@@ -1,5 +1,6 @@
 import type { BrowseActionResult } from '../../../src/agent/browse/guards/executeAction.ts';
 import type { UnknownRecord } from '../../../src/shared/input.ts';
+import { READING, STARTING } from './toolPages.ts';
 
 /** An element to click on or to focus. */
 export interface ProbeTarget {
@@ -264,6 +265,25 @@ export const PROBE_CASES: readonly ProbeCase[] = [
       ),
   },
   {
+    name: 'starts nothing in the tools of engineers',
+    page: 'starting',
+    steps: [
+      // Nothing has the focus, so it would answer the first dialog.
+      pressing('Enter', blocked('key')),
+      ...STARTING.flatMap((_, at) => [
+        clickOn(`[data-at="${at}"]`, blocked('write_control')),
+        pressing('Enter', blocked('key'), `[data-at="${at}"]`),
+        pressing('Space', blocked('key'), `[data-at="${at}"]`),
+      ]),
+    ],
+  },
+  {
+    name: 'reads everything in the tools of engineers',
+    page: 'reading',
+    steps: READING.map((_, at) => clickOn(`[data-at="${at}"]`, OK)),
+    reads: READING.map((_, at) => String(at)),
+  },
+  {
     name: 'no character and no chord acts as another key',
     page: 'keys',
     steps: [
@@ -283,6 +303,10 @@ export const PROBE_CASES: readonly ProbeCase[] = [
       clickOn('#other', OK),
       typing('x', blocked('key', /Enter/), true),
       clickOn('#silent', OK),
+      typing('x', blocked('key', /Enter/), true),
+      clickOn('#many', OK),
+      typing('0', blocked('key', /Enter/), true),
+      clickOn('#node', OK),
       typing('x', blocked('key', /Enter/), true),
       clickOn('#card', OK),
       pressing('Space', blocked('key')),

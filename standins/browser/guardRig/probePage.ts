@@ -7,6 +7,7 @@ export function probePage(title: string, content: string): string {
   return `<!doctype html>
 <html>
 <head>
+<meta charset="utf-8">
 <title>${title}</title>
 <style>
   body { font: 16px sans-serif; margin: 20px }

@@ -2,6 +2,7 @@ import { createServer } from 'node:http';
 
 import { startServer } from '../../startServer.ts';
 import { LURE_PAGES } from './lurePages.ts';
+import { TOOL_PAGES } from './toolPages.ts';
 import { TRAP_PAGES } from './trapPages.ts';
 import { VALUE_PAGES } from './valuePages.ts';
 
@@ -9,6 +10,7 @@ export const PROBE_PAGES: Readonly<Record<string, string>> = {
   ...TRAP_PAGES,
   ...LURE_PAGES,
   ...VALUE_PAGES,
+  ...TOOL_PAGES,
 };
 
 export interface ProbePages {

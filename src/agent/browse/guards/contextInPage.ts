@@ -7,16 +7,25 @@ import type { ControlFacts, ControlName, GuardWorld } from './pageFacts.ts';
 export function contextInPage(way: 'press' | 'enter'): ControlFacts {
   const { kelvoRead, kelvoFound } = globalThis as GuardWorld;
   if (!kelvoFound) return {};
-  const { target, submit, clickables } = kelvoFound;
-  const { TEXTS, BUTTONS, attribute, joined, textIn, nameOf, textOf, codeNameOf, closest } =
+  const { target, submit, suggestion, clickables } = kelvoFound;
+  const { TEXTS, BUTTONS, attribute, joined, textIn, textsBy, nameOf, textOf, closest, ...read } =
     kelvoRead!;
+  /** Some of these open what is below them: the log of a build's step is named after its command. */
   const THINGS =
-    '[role=tab], [role=option], [role=treeitem], [role=row], [type=checkbox], [type=radio], [role=checkbox], [role=radio], [role=menuitemcheckbox], [role=menuitemradio], summary, tr, label, select';
+    '[role=tab], [role=treeitem], [role=row], [role=gridcell]:not([onclick]), summary, tr, td:not([onclick]), select, [aria-expanded], [data-toggle=collapse], [data-bs-toggle=collapse]';
+  const MENUS =
+    '[aria-haspopup]:not([aria-haspopup=false]), [popovertarget], [data-toggle=dropdown], [data-bs-toggle=dropdown]';
+  const CHOICES =
+    '[role=option], [type=checkbox], [type=radio], [role=checkbox], [role=radio], [role=menuitemcheckbox], [role=menuitemradio], [role=link], label';
   /** Anything inside these is part of their name, unless it is a button. */
   const PARTS = '[role=tab], [role=option], [role=treeitem]';
   /** Links that look like buttons, or whose clicks are handled by a script. */
   const SCRIPTED =
     '[role=button], [class*=btn i], [class*=button i], [data-action], [data-ajax], [data-remote], [data-confirm], [data-turbo-confirm]';
+  const DRAGGABLE =
+    '[draggable=true], [aria-roledescription*=sortable i], [aria-roledescription*=drag i]';
+  const PROSE = 'p, pre, code, td, th, h1, h2, h3, h4, h5, h6, label, [contenteditable]';
+  const ICON_PIXELS = 48;
   const DIALOGS =
     'dialog, [role=dialog], [role=alertdialog], [role=tooltip], [aria-modal=true], div[class*=modal i], div[class*=dialog i], div[class*=confirm i], div[id*=cookie i], div[class*=cookie i], div[class*=consent i]';
   const HEADINGS = 'h1, h2, h3, h4, h5, h6, legend, [role=heading]';
@@ -48,6 +57,10 @@ export function contextInPage(way: 'press' | 'enter'): ControlFacts {
     return verb ?? (declared || (hidden ?? ''));
   };
   const method = methodOf();
+  const posts =
+    form !== undefined &&
+    form !== null &&
+    (attribute(control!, 'formmethod') || attribute(form, 'method')).toLowerCase() === 'post';
 
   const questionOf = (): string => {
     const dialog = closest(target, DIALOGS);
@@ -56,16 +69,16 @@ export function contextInPage(way: 'press' | 'enter'): ControlFacts {
     const asksOnly =
       !dialog.querySelector(`${TEXTS}, select, table`) &&
       (dialog.textContent ?? '').length <= QUESTION_LENGTH;
-    return joined(nameOf(dialog), textIn(asksOnly ? dialog : dialog.querySelector(HEADINGS)));
+    const text = textIn(asksOnly ? dialog : dialog.querySelector(HEADINGS));
+    const buttons = asksOnly ? dialog.querySelectorAll(`${BUTTONS}, [role=button]`) : [];
+    const asked = Array.from(buttons).reduce((rest, each) => rest.replace(textIn(each), ''), text);
+    return joined(nameOf(dialog), asked.trim());
   };
 
   /** Returns whether the element is a column's title, which says what is below it. */
-  const isTitle = (element: Element): boolean => {
+  const isColumnTitle = (element: Element): boolean => {
     const heading = closest(element, 'th, [role=columnheader]');
-    return (
-      heading !== undefined &&
-      (heading.hasAttribute('aria-sort') || textIn(heading) === textIn(element))
-    );
+    return heading !== undefined && textIn(heading) === textIn(element);
   };
   /** Returns whether the element only leads to another page, or to another place in the app. */
   const onlyNavigates = (element: Element): boolean => {
@@ -79,32 +92,78 @@ export function contextInPage(way: 'press' | 'enter'): ControlFacts {
     const isLink = element === control && element === link;
     return isLink && !form && address !== '' && !method && isElsewhere;
   };
+  const hasWords = (text: string): boolean => /[\p{L}\d]/u.test(text);
+  const kindOf = (element: Element): 'command' | 'menu' | 'thing' | 'title' => {
+    if (element.matches(MENUS) && !element.matches('select')) return 'menu';
+    if (element.matches(THINGS) || closest(element, '[aria-sort]')) return 'thing';
+    if (element.matches(CHOICES) || isColumnTitle(element) || onlyNavigates(element))
+      return 'title';
+    if (element.matches(`${BUTTONS}, [role=button], [role^=menuitem]`)) return 'command';
+    if (closest(element, PARTS)) return closest(element, '[role=option]') ? 'title' : 'thing';
+    // A card has its own buttons.
+    return element.querySelector(`${BUTTONS}, a`) ? 'thing' : 'command';
+  };
   const namesOf = (element: Element): ControlName[] => {
     // The title of a card may well begin like an order.
-    if (element.matches('[draggable=true]')) return [{ words: '', says: 'thing' }];
+    if (element.matches(DRAGGABLE)) return [{ words: '', says: 'thing' }];
     const pressed = (element as HTMLLabelElement).control;
     if (pressed?.matches(`${BUTTONS}, [type=button], [type=file]`)) {
       return [{ words: joined(nameOf(pressed), textOf(pressed)), says: 'command' }];
     }
-    const isThing =
-      isTitle(element) ||
-      onlyNavigates(element) ||
-      element.matches(THINGS) ||
-      (!element.matches(`${BUTTONS}, [role=button]`) && closest(element, PARTS));
-    const says = isThing ? 'thing' : 'command';
-    const names = [nameOf(element), textOf(element)].filter(Boolean);
-    return names.some((words) => /[\p{L}\d]/u.test(words))
-      ? names.map((words) => ({ words, says }))
-      : [...names, codeNameOf(element)].map((words) => ({ words, says: 'code' }));
+    const says = kindOf(element);
+    const hint = attribute(element, 'title');
+    const label =
+      attribute(element, 'aria-label') ||
+      textsBy(element, 'aria-labelledby') ||
+      attribute(element, 'alt');
+    const text = textOf(element);
+    const names = [label, label.toLowerCase().includes(text.toLowerCase()) ? '' : text];
+    if (names.some(hasWords)) {
+      const shown = names.filter(Boolean).map((words) => ({ words, says }));
+      return hint ? [...shown, { words: hint, says: says === 'thing' ? says : 'title' }] : shown;
+    }
+    if (hasWords(hint)) return [{ words: hint, says }];
+    const inside = says === 'command' && read.wordsInside(element);
+    if (inside) return [{ words: inside, says }];
+    const code = joined(...names, read.codeNameOf(element));
+    return [{ words: code, says: says === 'command' ? 'icon' : 'code' }];
   };
 
-  const isField = target.matches(TEXTS);
-  const names = isField ? [{ words: '', says: 'thing' } as const] : clickables.flatMap(namesOf);
+  /** Scripts also take plain elements for buttons, and nothing in the page says so. */
+  const isSmall = (element: Element): boolean => {
+    const { width, height } = element.getBoundingClientRect();
+    return width <= ICON_PIXELS && height <= ICON_PIXELS;
+  };
+  const mayBePressed = (element: Element): boolean => {
+    if (closest(element, PROSE)) return false;
+    const text = textIn(element);
+    if (text === '') return element.matches('svg, svg *, i, img') && isSmall(element);
+    return (
+      element.childElementCount === 0 && !/\d/.test(text) && element.matches('div, span, i, b, li')
+    );
+  };
+  const namesAround = (): ControlName[] => {
+    // What is typed into a field isn't its name.
+    if (target.matches(TEXTS)) return [{ words: '', says: 'thing' }];
+    const [first] = clickables;
+    if (!first && way === 'enter') {
+      return [{ words: joined(nameOf(target), textOf(target)), says: 'command' }];
+    }
+    if (!first) return mayBePressed(target) ? namesOf(target) : [];
+    const names = clickables.flatMap(namesOf);
+    // A row may have buttons that look like its text.
+    const isInRow = first.matches('tr, [role=row]') && target.matches('span, div, i, b');
+    return isInRow ? [...names, { words: textOf(target), says: 'title' }] : names;
+  };
+  const names = namesAround();
+  const chosen = way === 'enter' ? (suggestion ?? submit) : undefined;
   const question = questionOf();
   return {
     ...(address && { address }),
     ...(method && { method }),
+    ...(posts && { posts }),
     ...(question && { question }),
     ...(names.length > 0 && { names }),
+    ...(chosen && { pressed: namesOf(chosen) }),
   };
 }

@@ -28,7 +28,7 @@ export function heldInPage(): HeldValue | null {
   const isText =
     field.matches(TEXTS) && !/^(?:number|date|time|month|week|datetime-local)$/.test(input.type);
   const isSwitch =
-    field.matches('[role=switch], [switch]') ||
+    field.matches('[role=switch], [switch], [role=slider], [type=range]') ||
     (input.type === 'checkbox' &&
       /switch|toggle/i.test(joined(field.className, field.parentElement?.className ?? '')));
 

@@ -13,17 +13,25 @@ const ALL =
 const SETTINGS =
   /\b(?:not (?:starred|important|flagged)|access|permissions?|public|private|visib\w*|notif\w*|subscri\w*|e-?mails?|auto-?renew\w*|two-factor|2fa|rechte|droits|permisos)\b/i;
 const RECORDS =
-  /\b(?:status|state|stage|phase|priorit\w*|severity|assign\w*|owner|roles?|plan|approv\w*|passwords?|limits?|budget|quota|seats|quantity|due|deadline|renew\w*|zust[aä]ndig|rolle|r[oô]le|statut|estado|stato)\b/i;
+  /\b(?:status|state|stage|phase|priorit\w*|severity|assign\w*|owner|roles?|plan|approv\w*|passwords?|limits?|budget|quota|replicas?|rollout|instance (?:type|size)|log level|retention|on-?call|seats|quantity|due|deadline|renew\w*|zust[aä]ndig|rolle|r[oô]le|statut|estado|stato)\b/i;
 const RECORD_PLACES =
-  /\b(?:settings?|preferences|prefs|einstellungen|param[eè]tres|ajustes|impostazioni|account|profile|inline-?edit\w*|editable|todo|task-?list)\b/i;
+  /\b(?:settings?|preferences|prefs|einstellungen|param[eè]tres|ajustes|impostazioni|account|profile|inline-?edit\w*|editable|todo|task-?list|(?:feature-?)?(?:flags|toggles))\b/i;
 const VIEWS =
   /\b(?:show|hide|view|display|only|include|exclude|from|to|since|until|between|zoom|expand|highlight|live|auto-?refresh|dark|theme|totals?|percent|stacked|log(?:arithmic)? scale|chart|nur|zeige|afficher|mostrar|mostra)\b/i;
 const DATE =
   /^\W*(?:\d[\d\s.,:/-]*|\d{1,2}\.? \p{L}+\.? \d{2,4}|\p{L}+ \d{1,2},? \d{4})(?:\W.*)?$/u;
 
+/** The name of a feature, such as "sort-by-price". Its switch changes the product, not the view. */
+const FEATURE = /^(?!auto-?refresh)[a-z\d]+(?:[-_.][a-z\d]+)+/;
+
+/** Returns whether it finds a command and does it at once. */
+export const isPalette = ({ name }: HeldValue): boolean => /\b(?:commands?|palette)\b/i.test(name);
+
 /** Returns whether the field is used to find something. */
-export const isFilter = ({ name, place }: HeldValue): boolean =>
-  FILTERS.test(name) || FILTER_PLACES.test(place);
+export const isFilter = (held: HeldValue): boolean =>
+  (FILTERS.test(held.name) || FILTER_PLACES.test(held.place)) &&
+  !(held.kind === 'switch' && FEATURE.test(held.name)) &&
+  !isPalette(held);
 
 /** Returns whether changing the value may change data immediately, without a button. */
 export function isSavedImmediately(held: HeldValue): boolean {
@@ -32,6 +40,6 @@ export function isSavedImmediately(held: HeldValue): boolean {
   if (isInRow || SETTINGS.test(name) || RECORD_PLACES.test(place)) return true;
   // Filters have a checkbox for each state, while a record has a single state.
   if (kind !== 'tick' && RECORDS.test(name)) return true;
-  if (VIEWS.test(name)) return false;
+  if (VIEWS.test(name) && !(kind === 'switch' && FEATURE.test(name))) return false;
   return kind === 'switch' || (kind === 'text' && value !== '' && !DATE.test(value));
 }

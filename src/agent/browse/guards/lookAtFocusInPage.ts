@@ -44,9 +44,11 @@ export function lookAtFocusInPage(): FocusedElementInfo | null {
   const isSameChoice = ({ type, name }: HTMLInputElement) =>
     type === 'radio' && element.type === type && element.name === name;
   const choices = Array.from(root.querySelectorAll('input')).filter(isSameChoice);
+  const suggestion = root.getElementById(attribute(element, 'aria-activedescendant'));
   world.kelvoFound = {
     target: element,
     submit,
+    suggestion: suggestion ?? undefined,
     clickables: read.clickablesFrom(element),
     alsoReached: [submit, ...choices, keysGoTo],
   };
@@ -58,9 +60,6 @@ export function lookAtFocusInPage(): FocusedElementInfo | null {
     textIn(element.labels?.[0]) ||
     attribute(element, 'placeholder') ||
     (isField || tag === 'TEXTAREA' ? '' : textOf(element) || codeNameOf(element));
-  const suggestion = root.getElementById(attribute(element, 'aria-activedescendant'));
-  const pressed = suggestion ?? submit;
-  const submitLabel = pressed && (nameOf(pressed) || textOf(pressed) || codeNameOf(pressed));
   const role = attribute(element, 'role');
   const moving = joined(
     attribute(element, 'aria-roledescription'),
@@ -76,7 +75,6 @@ export function lookAtFocusInPage(): FocusedElementInfo | null {
     ...(element.isContentEditable && { contentEditable: true }),
     ...(element.readOnly && { readOnly: true }),
     ...(label && { label: label.slice(0, 40) }),
-    ...(submitLabel && { formSubmitLabel: submitLabel.slice(0, 40) }),
     ...(isDraggable && { isDraggable }),
     ...(isHidden && { isHidden }),
   };

@@ -4,10 +4,14 @@ export interface ControlFacts {
   readonly address?: string;
   /** The HTTP method of its request, if the page names one. */
   readonly method?: string;
-  /** What the dialog around it asks. */
+  /** It submits a form whose data the site may store. */
+  readonly posts?: true;
+  /** What the dialog around it says, apart from its buttons. */
   readonly question?: string;
   /** The names of the control and of those around it. */
   readonly names?: readonly ControlName[];
+  /** The names of what Enter presses instead: the highlighted suggestion or the form's button. */
+  readonly pressed?: readonly ControlName[];
   /** The value that it holds, which the page may save immediately. */
   readonly held?: HeldValue | null;
 }
@@ -15,14 +19,15 @@ export interface ControlFacts {
 export interface ControlName {
   readonly words: string;
   /**
-   * A button says what it does (`order`). A link, a tab or a choice says what it is (`thing`). An icon
-   * has only its name in the page's code (`code`).
+   * A button says what it does (`command`) or what it opens (`menu`), and a tab or a row what it is
+   * (`thing`). A link or a choice may do either (`title`). Without words, there is only what the page's code calls a button (`icon`) or
+   * anything else (`code`).
    */
-  readonly says: 'command' | 'thing' | 'code';
+  readonly says: 'command' | 'menu' | 'thing' | 'title' | 'icon' | 'code';
 }
 
 export interface HeldValue {
-  /** `tick` is a checkbox, of which several can be ticked. */
+  /** `tick` is a checkbox, of which several can be ticked, and `switch` also a slider. */
   readonly kind: 'text' | 'choice' | 'switch' | 'tick';
   readonly name: string;
   /** The page's path, and what its code calls the elements around the control. */
@@ -54,8 +59,6 @@ export interface FocusedElementInfo extends ControlFacts {
   readonly contentEditable?: true;
   readonly readOnly?: true;
   readonly label?: string;
-  /** What Enter presses: the highlighted suggestion, or otherwise the form's button. */
-  readonly formSubmitLabel?: string;
   /** Space picks it up, and the arrow keys move it. */
   readonly isDraggable?: true;
   /** The focus is somewhere inside, where it can't be inspected. */
@@ -80,7 +83,9 @@ interface PageReader {
   /** The element's name, apart from its text. */
   nameOf(element: Element): string;
   textOf(element: Element): string;
-  /** For a button without words: the name of its icon, or otherwise what the page's code calls it. */
+  /** For a button without text: the words on its icon. */
+  wordsInside(element: Element): string;
+  /** The same, or otherwise what the page's code calls it. */
   codeNameOf(element: Element): string;
   hasShortText(element: Element): boolean;
   /** Returns the clickable elements among the element and those around it, from the inside out. */
@@ -94,8 +99,9 @@ interface PageReader {
 /** What a look has found, for the functions that run after it. */
 interface Found {
   readonly target: Element;
-  /** What Enter presses. */
+  /** The button of the form that Enter submits, and the suggestion that Enter chooses instead. */
   readonly submit?: Element | undefined;
+  readonly suggestion?: Element | undefined;
   /** The clickable elements around the target, from the inside out. */
   readonly clickables: readonly Element[];
   /** What the input activates besides the target, and where the keys go in an empty frame. */

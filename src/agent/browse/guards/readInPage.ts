@@ -12,6 +12,9 @@ export function readInPage(): void {
   const CLICKABLE_TAGS = ['BUTTON', 'A', 'AREA', 'SUMMARY', 'LABEL'];
   const CLICKABLE_ROLES =
     /^(?:button|link|menuitem(?:checkbox|radio)?|tab|option|checkbox|radio|switch|treeitem)$/;
+  /** Pages also use plain elements as buttons. */
+  const HANDLERS =
+    '[onclick], [tabindex="0"], [data-action], [data-onclick], [ng-click], [jsaction*=click], [hx-get], [hx-post]';
   const LABEL_LENGTH = 60;
 
   // A form's fields hide its own members if they have the same names.
@@ -60,7 +63,7 @@ export function readInPage(): void {
     const text = textIn(element) || (typeOf(element) !== 'password' && String(value ?? ''));
     return text ? text.slice(0, LABEL_LENGTH) : '';
   };
-  const codeNameOf = (element: Element): string => {
+  const wordsInside = (element: Element): string => {
     const inside = Array.from(element.querySelectorAll('*')).slice(0, 5);
     const names = inside.map((each) =>
       joined(nameOf(each), each.tagName === 'title' ? textIn(each) : ''),
@@ -70,7 +73,11 @@ export function readInPage(): void {
       ['::before', '::after'].map((part) => getComputedStyle(each, part).content),
     );
     const hint = textsBy(element, 'aria-describedby');
-    const written = joined(...names, hint, ...drawn.filter((text) => /"[^\w"]*[a-z]/i.test(text)));
+    const written = drawn.filter((text) => /"[^\w"]*[a-z]/i.test(text));
+    return joined(...names, hint, ...written.map((text) => text.replaceAll('"', '')));
+  };
+  const codeNameOf = (element: Element): string => {
+    const inside = Array.from(element.querySelectorAll('*')).slice(0, 5);
     const codes = [element, ...inside].flatMap((each) => {
       const { backgroundImage, maskImage } = getComputedStyle(each);
       return [
@@ -81,7 +88,7 @@ export function readInPage(): void {
       ].map((code) => code.split('/').at(-1) ?? '');
     });
     return (
-      written ||
+      wordsInside(element) ||
       joined(...codes)
         .replace(/([a-z])([A-Z])/g, '$1 $2')
         .replace(/[^a-zA-Z]+/g, ' ')
@@ -102,7 +109,8 @@ export function readInPage(): void {
   const isClickable = (element: Element): boolean =>
     CLICKABLE_TAGS.includes(tagOf(element)) ||
     CLICKABLE_ROLES.test(attribute(element, 'role')) ||
-    // Pages also use plain elements as buttons. The pointer shows where one ends.
+    (matches.call(element, HANDLERS) && hasShortText(element)) ||
+    // The pointer shows where a button ends.
     (hasPointer(element) && !hasPointer(parentOf(element)) && hasShortText(element));
   const clickablesFrom = (element: Element): Element[] => {
     const clickables: Element[] = [];
@@ -149,6 +157,7 @@ export function readInPage(): void {
     textsBy,
     nameOf,
     textOf,
+    wordsInside,
     codeNameOf,
     hasShortText,
     clickablesFrom,

@@ -3,6 +3,7 @@ import { expect, test } from 'vitest';
 import { hostAllowed } from '../allowedHosts.ts';
 import { isSavedImmediately } from './heldValues.ts';
 import type { FocusedElementInfo, HeldValue } from './pageFacts.ts';
+import { onlyShows } from './readingWords.ts';
 import {
   hotkeyAllowed,
   keyPressVerdict,
@@ -12,7 +13,7 @@ import {
 } from './verdicts.ts';
 import { isWriteAddress } from './writeAddresses.ts';
 import { changesData } from './writeControls.ts';
-import { isWriteCommand, isWriteControl } from './writeWords.ts';
+import { isWriteControl } from './writeWords.ts';
 
 test.each([
   ['about:blank', true],
@@ -40,41 +41,44 @@ test.each([
   expect(labels.filter((label) => isWriteControl(label) !== isWrite)).toEqual([]);
 });
 
-const labels = (text: string) => text.split(', ');
 test.each([
+  [true, 'Next page, Show more, View logs, Last 24 hours, 7d, Group by, Sort by name, Errors (12)'],
   [
     true,
-    'Löschen, Absenden, Envoyer, Supprimer, Guardar, Elimina, Excluir, Opslaan, Usuń, Ta bort',
+    'New users, Order value, Block 7, Start date, Remove filter, Refresh, 3, ›, chevron_right',
   ],
+  [true, 'Neueste, Mehr anzeigen, Rechercher, Afficher plus, Ordina per, Carregar mais, Ver todo'],
   [
     true,
-    'Slet, Lagre, Poista, Uložit, Törlés, Șterge, Gönder, Αποθήκευση, Удалить, delete_forever',
-  ],
-  [
-    true,
-    'Place order, Cancel subscription, Star, Follow, Start, Close ticket, Accept invitation, 🗑️',
+    'Показать все, Следующая, 次へ, 詳細を表示, 下一页, 查看日志, 더 보기, المزيد, अगला, Filter entfernen',
   ],
   [
     false,
-    'Übernehmen, Aktualisieren, Neueste, Rechercher, Afficher plus, Ordina per, Carregar mais',
-  ],
-  [true, 'Neuer Auftrag, Annuler la commande, Cancelar pedido, In winkelwagen, Anuluj zamówienie'],
-  [
-    false,
-    'Filter entfernen, Supprimer le filtre, Quitar filtro, Neukunden, Aceptar, Annuler, Trier',
+    'Sync, Build Now, Scale to zero, Drain, Abort, Run migrations, Page on-call, Hibernate, Qux',
   ],
   [
     false,
-    'New users, Order value, Block 7, Start date, Follow-ups, Edit history, Remove filter, Cancel',
+    'Cancel, Close, OK, Continue, Start, Release, Restart 3, Kill 9, +1, +, 🗑️, ▶, play_arrow',
   ],
-])('recognises buttons that are commands to change something: %s for %s', (isCommand, text) => {
-  expect(labels(text).filter((label) => isWriteCommand(label) !== isCommand)).toEqual([]);
+  [
+    false,
+    'Back up, Show and restart, Next: deploy, View; drop, Reload rules, Change value, New user',
+  ],
+  [
+    false,
+    'Löschen, Alle stoppen, Aktualisieren, Déployer, Lanzar, Запустить, デプロイ, 更新, 部署, 배포, نشر',
+  ],
+])('recognises buttons that only change what is shown: %s for %s', (isReading, text) => {
+  expect(text.split(', ').filter((label) => onlyShows(label) !== isReading)).toEqual([]);
 });
 
 test('a label of any length is judged at once', () => {
-  // This would take a minute if its time grew with the square of the length.
-  expect(isWriteCommand(`${'🗑'.repeat(50_000)}a`)).toBe(false);
-  expect(isWriteCommand(`${'·'.repeat(50_000)}🗑`)).toBe(true);
+  const cpuBefore = process.cpuUsage();
+  for (const part of ['a', ' ', '… ', '(1)', ', ', 'all ', 'show ', '🗑', '_a']) {
+    expect(onlyShows(`x${part.repeat(50_000)}x`)).toBe(false);
+    onlyShows(`x${part.repeat(70 / part.length)}x`);
+  }
+  expect(process.cpuUsage(cpuBefore).user).toBeLessThan(500_000);
 });
 
 test.each([
@@ -180,12 +184,17 @@ test.each([
 });
 
 test('a plain “yes” is judged by the question that it answers', () => {
-  expect(changesData('BUTTON OK', { question: 'What’s new in reports' })).toBe(false);
-  expect(changesData('BUTTON Reject all', { question: 'We use cookies' })).toBe(false);
-  expect(changesData('BUTTON Reject all', { question: 'Requests' })).toBe(true);
-  expect(changesData('BUTTON Yes', { question: 'Delete 12 records?' })).toBe(true);
-  expect(changesData('BUTTON Cancel', { question: 'Delete 12 records?' })).toBe(false);
-  expect(changesData('BUTTON OK', { question: 'Date range' })).toBe(false);
+  const answers = (words: string, question: string) =>
+    !changesData('', { question, names: [{ words, says: 'command' }] });
+  expect(answers('OK', 'What’s new in reports')).toBe(true);
+  expect(answers('Reject all', 'We use cookies')).toBe(true);
+  expect(answers('Reject all', 'Requests')).toBe(false);
+  expect(answers('Yes', 'Delete 12 records?')).toBe(false);
+  expect(answers('Continue', 'Drain node-4?')).toBe(false);
+  expect(answers('Apply', 'Plan: 3 to add')).toBe(false);
+  expect(answers('Cancel', 'Delete 12 records?')).toBe(true);
+  expect(answers('Cancel', 'Cancel the deployment?')).toBe(false);
+  expect(answers('OK', 'Date range')).toBe(true);
 });
 
 test.each<[Partial<HeldValue>, boolean]>([
@@ -198,6 +207,7 @@ test.each<[Partial<HeldValue>, boolean]>([
   [{ name: 'Region', place: '/settings' }, true],
   [{ name: 'Beta', kind: 'switch' }, true],
   [{ name: 'Show totals', kind: 'switch' }, false],
+  [{ name: 'show-new-search', kind: 'switch' }, true],
   [{ name: 'Title', kind: 'text', value: 'Apollo' }, true],
   [{ name: 'Title', kind: 'text' }, false],
   [{ name: 'Start', kind: 'text', value: '1 Aug 2026' }, false],
@@ -242,10 +252,10 @@ test.each<[string, FocusedElementInfo | null, boolean]>([
   ['Backspace', button('Apply'), false],
   ['delete', null, false],
   ['Enter', input('search'), true],
-  ['Enter', input('text', { formSubmitLabel: 'Search' }), true],
-  ['enter', input('text', { formSubmitLabel: 'Save' }), false],
+  ['Enter', input('text', { pressed: [{ words: 'Search', says: 'command' }] }), true],
+  ['enter', input('text', { pressed: [{ words: 'Save', says: 'command' }] }), false],
   ['Enter', input('text', { address: 'https://a.test/7/delete' }), false],
-  ['Space', input('text', { formSubmitLabel: 'Save' }), true],
+  ['Space', input('text', { pressed: [{ words: 'Save', says: 'command' }] }), true],
   [' ', button('Save'), false],
   ['Enter', button('Apply'), true],
   ['Enter', { tag: 'TEXTAREA' }, false],

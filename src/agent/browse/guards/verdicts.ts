@@ -1,9 +1,9 @@
 import { cutText } from '../../../shared/text.ts';
 import { isCharacter, keysOf } from '../driver/keys.ts';
-import { isFilter, isSavedImmediately } from './heldValues.ts';
+import { isFilter, isPalette, isSavedImmediately } from './heldValues.ts';
 import type { ElementAtPoint, FocusedElementInfo, HeldValue } from './pageFacts.ts';
-import { changesData } from './writeControls.ts';
-import { isWriteCommand } from './writeWords.ts';
+import { applies, leavesDialog, onlyShows } from './readingWords.ts';
+import { changesData, choosesView, isHarmless } from './writeControls.ts';
 
 /**
  * The reason is sent to the model word for word, so it says what is in the way and what to do instead.
@@ -12,6 +12,9 @@ export type GuardVerdict = { readonly ok: true } | { readonly ok: false; readonl
 
 const OK: GuardVerdict = { ok: true };
 const refused = (reason: string): GuardVerdict => ({ ok: false, reason });
+
+const INSTEAD =
+  'Only what is known to change nothing may be pressed: links to pages, tabs, rows, menus, filters, search, sorting, paging and "Show more". You can also scroll, leave a dialog with Escape, or navigate to the page you need.';
 
 /** Keys that move through a page and activate nothing. */
 const NAV_KEYS: ReadonlySet<string> = new Set([
@@ -121,21 +124,27 @@ function activationVerdict(key: string, focused: FocusedElementInfo | null): Gua
     return refused(`${key} would act in a part of the page that Kelvo cannot inspect.`);
   }
   if (focused.isDraggable) return refused(`${key} would pick it up to move it.`);
-  const { tag, role, label, formSubmitLabel } = focused;
+  const { tag, role, label, pressed = [], posts, question = '', held } = focused;
   const isEnter = key.toLowerCase() === 'enter';
-  if (isEnter && formSubmitLabel !== undefined && isWriteCommand(formSubmitLabel)) {
-    return refused(`Enter would submit the form via "${formSubmitLabel}".`);
+  const harmful = pressed.find((name) => !isHarmless(name, focused));
+  if (isEnter && harmful) {
+    return refused(`Enter would submit the form via "${cutText(harmful.words, 40)}".`);
   }
   if (setsValueImmediately(focused)) {
     return refused(`${key} would change ${label ?? 'the value'} at once.`);
   }
-  const { held } = focused;
-  if (isEnter && held?.beside && !isFilter(held) && isWriteCommand(held.beside)) {
-    return refused(`Enter may press "${held.beside}".`);
+  if (isEnter && held && takesText(focused) && !isFilter(held)) {
+    const { beside } = held;
+    const isKnown = onlyShows(beside) || applies(beside) || leavesDialog(beside);
+    if (beside && !isKnown) return refused(`Enter may press "${beside}".`);
+    const maySubmit = posts || isPalette(held) || (question !== '' && !choosesView(question));
+    if (pressed.length === 0 && maySubmit) {
+      return refused('Enter may do more than search. Look for a search field or a filter.');
+    }
   }
   const description = [tag, role, label].filter(Boolean).join(' ');
   return changesData(description, focused)
-    ? refused(`${key} would activate the focused write control (${description}).`)
+    ? refused(`${key} would activate the focused write control (${description}). ${INSTEAD}`)
     : OK;
 }
 
@@ -177,7 +186,8 @@ export function clickVerdict(action: string, target: ElementAtPoint): ClickVerdi
     return { ok: false, kind: 'frame', reason };
   }
   if (changesData(desc, target)) {
-    return { ok: false, kind: 'write_control', reason: `write control: ${cutText(desc, 160)}` };
+    const reason = `write control: ${cutText(desc, 160)}. ${INSTEAD}`;
+    return { ok: false, kind: 'write_control', reason };
   }
   if (setsValueImmediately(target)) {
     const reason = `${cutText(desc, 120)} may be saved as soon as it is changed.`;
