@@ -9,7 +9,14 @@ import { createBorrower } from './borrower.ts';
 import { gitOf, readEngineersRefs } from './fetchCommits.ts';
 import { gitPath } from './gitFolders.ts';
 import { readSettings, settingText } from './nestedRepositories.ts';
-import { checkoutFile, isInPlace, missingCommits, modulesOf, sessionBranch } from './submodules.ts';
+import {
+  checkoutFile,
+  isInPlace,
+  missingCommits,
+  modulesOf,
+  pointTo,
+  sessionBranch,
+} from './submodules.ts';
 
 /**
  * Fills those submodules of a new worktree that the engineer has in their own checkout, without a network.
@@ -20,7 +27,7 @@ export async function addSubmodules(checkout: string, worktree: string): Promise
   const notes: string[] = [];
 
   async function addBelow(theirs: string, root: string, modules: string): Promise<void> {
-    for (const { name, path, commit } of await listSubmodules(root)) {
+    for (const { name, path, commit } of await listSubmodules(root, theirs)) {
       const [from, to, gitDir] = [join(theirs, path), join(root, path), join(modules, name)];
       const own = await ownRepository(from);
       if (own === undefined) continue;
@@ -59,8 +66,8 @@ interface Listed {
   readonly commit: string;
 }
 
-/** Returns the submodules in the commit that is checked out. */
-async function listSubmodules(root: string): Promise<Listed[]> {
+/** Returns the submodules in the worktree's commit that the engineer has initialised in their checkout. */
+async function listSubmodules(root: string, checkout: string): Promise<Listed[]> {
   if (!existsSync(join(root, '.gitmodules'))) return [];
   const list = ['config', '--blob', 'HEAD:.gitmodules', '-z', '--get-regexp', PATH_KEYS];
   const names = new Map<string, string>();
@@ -70,16 +77,21 @@ async function listSubmodules(root: string): Promise<Listed[]> {
     if (name && path && !/(^|[\\/])\.{0,2}([\\/]|$)/.test(name)) names.set(path, name);
   }
   if (names.size === 0) return [];
+  // Any other repository there is none of the agent's business.
+  const keys = ['config', '--name-only', '-z', '--get-regexp', INITIALISED];
+  const settings = (await runSafeGit(checkout, keys).catch(() => '')).split('\0');
+  const known = settings.map((key) => /^submodule\.([^]+)\.\w+$/.exec(key)?.[1]);
   const paths = Array.from(names.keys(), (path) => `:(literal)${path}`);
   const entries = await runSafeGit(root, ['ls-files', '-s', '-z', '--', ...paths]);
   return entries.split('\0').flatMap((entry) => {
     const [, commit, path = ''] = /^160000 (\S+) 0\t([^]+)$/.exec(entry) ?? [];
     const name = names.get(path);
-    return commit && name ? [{ name, path, commit }] : [];
+    return commit && name && known.includes(name) ? [{ name, path, commit }] : [];
   });
 }
 
 const PATH_KEYS = String.raw`^submodule\..*\.path$`;
+const INITIALISED = String.raw`^submodule\..*\.(url|active)$`;
 
 interface OwnRepository {
   readonly checkout: string;
@@ -87,7 +99,7 @@ interface OwnRepository {
   readonly common: string;
 }
 
-/** Returns undefined if the engineer hasn't initialised the submodule. */
+/** Returns undefined if no repository is there. */
 async function ownRepository(checkout: string): Promise<OwnRepository | undefined> {
   if (!(await isInPlace(checkout)) || !existsSync(join(checkout, '.git'))) return undefined;
   const [gitDir, common] = await Promise.all([
@@ -126,7 +138,7 @@ async function fill(
     await writeFile(checkoutFile(gitDir), join(root, '.git'));
     // Without a branch, the next `git submodule update` would leave the agent's commits behind.
     await writeFile(join(gitDir, 'HEAD'), `ref: ${branch}\n`);
-    await writeFile(join(root, '.git'), `gitdir: ${relative(root, gitDir)}\n`);
+    await pointTo(gitDir, root);
     await gitOf(root, gitDir)('reset', '-q', '--hard');
   } catch (error) {
     await Promise.all([gitDir, root].map((folder) => rm(folder, { recursive: true, force: true })));

@@ -31,11 +31,14 @@ export async function createBorrower(
     ...settings,
   ];
   await Promise.all([
-    writeFile(join(folder, 'objects', 'info', 'alternates'), `${join(common, 'objects')}\n`),
+    borrowFrom(common, folder),
     writeFile(join(folder, 'packed-refs'), listOf(refs)),
     writeFile(join(folder, 'config'), config.join('\n')),
   ]);
 }
+
+export const borrowFrom = (common: string, folder: string): Promise<void> =>
+  writeFile(join(folder, 'objects', 'info', 'alternates'), `${join(common, 'objects')}\n`);
 
 /** How objects are named and found. The other extensions say how branches and settings are stored. */
 const EXTENSIONS = '^extensions\\.(objectformat|partialclone)$';

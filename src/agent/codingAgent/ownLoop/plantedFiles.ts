@@ -14,6 +14,7 @@ import { findHooks, findPlantable, isObeyed, type PlantableKind } from './findPl
 import { addMissingHooks } from './missingHooks.ts';
 import { createMover } from './movedFiles.ts';
 import { cleanGitSettings, leadsToRepository } from './nestedRepositories.ts';
+import { submoduleGitDir } from './submodules.ts';
 import { findVisible } from './visibleFiles.ts';
 import { withPermissions } from './withPermissions.ts';
 
@@ -97,7 +98,10 @@ async function undoChanges(
   async function undo(path: string, kind: PlantableKind): Promise<void> {
     const file = join(root, path);
     const before = join(notes, path);
-    if (kind === 'repositoryPointer' && (await leadsToRepository(root, file))) return;
+    if (kind === 'repositoryPointer') {
+      const isSubmodule = (await submoduleGitDir(root, dirname(file))) !== undefined;
+      if (isSubmodule || (await leadsToRepository(root, file))) return;
+    }
     if (kind === 'repositorySettings') {
       await cleanGitSettings(file, before, () => moveOut(path));
       return;

@@ -25,7 +25,7 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import { errorText } from '../../../shared/errors.ts';
 import { runProgram } from '../../../shared/runProgram.ts';
 import { replaceFile } from '../../../shared/settingsFile.ts';
-import { copyState, createBorrower, listOf, quoted } from './borrower.ts';
+import { borrowFrom, copyState, createBorrower, listOf, quoted } from './borrower.ts';
 import { PUSH_BREAKERS } from './commandRules.ts';
 import {
   fetchCommits,
@@ -36,10 +36,17 @@ import {
   readRunRefs,
   refsFile,
 } from './fetchCommits.ts';
-import { commonFolder, gitPath, readGitDir, RUN_REPOSITORY, worktreeGitDir } from './gitFolders.ts';
+import {
+  commonFolder,
+  engineersGitDir,
+  gitPath,
+  readGitDir,
+  RUN_REPOSITORY,
+  worktreeGitDir,
+} from './gitFolders.ts';
 import { hasNotes, notePlantableFiles, removePlantedFiles } from './plantedFiles.ts';
 import { settleSubmodules } from './settleSubmodules.ts';
-import { findSubmodules, type Submodule } from './submodules.ts';
+import { findSubmodules, repairSubmodules, type Submodule } from './submodules.ts';
 import { moveUnfinishedWork, undoRebase } from './unfinishedWork.ts';
 
 /** The worktree's `.git` file, for as long as the run has the worktree. */
@@ -219,6 +226,8 @@ const cleanUp = (root: string, gitDir: string) =>
  */
 export async function closeRunRepository(root: string): Promise<string | undefined> {
   const folder = (await runRepositoryOf(root)) ?? (await lostRunRepository(root));
+  const current = folder ?? (await readGitDir(root));
+  if (current !== undefined) await repairSubmodules(engineersGitDir(current));
   const note = await (folder ? giveBack(root, folder) : pauseProject(root));
   const gitDir = await readGitDir(root);
   if (gitDir === undefined) return note;
@@ -249,9 +258,8 @@ async function giveBack(root: string, folder: string): Promise<string | undefine
   await runProgram('find', [folder, '!', '-type', 'f', '!', '-type', 'd', '-delete'], limit);
   try {
     // The engineer may have moved their repository.
-    const objects = join(await commonFolder(gitDir), 'objects');
     await mkdir(join(folder, 'objects', 'info'), { recursive: true });
-    await writeFile(join(folder, 'objects', 'info', 'alternates'), `${objects}\n`);
+    await borrowFrom(await commonFolder(gitDir), folder);
     const notes = await settleSubmodules(root, gitDir);
     const note = await undoRebase(root, folder);
     if (note !== undefined) notes.push(note);

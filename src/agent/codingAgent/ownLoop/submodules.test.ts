@@ -1,5 +1,5 @@
 import { existsSync } from 'node:fs';
-import { mkdir, readdir, readFile, rm, symlink, writeFile } from 'node:fs/promises';
+import { mkdir, readdir, readFile, rename, rm, symlink, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 
 import { beforeEach, expect, test } from 'vitest';
@@ -185,6 +185,7 @@ test.each([
     join(checkout, '.gitmodules'),
     `[submodule "lib"]\npath = lib\n[submodule "${name}"]\npath = ${path}\nurl = "ext::touch ${home}/ran"\n`,
   );
+  await git('-C', checkout, 'config', `submodule.${name}.active`, 'true');
   await git('-C', checkout, 'update-index', '--add', '--cacheinfo', `160000,${head},${path}`);
   await git('-C', checkout, 'add', '.gitmodules');
   await git('-C', checkout, 'commit', '-qm', 'from a colleague');
@@ -225,6 +226,26 @@ test.skipIf(!HAS_SANDBOX)(
     await git(...inside, 'commit', '-q', '--allow-empty', '-m', 'own');
     await git('-C', worktree, 'status');
     expect(existsSync(join(home, 'ran'))).toBe(false);
+  },
+);
+
+test.skipIf(!HAS_SANDBOX)(
+  'commits are kept if the engineer moves their repository during a run',
+  async () => {
+    await addTo(checkout, '../lib', 'lib');
+    await commit(checkout, 'with a submodule');
+    await startSession();
+    await run(
+      'cd lib; echo changed > file; git commit -qam changed; cd ..; git commit -qam recorded',
+    );
+    const moved = join(home, 'moved');
+    await rename(checkout, moved);
+    await git('-C', moved, 'worktree', 'repair');
+    await git('-C', moved, 'worktree', 'repair', worktree);
+    await closeRunRepository(worktree);
+    expect(await git('-C', worktree, 'status', '--porcelain')).toBe('');
+    const kept = ['-C', join(moved, 'lib'), 'log', '-1', '--format=%s', 'kelvo/fix'];
+    expect(await git(...kept)).toBe('changed\n');
   },
 );
 

@@ -7,6 +7,7 @@ import { lstat, readdir, readFile, realpath, writeFile } from 'node:fs/promises'
 import { basename, dirname, join, relative, resolve } from 'node:path';
 
 import { runSafeGit } from '../safeGit.ts';
+import { borrowFrom } from './borrower.ts';
 import { gitOf } from './fetchCommits.ts';
 import { commonFolder, engineersGitDir, readGitDir } from './gitFolders.ts';
 
@@ -108,3 +109,20 @@ async function readRoot(gitDir: string): Promise<string | undefined> {
 /** Returns where the engineer's own checkout would have the submodule's repository. */
 export const standardPlace = async (ofWorktree: string, gitDir: string) =>
   join(modulesOf(await commonFolder(ofWorktree)), relative(modulesOf(ofWorktree), gitDir));
+
+/**
+ * Has to be called before anything else that uses them. If the engineer has moved their repository, `git
+ * worktree repair` leaves out the submodules, and then git fails in the whole worktree.
+ */
+export async function repairSubmodules(gitDir: string): Promise<void> {
+  for (const { root, gitDir: own, original } of await findSubmodules(gitDir)) {
+    const copy = await standardPlace(gitDir, own);
+    if (!existsSync(original) && existsSync(copy)) await borrowFrom(copy, own);
+    const pointer = join(root ?? own, '.git');
+    const isFile = (await isInPlace(pointer)) && (await lstat(pointer)).isFile();
+    if (root && isFile && !existsSync((await readGitDir(root)) ?? '')) await pointTo(own, root);
+  }
+}
+
+export const pointTo = (gitDir: string, root: string): Promise<void> =>
+  writeFile(join(root, '.git'), `gitdir: ${relative(root, gitDir)}\n`);
