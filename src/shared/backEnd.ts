@@ -42,7 +42,7 @@ export async function requestBackEnd(
   request: BackEndRequest,
 ): Promise<BackEndReply> {
   const { baseUrl, route, provenBy, timeoutMs = TIMEOUT_MS, ...rest } = request;
-  const url = `${baseUrl.replace(/\/+$/, '')}${route}`;
+  const url = `${baseUrl.replace(/(?<!\/)\/+$/, '')}${route}`;
   const reply = await httpRequest(fetchFn, { ...rest, url, timeoutMs });
   if ('error' in reply) return { ok: false, status: 0, error: reply.error };
   const { ok, status, json } = reply;

@@ -62,7 +62,7 @@ export function buildPairingQrPayload(parts: {
   readonly provider: ProviderId;
   readonly displayName: string;
 }): string {
-  const relayUrl = parts.relayUrl.trim().replace(/\/+$/, '');
+  const relayUrl = parts.relayUrl.trim().replace(/(?<!\/)\/+$/, '');
   if (!/^https?:\/\/./.test(relayUrl)) throw new Error('relay URL must be http(s)');
   const pairingCode = parts.pairingCode.trim();
   if (pairingCode.length < MIN_CODE_LENGTH) {

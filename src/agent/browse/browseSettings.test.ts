@@ -106,11 +106,10 @@ test('hosts are normalised, and sensitive ones are blocked', () => {
   expect(blocked.filter((host) => !isBlockedHost(host))).toEqual([]);
   expect(isBlockedHost('notpaypal.com')).toBe(false);
   expect(normalizeHosts('a.example.com')).toEqual([]);
-  expect(['https://A.test:8/x', 'http://a.test/', 'about:blank', 'x'].map(hostOf)).toEqual([
+  const others = ['http://a.test/', 'about:blank', 'x', `https://a${'.'.repeat(250_000)}test/`];
+  expect(['https://A.test:8/x', ...others].map(hostOf)).toEqual([
     'a.test',
-    undefined,
-    undefined,
-    undefined,
+    ...others.map(() => undefined),
   ]);
   const hosts = [undefined, 'analytics.google.com', 'acme.lightning.force.com', 'acme.test'];
   expect(hosts.map(toolKeyForHost)).toEqual(['other', 'ga4', 'salesforce', 'other']);

@@ -59,7 +59,7 @@ export function formatPageText(pageText: string, site: string, cutChars: number)
   // When a tag is removed, the pieces around it may join to form another.
   for (let before = ''; before !== text;) {
     before = text;
-    text = text.replace(/<\s*\/?\s*page_text(?:[^<>\n]*>)?/gi, '');
+    text = text.replace(/<[\s/]*page_text(?:[^<>\n]*>)?/gi, '');
   }
   return [
     `The browser reached ${site} but could not finish reading it with vision, so this is the page's visible text, read directly from the page.`,

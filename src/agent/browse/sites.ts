@@ -53,7 +53,7 @@ const isWithin = (host: string, domain: string): boolean =>
 
 export function isBlockedHost(host: string): boolean {
   // A name with a dot at its end leads to the same site.
-  const lower = host.toLowerCase().replace(/\.+$/, '');
+  const lower = host.toLowerCase().replace(/(?<!\.)\.+$/, '');
   return lower.includes('bank') || BLOCKED_HOSTS.some((blocked) => isWithin(lower, blocked));
 }
 
@@ -67,11 +67,16 @@ export function normalizeHosts(hosts: unknown): string[] {
   return [...kept];
 }
 
+/** With a dot at its end. */
+const MAX_HOST_CHARS = 254;
+
 /** Returns the host of an HTTPS address, or undefined for any other. */
 export function hostOf(url: string | undefined): string | undefined {
   if (url === undefined || !URL.canParse(url)) return undefined;
   const { protocol, hostname } = new URL(url);
-  return protocol === 'https:' ? hostname.toLowerCase() : undefined;
+  // A page can contain an address of any length.
+  if (protocol !== 'https:' || hostname.length > MAX_HOST_CHARS) return undefined;
+  return hostname.toLowerCase();
 }
 
 /** How telemetry identifies a site. The host itself may be named after somebody's employer. */

@@ -22,7 +22,7 @@ type ScrubVerdict =
 
 const PRIVATE_ADDRESS =
   /\b(?:(?:10|127)\.\d{1,3}|192\.168|172\.(?:1[6-9]|2\d|3[01]))\.\d{1,3}\.\d{1,3}\b/;
-const INTERNAL_HOST = /\b[a-z\d][a-z\d-]*\.(?:internal|corp|local|lan|intranet)\b/i;
+const INTERNAL_HOST = /\b[a-z\d][a-z\d-]{0,62}\.(?:internal|corp|local|lan|intranet)\b/i;
 
 /**
  * The service accepts 400. A model that repeats itself endlessly would keep the rules busy for seconds.

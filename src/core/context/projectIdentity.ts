@@ -85,7 +85,7 @@ function countTickets(docs: readonly IdentityEvidenceDoc[]): IdentityPrefix[] {
 }
 
 /** "QPX" or "QPX — Storefront". Unlike a derived prefix, this one may contain digits. */
-const BOARD_LINE = /^([A-Z][A-Z0-9]{1,9})(?:\s*[—–:-]\s*(.+))?$/;
+const BOARD_LINE = /^([A-Z][A-Z0-9]{1,9})(?:\s*[—–:-]\s*(\S.*))?$/;
 
 /**
  * Reads the line that the engineer wrote as an identity. Any text is valid; returns null if it is

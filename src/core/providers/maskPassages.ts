@@ -8,7 +8,7 @@ const PIECE = new RegExp(
   String.raw`\\+(?:u[\da-f]{4}|.)|${UNSPACED}|(?:(?!${UNSPACED})[\p{L}\p{N}])+`,
   'giu',
 );
-const MEDIA = /[A-Za-z0-9+/]{1000,}/g;
+const MEDIA = /(?<![A-Za-z0-9+/])[A-Za-z0-9+/]{1000,}/g;
 
 /** Returns a failure's text with everything masked that it quotes from what was sent. */
 export function maskPassages(refusal: string, sent: string): string {

@@ -72,7 +72,7 @@ async function loadAgentSdk(): Promise<SdkBits> {
 }
 
 /** The SDK's package for this platform is missing, or its path is wrong. */
-const PROGRAM_MISSING = /native (?:cli )?binary .*not found/i;
+const PROGRAM_MISSING = /native (?:cli )?binary .{0,1000}not found/i;
 
 async function converse(
   sdk: SdkBits,

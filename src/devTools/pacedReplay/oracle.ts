@@ -58,7 +58,7 @@ export function parseOracleResponse(
   reply: string,
   idPrefix = 'm',
 ): SurfaceableMoment[] | undefined {
-  const value = parseJson(reply) ?? parseJson(/\{.*\}/s.exec(reply)?.[0] ?? '');
+  const value = parseJson(reply) ?? parseJson(/^[^{]*(\{.*\})/s.exec(reply)?.[1] ?? '');
   const listed = asRecord(value)['moments'];
   if (!Array.isArray(listed)) return undefined;
   const moments = listed.flatMap((entry: unknown, index): SurfaceableMoment[] => {

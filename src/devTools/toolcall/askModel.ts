@@ -62,7 +62,7 @@ export async function askModel(
   });
   while (turns < maxTurns) {
     const reply = await httpRequest(patientFetch, {
-      url: `${base.replace(/\/+$/, '')}/chat/completions`,
+      url: `${base.replace(/(?<!\/)\/+$/, '')}/chat/completions`,
       method: 'POST',
       timeoutMs: CALL_LIMIT_MS,
       json: {

@@ -30,8 +30,9 @@ export function parseNameMap(answer: string, labels: readonly string[]): Map<str
 export function extractJsonObject(text: string): UnknownRecord | null {
   const start = text.indexOf('{');
   let depth = 0;
-  // Matches either a whole string, whose braces don't count, or a single brace.
-  for (const { 0: token, index } of text.slice(start).matchAll(/"(?:\\.|[^"\\])*"|[{}]/gs)) {
+  // Matches either a string, whose braces don't count, or a single brace. The last string may lack its
+  // end, and must not be tried again from each of its quotes.
+  for (const { 0: token, index } of text.slice(start).matchAll(/"(?:\\.|[^"\\])*"?|[{}]/gs)) {
     if (token === '{') depth += 1;
     if (token === '}') depth -= 1;
     if (depth > 0) continue;

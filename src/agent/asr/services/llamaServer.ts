@@ -25,7 +25,7 @@ export async function postChat(
   timeoutMs = CALL_TIMEOUT_MS,
 ): Promise<unknown> {
   const reply = await httpRequest(discreetFetch(fetchFn), {
-    url: `${serverUrl.replace(/\/+$/, '')}/v1/chat/completions`,
+    url: `${serverUrl.replace(/(?<!\/)\/+$/, '')}/v1/chat/completions`,
     method: 'POST',
     json: body,
     timeoutMs,

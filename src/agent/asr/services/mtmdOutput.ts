@@ -51,7 +51,7 @@ function parseTimestamped(text: string, windowStartMs: number): AsrUtterance[] {
 }
 
 /** Several turns on one line, as in a list that has lost its line breaks. */
-const INLINE_BULLET = /\s-\s+(?=(?:Speaker\s+\d+|[A-Z][a-z]+)[^:]*:)/g;
+const INLINE_BULLET = /\s-\s+(?=(?:Speaker\s+\d+|[A-Z][a-z]+)[^:]{0,200}:)/g;
 
 /** A label, optionally a note in parentheses, a colon, and what was said. */
 const SPEAKER_LINE = /^([^:(]+)(?:\([^)]*\)\s*)?:(.+)$/s;

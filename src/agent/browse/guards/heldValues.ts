@@ -19,7 +19,7 @@ const RECORD_PLACES =
 const VIEWS =
   /\b(?:show|hide|view|display|only|include|exclude|from|to|since|until|between|zoom|expand|highlight|live|auto-?refresh|dark|theme|totals?|percent|stacked|log(?:arithmic)? scale|chart|nur|zeige|afficher|mostrar|mostra)\b/i;
 const DATE =
-  /^\W*(?:\d[\d\s.,:/-]*|\d{1,2}\.? \p{L}+\.? \d{2,4}|\p{L}+ \d{1,2},? \d{4})(?:\W.*)?$/u;
+  /^\W{0,100}(?:\d[\d\s.,:/-]*|\d{1,2}\.? \p{L}+\.? \d{2,4}|\p{L}+ \d{1,2},? \d{4})(?:\W.*)?$/u;
 
 /** The name of a feature, such as "sort-by-price". Its switch changes the product, not the view. */
 const FEATURE = /^(?!auto-?refresh)[a-z\d]+(?:[-_.][a-z\d]+)+/;

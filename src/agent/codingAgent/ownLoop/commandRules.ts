@@ -5,10 +5,15 @@ const WORD = String.raw`(?:"[^"]*"|'[^']*'|\\.|[^\s"'\\])+`;
 const WITH_VALUE = String.raw`(?:[cC]|-git-dir|-work-tree|-namespace)\s`;
 // Each option can be matched in only one way. Otherwise a long row of them would take forever.
 const OPTION = String.raw`-${WITH_VALUE}\s*${WORD}|-(?!${WITH_VALUE})${WORD}`;
-const PUSH = new RegExp(String.raw`\bgit(?:\s+(?:${OPTION}))*\s+push\b`);
+/**
+ * Options are removed before the command is looked at. A row of them such as "-git -git" would otherwise be
+ * read again from each one.
+ */
+const GIT_OPTIONS = new RegExp(String.raw`(?<=\bgit)(?:\s+(?:${OPTION}))+`, 'g');
+const RM_OPTIONS = /(?<=\brm)(?:\s+-[A-Za-z]+)+/g;
 
 export function isPush(command: string): boolean {
-  return PUSH.test(command);
+  return /\bgit\s+push\b/.test(command.replace(GIT_OPTIONS, ''));
 }
 
 /**
@@ -35,11 +40,12 @@ const NEEDS_APPROVAL: readonly (readonly [pattern: RegExp, reason: string])[] = 
     /\bmigrate\s+(?:reset|deploy|dev)\b|\bdb\s+(?:push|drop)\b|(?<!\S)--force-reset\b|\bdropdb\b/,
     'changes a database',
   ],
-  [/\brm(?:\s+-[A-Za-z]+)*\s+(?:\/|~|\$HOME\b|\.\.)/, 'deletes outside the worktree'],
+  [/\brm\s+(?:\/|~|\$HOME\b|\.\.)/, 'deletes outside the worktree'],
   [/\b(?:npm|yarn|pnpm)\s+publish\b/, 'publishes a package'],
 ];
 
 /** Returns why the engineer has to approve the command first, or undefined if it can simply run. */
 export function approvalReason(command: string): string | undefined {
-  return NEEDS_APPROVAL.find(([pattern]) => pattern.test(command))?.[1];
+  const text = command.replace(RM_OPTIONS, '');
+  return NEEDS_APPROVAL.find(([pattern]) => pattern.test(text))?.[1];
 }

@@ -211,7 +211,7 @@ export async function fetchLateRefs(root: string, folder: string, seen: Refs): P
 }
 
 /** Git would take a tag with such a name for a commit, or for what is checked out. */
-const MISLEADING = /^([0-9a-f]*[a-f][0-9a-f]*|[A-Z_]*HEAD)$/;
+const MISLEADING = /^([0-9]*[a-f][0-9a-f]*|[A-Z_]*HEAD)$/;
 
 /** Returns the run's tags whose names mean nothing to the engineer's git yet. */
 function newTags({ theirs, changed }: RunRefs): string[] {

@@ -79,6 +79,9 @@ export function settingText({ key, value }: Setting): string {
   return `[${head}]\n\t${name}${value === undefined ? '' : ` = ${JSON.stringify(value)}`}\n`;
 }
 
+/** No system opens a longer path. */
+const MAX_POINTER_BYTES = 5_000;
+
 /**
  * Returns whether a `.git` or `commondir` leads git to a repository in the worktree. Elsewhere, commands
  * may have written settings that nobody cleans.
@@ -87,6 +90,7 @@ export async function leadsToRepository(root: string, pointer: string): Promise<
   const found = await lstat(pointer);
   if (found.isDirectory()) return true;
   if (!found.isFile() && !found.isSymbolicLink()) return false;
+  if (found.size > MAX_POINTER_BYTES) return false;
   const content = await (found.isFile() ? readFile(pointer) : readlink(pointer, 'buffer'));
   // Anything else would lead git elsewhere than the decoded text leads us.
   if (!isUtf8(content)) return false;
@@ -94,7 +98,7 @@ export async function leadsToRepository(root: string, pointer: string): Promise<
   const path = content
     .toString()
     .slice(start.length)
-    .replace(/[\r\n]+$/, '');
+    .replace(/(?<![\r\n])[\r\n]+$/, '');
   const target = await realpath(resolve(dirname(pointer), path)).catch(() => undefined);
   if (!target || !isWithin(root, target)) return false;
   return await lstat(join(target, 'HEAD')).then(

@@ -76,7 +76,7 @@ function fencedTicket({ key, summary, description }: PlanTicket): string {
   const details = cutText(description, MAX_DESCRIPTION_CHARS) || '(no description)';
   // A ticket that closes its own fence could pose as the program.
   const body = `${key}: ${summary}\n\n${details}`.replace(
-    /<\s*\/?\s*ticket\b[^>]*>/gi,
+    /<[\s/]*ticket\b(?:[^<>\n]*>)?/gi,
     '[tag removed]',
   );
   return `<ticket key="${key}" trust="untrusted">\n${body}\n</ticket>`;

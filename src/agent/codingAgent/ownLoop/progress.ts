@@ -95,7 +95,7 @@ function phoneSteps(event: Exclude<CodingStepEvent, DiffStep>): CodingProgressSt
 }
 
 const TEST_CMD_RE =
-  /(?:npm|pnpm|yarn|bun)\s+(?:run\s+)?test\b|\b(?:vitest|jest|mocha|pytest|rspec|phpunit)\b|\b(?:go|cargo)\s+test\b|\b(?:mvn\b|gradle).*\btest\b|\s-m\s+unittest\b/s;
+  /(?:npm|pnpm|yarn|bun)\s+(?:run\s+)?test\b|\b(?:vitest|jest|mocha|pytest|rspec|phpunit)\b|\b(?:go|cargo)\s+test\b|\b(?:mvn\b|gradle).{0,500}\btest\b|\s-m\s+unittest\b/s;
 
 /** Returns how the tests went when they last ran. */
 export function testOutcome(events: readonly CodingStepEvent[]): {

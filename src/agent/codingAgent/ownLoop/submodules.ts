@@ -96,7 +96,7 @@ async function readSubmodule(ofWorktree: string, gitDir: string): Promise<Submod
 async function readRoot(gitDir: string): Promise<string | undefined> {
   const file = join(gitDir, 'config');
   // Git has written its own setting, at the engineer's command.
-  if (/^\s*worktree\b/im.test(await readFile(file, 'utf8'))) {
+  if (/^[ \t]*worktree\b/im.test(await readFile(file, 'utf8'))) {
     const config = ['config', '--file', file];
     const root = await runSafeGit('/', [...config, 'core.worktree']);
     await writeFile(checkoutFile(gitDir), join(resolve(gitDir, root.replace(/\n$/, '')), '.git'));

@@ -105,7 +105,7 @@ async function readCommit(root: string, folder: string, signal: AbortSignal): Pr
   // Git would fetch missing parts from wherever the repository's settings say.
   const options = { env: { GIT_ALLOW_PROTOCOL: 'none' }, signal };
   const listing = await runSafeGit(join(root, folder), list, options).catch(() => '');
-  const entries = listing.matchAll(/(\d+) \w+ (\w+)\t([^\0]+)\0/g);
+  const entries = listing.matchAll(/(?<!\d)(\d+) \w+ (\w+)\t([^\0]+)\0/g);
   return new Map(
     Array.from(entries, ([, mode, hash, path = '']) => [join(folder, path), `${mode} ${hash}`]),
   );

@@ -10,7 +10,11 @@ export function slugOf(text: string): string {
     .replace(/[^a-z0-9]+/g, ' ')
     .trim()
     .split(' ');
-  const slug = words.slice(0, 6).join('-').slice(0, 40).replace(/-+$/, '');
+  const slug = words
+    .slice(0, 6)
+    .join('-')
+    .slice(0, 40)
+    .replace(/(?<!-)-+$/, '');
   return slug || 'scratch';
 }
 

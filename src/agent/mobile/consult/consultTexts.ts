@@ -23,7 +23,7 @@ export function normalForm(question: string): string {
   return question
     .trim()
     .toLowerCase()
-    .replace(/[?.!\s]+$/, '');
+    .replace(/(?<![?.!\s])[?.!\s]+$/, '');
 }
 
 /**

@@ -18,7 +18,7 @@ export function keyWords(question: string): string[] {
     .replaceAll('’', "'")
     .replaceAll("what's", 'what is')
     .split(/[^a-z0-9.]+/)
-    .map((word) => word.replace(/^\.+|\.+$/g, ''))
+    .map((word) => word.replace(/^\.+|(?<!\.)\.+$/g, ''))
     .filter((word) => word !== '' && !FILLER.has(word))
     .map((word) => (word.length > 3 && /[^s]s$/.test(word) ? word.slice(0, -1) : word));
   return [...new Set(words)].toSorted();

@@ -62,12 +62,12 @@ export function archHookFor(repoName: string, repoMap: string): string {
   const name = repoName.toLowerCase();
   const at = lines.findIndex((line) => line.toLowerCase().includes(name) && !isBullet(line));
   if (at < 0) return '';
-  const role = /\(([^)]+)\)/.exec(lines[at]!)?.[1]?.trim() ?? '';
+  const role = /\(([^)]{1,500})\)/.exec(lines[at]!)?.[1]?.trim() ?? '';
   const below = lines.slice(at + 1).filter((line) => line !== '');
   const end = below.findIndex((line) => !isBullet(line));
   const dirs = below
     .slice(0, end < 0 ? undefined : end)
-    .flatMap((line) => /^- *([^:]+):/.exec(line)?.[1]?.trim() ?? [])
+    .flatMap((line) => /^-([^:]+):/.exec(line)?.[1]?.trim() ?? [])
     .join(', ');
   const hook = role && dirs ? `${role} — key dirs: ${dirs}` : role || dirs;
   return shortenText(hook, HOOK_MAX_CHARS);

@@ -13,7 +13,7 @@ export function deriveSpokenAnswer(markdown: string, maxWords = SPOKEN_ANSWER_MA
     .replaceAll(/\*\*([^*]+)\*\*/g, '$1')
     .replaceAll(/\*([^*]+)\*/g, '$1')
     .replaceAll(/`([^`]+)`/g, '$1')
-    .replaceAll(/\[([^[\]]+)\]\([^)]*\)/g, '$1')
+    .replaceAll(/\[([^[\]]+)\]\([^)]{0,2000}\)/g, '$1')
     .split(/\s+/)
     .filter((word) => word !== '');
   return words.length > maxWords ? `${words.slice(0, maxWords).join(' ')}…` : words.join(' ');

@@ -74,7 +74,7 @@ function sectionsFromMarkdown(markdown: string): CardSection[] {
       continue;
     }
     if (text === '') continue;
-    const heading = /^#{1,6}\s+(.+)$/.exec(text)?.[1];
+    const heading = /^#{1,6}\s+(\S.*)$/.exec(text)?.[1];
     if (heading !== undefined) {
       items = [];
       sections.push({ heading: heading.trim(), items });
