@@ -136,8 +136,8 @@ export function onlyShows(words: string): boolean {
   if (READING.test(text) || isTimeRange(words)) return true;
   // "Show and restart" and "Next: deploy" also do something else.
   return text
-    .split(/\s*[,;:&+]\s*|\s+(?:and|then|or|und|et|y|e|en|och|og|i|и|та)\s+/iu)
-    .every((part) => KNOWN.some((known) => known.test(part)));
+    .split(/[,;:&+]|(?<!\s)\s+(?:and|then|or|und|et|y|e|en|och|og|i|и|та)\s+/iu)
+    .every((part) => KNOWN.some((known) => known.test(part.trim())));
 }
 
 const isTimeRange = (words: string): boolean =>
