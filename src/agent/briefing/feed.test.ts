@@ -126,18 +126,24 @@ test('a briefing is made again once the last meeting of its series has been writ
   expect(regenerated.sent[1]).toMatchObject({ type: 'briefing', briefing: draft('anew') });
 });
 
-test('a briefing is made again, once, if its invitation has changed', async () => {
+test('a new title counts immediately, and a text that always changes once an hour', async () => {
+  vi.setSystemTime(NOW);
   const cache = createInMemoryBriefingCache();
-  const typesWith = async (change: object) => {
+  const generate = vi.fn(async () => ({ ...draft('a'), generatedAt: new Date().toISOString() }));
+  let looks = 0;
+  const runsFor = async (title: string) => {
     const [event] = await calendarOf('a').listRange(0, 1);
-    const listRange = async () => [{ ...event!, ...change }];
-    return (await run({ cache, calendar: { listRange } })).types;
+    const listRange = async () => [{ ...event!, title, bodyPreview: `Last synced: ${looks++}` }];
+    generate.mockClear();
+    for (let look = 0; look < 12; look += 1) {
+      vi.setSystemTime(Date.now() + 10 * 60_000);
+      await run({ cache, generate, calendar: { listRange } });
+    }
+    return generate.mock.calls.length;
   };
-  const [again, kept] = ['events,briefing,complete', 'events,complete'];
-  expect(await typesWith({})).toBe(again);
-  for (const change of [{ title: 'The budget' }, { bodyPreview: 'Bring the figures.' }]) {
-    expect([await typesWith(change), await typesWith(change)]).toEqual([again, kept]);
-  }
+  // Two hours each.
+  expect(await runsFor('a')).toBe(2);
+  expect(await runsFor('The budget')).toBe(2);
 });
 
 test('a briefing is made again, once, if another work tool has been connected', async () => {

@@ -38,15 +38,21 @@ export function briefingAttempts(db: MemoryDb): BriefingAttempts {
 
 type Invitation = Pick<BriefingEvent, 'title' | 'calendarNotes'>;
 
+/**
+ * Calendar bridges write the time of their last synchronisation into every invitation. A changed text
+ * is therefore no reason for another briefing until the last one is this old.
+ */
+const TEXT_COUNTS_AFTER_MS = 60 * 60_000;
+
 /** The page gets each briefing as it is stored, but never the text of an invitation. */
 function hashOf({ title, calendarNotes = '' }: Invitation): string {
   return createHash('sha256').update(`${title}\n${calendarNotes}`).digest('hex');
 }
 
 /**
- * Returns whether a stored briefing is based on an earlier version of the invitation, was made before a
- * work tool was connected, or doesn't include the outcome of the series' last meeting yet, or what the
- * engineer has corrected about it. Both meetings may have been on the same day.
+ * Returns whether a stored briefing is based on another title or an earlier text of the invitation, was
+ * made before a work tool was connected, or doesn't include the outcome of the series' last meeting yet,
+ * or what the engineer has corrected about it. Both meetings may have been on the same day.
  */
 export function isOutdated(
   kept: BriefingDraft,
@@ -55,9 +61,11 @@ export function isOutdated(
   { workTools = [] }: Pick<GenerateBriefing, 'workTools'> = {},
 ): boolean {
   const hash = hashOf(event);
-  const { invitationHash = hash, workTools: known = workTools } = kept;
+  const { title = event.title, invitationHash = hash, workTools: known = workTools } = kept;
+  const ageMs = Date.now() - Date.parse(kept.generatedAt);
   return (
-    invitationHash !== hash ||
+    title !== event.title ||
+    (invitationHash !== hash && ageMs >= TEXT_COUNTS_AFTER_MS) ||
     workTools.some((tool) => !known.includes(tool)) ||
     hasChangedSince(kept.begunAt ?? kept.generatedAt, prior)
   );
@@ -107,9 +115,12 @@ export async function makeBriefing(
   attempt.hasFailed = !briefing?.bullets || briefing === kept;
   if (briefing && !attempt.hasFailed) {
     try {
-      const invitationHash = hashOf(event);
       const { workTools } = generate;
-      const basis = { invitationHash, ...(workTools && { workTools }) };
+      const basis = {
+        title: event.title,
+        invitationHash: hashOf(event),
+        ...(workTools && { workTools }),
+      };
       cache.set(key, { ...briefing, ...basis, ...(event.seriesMasterId && { begunAt }) });
       attempts.delete(key);
     } catch (failure) {

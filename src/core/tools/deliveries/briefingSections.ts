@@ -29,6 +29,8 @@ export interface BriefingDraft {
    * written up later.
    */
   readonly begunAt?: string;
+  /** Set on a stored briefing: the invitation's title on which it is based. */
+  readonly title?: string;
   /** Set on a stored briefing: identifies the version of the invitation on which it is based. */
   readonly invitationHash?: string;
   /** Set on a stored briefing: the work tools that were connected. */
