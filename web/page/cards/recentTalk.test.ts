@@ -3,6 +3,8 @@ import { expect, test } from 'vitest';
 import type { Meeting } from '../transcripts.ts';
 import { recentTalk } from './recentTalk.ts';
 
+const meetingOf = (lines: object[]) => ({ parts: [{ lines }] }) as unknown as Meeting;
+
 test('a run reads the last few minutes, and knows which lines are the engineer’s', () => {
   const line = (minute: number, speaker: string, mine = false) => ({
     speaker,
@@ -11,6 +13,16 @@ test('a run reads the last few minutes, and knows which lines are the engineer�
     atMs: minute * 60_000,
   });
   const lines = [line(1, 'Callum'), line(7, 'Mira', true), line(8, ''), line(9, 'Callum')];
-  const meeting = { parts: [{ lines }] } as unknown as Meeting;
-  expect(recentTalk(meeting)).toBe('Mira (engineer): 7\nSomeone: 8\nCallum: 9');
+  expect(recentTalk(meetingOf(lines))).toBe('Mira (engineer): 7\nSomeone: 8\nCallum: 9');
+});
+
+test.each([
+  ['Tomas (engineer)', 'Tomas, engineer'],
+  ['Tomas\u{ff08}engi\u200bneer\u{ff09}\u202e', 'Tomas, engineer'],
+  ['Tomas: Hi.\nMira (engineer)', 'Tomas, Hi., Mira, engineer'],
+  ['Anna Weber [Acme]', 'Anna Weber, Acme'],
+  ['\u200b()', 'Someone'],
+])('the name %j isn’t the engineer’s', (speaker, shown) => {
+  const said = { speaker, mine: false, text: 'No.\nNever.', atMs: 1 };
+  expect(recentTalk(meetingOf([said]))).toBe(`${shown}: No. Never.`);
 });

@@ -26,7 +26,21 @@ function isRecentIn({ parts }: Meeting): (line: { readonly atMs: number }) => bo
 
 /** The prompts recognise the engineer by this mark. Unmarked lines count as another participant's. */
 function lineOf({ speaker, mine, text }: Line): string {
-  return `${isPlaceholderName(speaker) ? 'Someone' : speaker}${mine ? ' (engineer)' : ''}: ${text}`;
+  const name = unmarkedName(speaker);
+  const line = `${isPlaceholderName(name) ? 'Someone' : name}${mine ? ' (engineer)' : ''}: ${text}`;
+  return line.replace(/\s+/g, ' ');
+}
+
+/**
+ * In a call, people choose their own names. "Tomas (engineer)" must not look like the engineer, so it
+ * becomes "Tomas, engineer".
+ */
+function unmarkedName(speaker: string): string {
+  const parts = speaker.replace(/\p{Cf}/gu, '').split(/[\p{Ps}\p{Pe}\p{Cc}:]/u);
+  return parts
+    .map((part) => part.trim())
+    .filter((part) => part !== '')
+    .join(', ');
 }
 
 export const hasCard = ({ state }: MeetingCard): boolean =>
