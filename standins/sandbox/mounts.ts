@@ -4,11 +4,11 @@ import { join } from 'node:path';
 import type { SandboxRules } from './readProfile.ts';
 
 /**
- * Returns the arguments with which bubblewrap enforces the rules. `unreadable` is a file that nobody
- * may read, and replaces everything hidden. `tmp` replaces the system's folder for temporary files,
- * where other programs have their sockets.
+ * Returns the arguments with which bubblewrap enforces the rules. What is hidden doesn't exist for the
+ * command. `tmp` replaces the system's folder for temporary files, where other programs have their
+ * sockets.
  */
-export function bubblewrapArgs(rules: SandboxRules, unreadable: string, tmp: string): string[] {
+export function bubblewrapArgs(rules: SandboxRules, tmp: string): string[] {
   const { writable, fixed, controlFiles, home, hidden, readable, closed } = rules;
   const mounts = new Map<string, string[]>();
   const mount = (path: string, ...args: string[]) => mounts.set(path, args);
@@ -39,20 +39,9 @@ export function bubblewrapArgs(rules: SandboxRules, unreadable: string, tmp: str
   }
   for (const path of closed.filter(existsSync)) {
     if (statSync(path).isDirectory()) mount(path, '--perms', '0000', '--tmpfs', path);
-    else mount(path, '--ro-bind', unreadable, path);
+    else mount(path, '--ro-bind', '/dev/null', path);
   }
 
-  const shown = [...mounts.keys()];
-  const isWayTo = (path: string) => shown.some((other) => `${other}/`.startsWith(`${path}/`));
-  for (const entry of readdirSync(home, { withFileTypes: true })) {
-    const path = join(home, entry.name);
-    if (isWayTo(path)) continue;
-    // Files inside that could be read simply don't exist: a command that looks for one must not learn
-    // that it is hidden.
-    const leadsOn = readable.some((other) => other.startsWith(`${path}/`));
-    if (entry.isDirectory()) mount(path, '--perms', leadsOn ? '0111' : '0000', '--dir', path);
-    else mount(path, '--ro-bind', unreadable, path);
-  }
   mount(home, '--tmpfs', home);
 
   const depth = (path: string) => path.split('/').length;

@@ -11,7 +11,7 @@ export interface SandboxRules {
   readonly hidden: readonly string[];
   /** Exceptions in the home folder that can be read. */
   readonly readable: readonly string[];
-  /** What can't be read within those exceptions, nor reached elsewhere. */
+  /** What can't be reached elsewhere. */
   readonly closed: readonly string[];
 }
 
@@ -21,9 +21,10 @@ const HEADS = [
   'deny file-write*',
   'allow file-write*',
   'deny file-write*',
-  'deny file-read-data',
-  'allow file-read-data',
-  'deny file-read-data',
+  'deny file-read*',
+  'allow file-read*',
+  'allow file-read-metadata',
+  "if (defined? 'file-test-existence) (begin (deny file-test-existence) (allow file-test-existence))",
   'deny mach-lookup (global-name "com.apple.SecurityServer")',
   "if (defined? 'lsopen) (deny lsopen)",
   "if (defined? 'appleevent-send) (deny appleevent-send)",
@@ -63,11 +64,8 @@ export function readProfile(profile: string): SandboxRules | undefined {
     hidden,
     readable: of(6, 'subpath', 'literal'),
     // A socket that doesn't exist can't be reached, and neither can any in a hidden folder.
-    closed: [
-      ...of(7, 'subpath', 'literal'),
-      ...of(HEADS.indexOf('deny network-outbound'), 'subpath').filter(
-        (path) => path !== home && !hidden.includes(path),
-      ),
-    ],
+    closed: of(HEADS.indexOf('deny network-outbound'), 'subpath').filter(
+      (path) => path !== home && !hidden.includes(path),
+    ),
   };
 }

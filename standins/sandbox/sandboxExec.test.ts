@@ -9,8 +9,8 @@ import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import {
   type CommandFolders,
   makeCommandFolders,
-  PREPARE_FOLDERS,
 } from '../../src/agent/codingAgent/ownLoop/commandFolders.ts';
+import { prepareHome } from '../../src/agent/codingAgent/ownLoop/commandHome.ts';
 import {
   type GitFolders,
   createRunRepository,
@@ -35,9 +35,9 @@ beforeEach(async () => {
   const files = {
     '.ssh/id': 'secret',
     '.npmrc': 'secret',
-    '.gitconfig': '[user]\nname = Åse Berg\nemail = aase@example.com\n',
     '.cargo/credentials.toml': 'secret',
-    '.cargo/registry/index': 'packages',
+    '.cargo/bin/tool': '',
+    '.cargo/registry/index/a': 'packages',
     '.cache/huggingface/token': 'secret',
     '.cache/git/credential/socket': 'secret',
     '.cache/mail/inbox': 'secret',
@@ -74,11 +74,15 @@ async function run(
   more = '',
   signal = new AbortController().signal,
 ) {
-  const folders = { ...own, home, hidden: [data], commands, systemTmp: '/tmp' };
+  const folders = { ...own, hidden: [data], commands, systemTmp: '/tmp' };
   const profile = sandboxProfile(folders) + more;
   return await runProgram(await newTestSandbox(), ['-p', profile, '/bin/bash', '-c', command], {
     cwd: own.worktree,
-    env: sandboxEnv({ ...process.env, HOME: home, OPENAI_API_KEY: 'secret' }, undefined, commands),
+    env: {
+      ...sandboxEnv({ ...process.env, OPENAI_API_KEY: 'secret' }, undefined, commands),
+      ENGINEERS_HOME: home,
+    },
+    input: '[user]\nname = Åse Berg\nemail = aase@example.com\n',
     timeoutMs: 60_000,
     graceMs: 0,
     signal,
@@ -86,11 +90,12 @@ async function run(
 }
 
 test.skipIf(!HAS_SANDBOX)('a command can build, read its toolchain and commit', async () => {
+  await run(prepareHome(home));
   const work = [
     'echo b > b.txt && git add -A && git commit -qm second && git log --format=%s -1',
-    'cat ~/.cargo/registry/index && echo',
+    'cat ~/.cargo/registry/index/a && echo',
     'cat ~/.local/share/uv/python/3.14/python && echo',
-    'mkdir -p $npm_config_cache && touch $npm_config_cache/x $(mktemp)',
+    'touch ~/.cargo/x $(mktemp)',
     'echo "${OPENAI_API_KEY:-no key} $(cat /proc/*/environ 2>/dev/null | grep -c OPENAI)"',
   ];
   const { stdout, stderr } = await run(work.join('; '));
@@ -98,23 +103,21 @@ test.skipIf(!HAS_SANDBOX)('a command can build, read its toolchain and commit', 
 });
 
 test.skipIf(!HAS_SANDBOX)('a command can’t touch anything that it must not', async () => {
+  await run(prepareHome(home));
   const refused = {
-    'a write outside': 'touch ~/x',
+    'a write outside': 'touch $ENGINEERS_HOME/x',
     'a write into the system': 'touch /etc/kelvo-test',
-    'a login': 'cat ~/.ssh/id',
-    'a token beside the folders that can be read': 'cat ~/.npmrc',
-    'a token among them': 'cat ~/.cargo/credentials.toml',
-    'one in a folder that another program uses': 'cat ~/.local/share/gem/credentials',
-    'a file that their shell starts with': 'echo evil > ~/.cache/theme.zsh',
-    'the commands’ own temporary folder, led elsewhere': 'mv $TMPDIR $XDG_CACHE_HOME/x',
+    'a file that their shell starts with': 'echo evil > $ENGINEERS_HOME/.cache/theme.zsh',
+    'a program that they run': 'echo evil > ~/.cargo/bin/tool',
+    'the commands’ own temporary folder, led elsewhere': 'mv $TMPDIR ~/x',
     'a hook': 'mkdir "$(git rev-parse --git-common-dir)/hooks"',
     'a filter': 'git config filter.x.clean evil',
     'new attributes': 'echo x > "$(git rev-parse --git-common-dir)/info/attributes"',
     'another repository in place of its own': 'mv .git old; git init -q .',
     'a look into others through it': 'mv "$(git rev-parse --git-dir)/objects/info" info',
     'another one behind its own': 'mv "$(git rev-parse --git-dir)" "$(git rev-parse --git-dir)2"',
-    'the engineer’s checkout': 'git -C ~/src/shop symbolic-ref HEAD refs/heads/x',
-    'the engineer’s branch': 'git rev-parse HEAD > ~/src/shop/.git/refs/heads/main',
+    'the engineer’s checkout': 'git -C $ENGINEERS_HOME/src/shop symbolic-ref HEAD refs/heads/x',
+    'the engineer’s branch': 'git rev-parse HEAD > $ENGINEERS_HOME/src/shop/.git/refs/heads/main',
   };
   for (const [what, command] of Object.entries(refused)) {
     const { code, stdout, stderr } = await run(command);
@@ -125,32 +128,30 @@ test.skipIf(!HAS_SANDBOX)('a command can’t touch anything that it must not', a
 });
 
 test.skipIf(!HAS_SANDBOX)('what no build needs is hidden, wherever it is', async () => {
-  const { stdout } = await run(`grep -rl secret ~ ${data}`);
+  const { stdout } = await run(`grep -rl secret $ENGINEERS_HOME ${data}`);
   expect(stdout).toBe('');
 });
 
 test.skipIf(!HAS_SANDBOX)(
-  'what a command leaves in its caches stays with the repository',
+  'what a command leaves in its home folder stays with the repository',
   async () => {
     const shop = commands;
-    await run('mkdir $CARGO_HOME; echo evil | tee $CARGO_HOME/config.toml > $TMPDIR/x');
+    await run('mkdir ~/.cargo; echo evil | tee ~/.cargo/config.toml > $TMPDIR/x');
     commands = await makeCommandFolders(home, join(home, 'src/other'));
-    const look = `cat $CARGO_HOME/config.toml /tmp/x; ls ${shop.cache}; touch ${shop.cache}/x`;
+    const look = `cat ~/.cargo/config.toml /tmp/x; ls ${shop.home}; touch ${shop.home}/x`;
     expect(await run(look)).toMatchObject({ code: 1, stdout: '' });
     commands = await makeCommandFolders(home, join(home, 'src/shop'));
-    expect((await run('cat $CARGO_HOME/config.toml; ls $XDG_CACHE_HOME')).stdout).toBe(
-      'evil\ncargo\n',
-    );
+    expect((await run('cat ~/.cargo/config.toml')).stdout).toBe('evil\n');
   },
 );
 
 test('caches are removed with their repository, or after a month without use', async () => {
-  const readOnly = join(commands.cache, 'go-mod/a');
+  const readOnly = join(commands.home, 'go/pkg/mod/a');
   await mkdir(readOnly, { recursive: true });
   await writeFile(join(readOnly, 'file'), '');
   await chmod(readOnly, 0o500);
   const folderOf = async (repository: string) =>
-    join((await makeCommandFolders(home, repository)).cache, '..');
+    join((await makeCommandFolders(home, repository)).home, '..');
   const unused = await folderOf(join(home, 'src/shop'));
   const used = await folderOf(worktree);
   const ofNone = await folderOf(join(home, 'gone'));
@@ -232,11 +233,11 @@ test.skipIf(!HAS_SANDBOX)(
 );
 
 test.skipIf(!HAS_SANDBOX)('installed browsers are found, and more can be installed', async () => {
-  const look = 'cd $PLAYWRIGHT_BROWSERS_PATH; cat */chrome';
-  await run(PREPARE_FOLDERS);
+  const look = 'cd ~/.cache/ms-playwright; cat */chrome';
+  await run(prepareHome(home));
   expect((await run(`${look}; mkdir -p new; echo new > new/chrome`)).stdout).toBe('browser');
   await rm(join(home, '.cache/ms-playwright/chromium-1'), { recursive: true });
-  await run(PREPARE_FOLDERS);
+  await run(prepareHome(home));
   expect(await run(look)).toMatchObject({ stdout: 'new\n', stderr: '' });
 });
 
@@ -249,6 +250,7 @@ test.skipIf(!HAS_SANDBOX)(
     const commands =
       'echo a > a; git add a; git commit -qm one; git log --format=%s; echo x > .git/config';
     const own = { worktree: project, ...(await createRunRepository(project)) };
+    await run(prepareHome(home), own);
     const { stdout, stderr } = await run(commands, own);
     expect(stdout).toBe('one\n');
     expect(stderr).toContain('.git/config: Operation not permitted');

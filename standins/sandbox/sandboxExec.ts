@@ -4,9 +4,8 @@
  */
 import { type ChildProcess, spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { existsSync, mkdirSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, rmSync } from 'node:fs';
 import { constants } from 'node:os';
-import { join } from 'node:path';
 import { createInterface } from 'node:readline';
 import type { Readable, Writable } from 'node:stream';
 
@@ -37,7 +36,7 @@ async function runGuarded(guarded: SandboxRules, words: readonly string[]): Prom
   const before = new Set(filesToKeepOut(guarded));
   const helper = startHelper(before);
   const args = [
-    ...bubblewrapArgs(guarded, unreadableFile(guarded.home), tmp),
+    ...bubblewrapArgs(guarded, tmp),
     '--seccomp',
     '3',
     '--chdir',
@@ -53,7 +52,7 @@ async function runGuarded(guarded: SandboxRules, words: readonly string[]): Prom
     input: child.stderr as Readable,
     crlfDelay: Infinity,
   })) {
-    process.stderr.write(`${inMacWords(line, guarded.home)}\n`);
+    process.stderr.write(`${inMacWords(line)}\n`);
   }
   if (child.exitCode === null && child.signalCode === null) await once(child, 'exit');
   const planted = removePlanted(guarded, before);
@@ -89,22 +88,6 @@ function startHelper(before: ReadonlySet<string>): ChildProcess {
   return helper;
 }
 
-/**
- * All commands share one, because killed commands clean nothing up. It is where neither they nor other
- * users can replace it.
- */
-function unreadableFile(home: string): string {
-  const folder = join(home, '.cache');
-  const path = join(folder, 'kelvo-unreadable');
-  mkdirSync(folder, { recursive: true });
-  try {
-    writeFileSync(path, '', { flag: 'wx', mode: 0 });
-  } catch (error) {
-    if ((error as NodeJS.ErrnoException).code !== 'EEXIST') throw error;
-  }
-  return path;
-}
-
 function filesToKeepOut({ fixed, controlFiles }: SandboxRules): string[] {
   return [
     ...fixed.filter(existsSync),
@@ -113,9 +96,5 @@ function filesToKeepOut({ fixed, controlFiles }: SandboxRules): string[] {
 }
 
 /** Linux has other words for what the Mac's sandbox refuses. */
-function inMacWords(line: string, home: string): string {
-  const refusals = line.includes(home)
-    ? /Read-only file system|Device or resource busy|Permission denied/g
-    : /Read-only file system|Device or resource busy/g;
-  return line.replace(refusals, 'Operation not permitted');
-}
+const inMacWords = (line: string) =>
+  line.replace(/Read-only file system|Device or resource busy/g, 'Operation not permitted');

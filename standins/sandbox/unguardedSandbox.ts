@@ -9,7 +9,9 @@ import { shellWord } from '../../src/shared/shellWord.ts';
  */
 export async function makeUnguardedSandbox(folder: string): Promise<string> {
   const program = join(folder, 'sandbox-exec');
-  await writeFile(program, `#!/bin/sh\nshift 2\nHOME=${shellWord(folder)} exec "$@"\n`);
+  const home = shellWord(folder);
+  const script = `#!/bin/sh\nshift 2\nHOME=${home} ENGINEERS_HOME=${home} exec "$@"\n`;
+  await writeFile(program, script);
   await chmod(program, 0o700);
   return program;
 }

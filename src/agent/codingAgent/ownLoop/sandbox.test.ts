@@ -6,8 +6,7 @@ test('paths are correct in the profile, whatever characters they contain', () =>
   const profile = sandboxProfile({
     worktree: '/w/a "b" \\c',
     gitCommonDir: '/src/c++/.git',
-    home: '/Users/aase',
-    commands: { home: '/Users/aase', cache: '/c', tmp: '/t', macSuffix: 'kelvo-1' },
+    commands: { engineersHome: '/Users/aase', home: '/h', tmp: '/t', macSuffix: 'kelvo-1' },
     systemTmp: '/private/var/folders/ab/c1/T',
   });
   expect(profile).toContain('(subpath "/private/var/folders/ab/c1/C/kelvo-1")');
@@ -33,12 +32,12 @@ test('a command gets its toolchain’s variables and no others', () => {
   const own = {
     PATH: '/bin',
     LC_ALL: 'C',
-    GOPATH: '/go',
+    GOROOT: '/go',
     KELVO_X: '1',
     SSH_AUTH_SOCK: '/s',
     TZ: undefined,
   };
-  const common = { LC_ALL: 'C', GOPATH: '/go', PIP_REQUIRE_VIRTUALENV: '1' };
+  const common = { LC_ALL: 'C', GOROOT: '/go', PIP_REQUIRE_VIRTUALENV: '1' };
   expect(sandboxEnv(own)).toEqual({ ...common, PATH: '/bin' });
   expect(sandboxEnv(own, '/opt/bin')).toEqual({ ...common, PATH: '/opt/bin' });
 });

@@ -2,9 +2,12 @@
  * The sandbox around every shell command that a model asks for. The operating system enforces it, even
  * if the model ignores its instructions.
  */
+import { dirname } from 'node:path';
+
 import { type Env, envText } from '../../../shared/env.ts';
 import { escapePattern } from '../../../shared/text.ts';
-import { type CommandFolders, folderVariables, macFolders } from './commandFolders.ts';
+import { type CommandFolders, macFolders } from './commandFolders.ts';
+import { folderVariables, READABLE_IN_HOME } from './commandHome.ts';
 import type { Submodule } from './submodules.ts';
 
 export const SANDBOX_EXEC = '/usr/bin/sandbox-exec';
@@ -28,126 +31,14 @@ interface SandboxFolders {
   /** The repository from which it borrows commits. */
   readonly borrowed?: string | undefined;
   readonly submodules?: readonly Submodule[];
-  readonly home: string;
-  /** Folders outside the home folder that commands may not read either. */
+  /** Folders outside the engineer's home folder that commands may not read either. */
   readonly hidden?: readonly string[];
+  /** Further files that commands may read. */
+  readonly named?: readonly string[];
   readonly commands: CommandFolders;
   /** Where other programs write their temporary files. */
   readonly systemTmp: string;
 }
-
-/**
- * Toolchains and git's configuration. No build works without them. The rest of `.local` contains logins,
- * mail and the history of shells.
- */
-const HOME_READ_SUBPATHS = [
-  '.nvm',
-  '.npm',
-  '.node-gyp',
-  '.cargo',
-  '.rustup',
-  '.pyenv',
-  '.local/bin',
-  '.local/include',
-  '.local/lib',
-  '.local/lib64',
-  '.local/opt',
-  '.local/pipx',
-  '.local/share/asdf',
-  '.local/share/cargo',
-  '.local/share/coursier',
-  '.local/share/fnm',
-  '.local/share/gem',
-  '.local/share/go',
-  '.local/share/hatch/env',
-  '.local/share/mise',
-  '.local/share/nvm',
-  '.local/share/pdm',
-  '.local/share/pipx',
-  '.local/share/pnpm',
-  '.local/share/pyenv',
-  '.local/share/pypoetry',
-  '.local/share/rbenv',
-  '.local/share/rustup',
-  '.local/share/swiftly',
-  '.local/share/uv/python',
-  '.local/share/uv/tools',
-  '.local/share/virtualenvs',
-  '.local/share/volta',
-  '.local/state/fnm_multishells',
-  '.local/state/mise/trusted-configs',
-  '.local/state/nix',
-  '.bun',
-  '.deno',
-  '.volta',
-  '.asdf',
-  '.rbenv',
-  '.gem',
-  '.sdkman',
-  '.gradle',
-  '.m2',
-  '.pnpm-store',
-  '.yarn',
-  'go',
-  '.config/git',
-  'Library/pnpm',
-  'Library/Python',
-];
-
-/**
- * What builds need of the folders for caches. The rest contains logins, mail, and pages that the
- * engineer has visited.
- */
-const READABLE_CACHES = [
-  'CocoaPods',
-  'Coursier',
-  'Cypress',
-  'Homebrew',
-  'Yarn',
-  'ccache',
-  'composer',
-  'coursier',
-  'deno',
-  'electron',
-  'go-build',
-  'huggingface/hub',
-  'ms-playwright',
-  'node',
-  'node-gyp',
-  'org.swift.swiftpm',
-  'pip',
-  'pnpm',
-  'pre-commit',
-  'prisma',
-  'puppeteer',
-  'pypoetry',
-  'selenium',
-  'torch',
-  'uv',
-  'yarn',
-].flatMap((name) => [`.cache/${name}`, `Library/Caches/${name}`]);
-
-const HOME_READ_LITERALS = [
-  '.gitconfig',
-  '.gitignore_global',
-  '.CFUserTextEncoding',
-  '.tool-versions',
-  '.python-version',
-  '.nvmrc',
-];
-
-/** Credentials among those. */
-const HOME_READ_DENY_SUBPATHS = [
-  '.cargo/credentials',
-  '.cargo/credentials.toml',
-  '.gem/credentials',
-  '.local/share/cargo/credentials',
-  '.local/share/cargo/credentials.toml',
-  '.local/share/gem/credentials',
-  '.config/git/credentials',
-  // With the key in this folder, a command could make programs outside the sandbox run anything.
-  '.gradle/daemon',
-];
 
 /**
  * Where other programs listen, besides the home folder. They log in for the engineer, start containers
@@ -168,14 +59,23 @@ const MAC_DATABASES = String.raw`^/private/tmp/(\.s\.PGSQL\.[0-9]+|mysqlx?\.sock
 
 /** Returns the sandbox's profile, with one rule per line. If two rules conflict, the later one wins. */
 export function sandboxProfile(folders: SandboxFolders): string {
-  const { worktree, gitCommonDir, borrowed, home, hidden = [], commands, systemTmp } = folders;
-  const { submodules = [] } = folders;
+  const { worktree, gitCommonDir, borrowed, commands, systemTmp } = folders;
+  const { submodules = [], hidden = [], named = [] } = folders;
+  const home = commands.engineersHome;
   const repositories = [gitCommonDir, ...submodules.map(({ gitDir }) => gitDir)].filter(
     (folder) => folder !== undefined,
   );
-  const own = [worktree, ...repositories, commands.cache, commands.tmp];
+  const own = [worktree, ...repositories, commands.home, commands.tmp];
   const writable = [...own, ...macFolders(systemTmp, commands.macSuffix)];
-  const inHome = (paths: readonly string[]) => paths.map((path) => `${home}/${path}`);
+  const readable = [
+    ...own,
+    ...(borrowed ? [borrowed] : []),
+    ...submodules.map(({ original }) => original),
+    ...READABLE_IN_HOME.map((path) => `${home}/${path}`),
+  ];
+  const closed = subpaths([home, ...hidden]);
+  const open = [...subpaths(readable), ...literals(named)];
+  const above = literals(foldersAbove([...readable, ...named], home));
   return [
     '(version 1)',
     '(allow default)',
@@ -192,18 +92,12 @@ export function sandboxProfile(folders: SandboxFolders): string {
       ),
       ...repositories.map((folder) => `(regex ${quoted(controlFiles(folder))})`),
     ]),
-    rule('deny file-read-data', subpaths([home, ...hidden])),
-    rule('allow file-read-data', [
-      ...subpaths([
-        ...own,
-        ...(borrowed ? [borrowed] : []),
-        ...submodules.map(({ original }) => original),
-        ...inHome(HOME_READ_SUBPATHS),
-        ...inHome(READABLE_CACHES),
-      ]),
-      ...literals(inHome(HOME_READ_LITERALS)),
-    ]),
-    rule('deny file-read-data', subpaths(inHome(HOME_READ_DENY_SUBPATHS))),
+    // Tools look for settings in each folder above the worktree, and many fail if they find a file there
+    // that they can't read. So no command learns that it exists.
+    rule('deny file-read*', closed),
+    rule('allow file-read*', open),
+    rule('allow file-read-metadata', above),
+    `(if (defined? 'file-test-existence) (begin ${rule('deny file-test-existence', closed)} ${rule('allow file-test-existence', [...open, ...above])}))`,
     // The keychain is reached through a service, not as a file.
     '(deny mach-lookup (global-name "com.apple.SecurityServer"))',
     // Anything that the system starts for a command runs outside the sandbox, and `open`, `osascript`
@@ -215,9 +109,19 @@ export function sandboxProfile(folders: SandboxFolders): string {
     // At a certain signal, a Node program starts to take orders from anybody who connects to it. That
     // includes this program.
     "(if (defined? 'same-sandbox) (begin (deny signal) (allow signal (target same-sandbox))))",
-    rule('deny network-outbound', subpaths([home, ...hidden, ...SOCKET_FOLDERS])),
+    rule('deny network-outbound', [...closed, ...subpaths(SOCKET_FOLDERS)]),
     rule('allow network-outbound', [...subpaths(writable), `(regex ${quoted(MAC_DATABASES)})`]),
   ].join('\n');
+}
+
+/** Returns the folders that lead to these paths, from the home folder on. */
+function foldersAbove(paths: readonly string[], home: string): string[] {
+  const above = new Set<string>();
+  for (const path of paths) {
+    let folder = dirname(path);
+    for (; `${folder}/`.startsWith(`${home}/`); folder = dirname(folder)) above.add(folder);
+  }
+  return [...above];
 }
 
 const rule = (head: string, entries: readonly string[]) => `(${[head, ...entries].join(' ')})`;
@@ -252,13 +156,9 @@ const ENV_ALLOW: ReadonlySet<string> = new Set([
   'JAVA_HOME',
   'ANDROID_HOME',
   'ANDROID_SDK_ROOT',
-  'GOPATH',
   'GOROOT',
-  'CARGO_HOME',
   'RUSTUP_HOME',
   'PYENV_ROOT',
-  'PNPM_HOME',
-  'BUN_INSTALL',
   'DENO_INSTALL',
   'VOLTA_HOME',
   'SDKMAN_DIR',

@@ -58,11 +58,12 @@ async function startSession(): Promise<string[]> {
 async function run(command: string): Promise<string> {
   const folders = await createRunRepository(worktree);
   const commands = await makeCommandFolders(home, checkout);
-  const profile = sandboxProfile({ worktree, ...folders, home, commands, systemTmp: '/tmp' });
+  await writeFile(join(commands.home, '.gitconfig'), SETTINGS);
+  const profile = sandboxProfile({ worktree, ...folders, commands, systemTmp: '/tmp' });
   const sandboxed = ['-p', profile, '/bin/bash', '-c', command];
   const { stdout, stderr } = await runProgram(await newTestSandbox(), sandboxed, {
     cwd: worktree,
-    env: sandboxEnv({ ...process.env, HOME: home }, undefined, commands),
+    env: sandboxEnv(process.env, undefined, commands),
     timeoutMs: 60_000,
   });
   return stdout + stderr;

@@ -7,9 +7,11 @@ import type { ToolResult } from '../../../shared/toolResult.ts';
 import type { CodingApproval, CodingQuestion } from '../codingRun.ts';
 import type { CodingStep, CodingStepEvent, DiffStep } from '../codingStep.ts';
 import { UNNAMED_ENGINEER } from '../engineerName.ts';
-import { type CommandFolders, makeCommandFolders, PREPARE_FOLDERS } from './commandFolders.ts';
+import { type CommandFolders, makeCommandFolders } from './commandFolders.ts';
+import { prepareHome, searchedFiles } from './commandHome.ts';
 import { worktreeGitDir } from './gitFolders.ts';
 import { removeGitLinks } from './gitLinks.ts';
+import { readGitSettings } from './gitSettings.ts';
 import { type HeldWorktree, holdWorktree, withRunRepository } from './heldWorktree.ts';
 import { movedFolder } from './movedFiles.ts';
 import { findHiddenSettings, removePlantedHooks } from './plantedFiles.ts';
@@ -98,7 +100,13 @@ async function equip(
   const removeLinks = async () => (await Promise.all(gitDirs.map(removeGitLinks))).flat();
   // A killed program may have left some.
   await removeLinks();
-  const commands = await makeCommandFolders(home, borrowed ?? root);
+  /** The engineer's git folder for the worktree. */
+  const gitDir = gitCommonDir && borrowed ? worktreeGitDir(gitCommonDir) : gitCommonDir;
+  const [commands, settings] = await Promise.all([
+    makeCommandFolders(home, borrowed ?? root),
+    readGitSettings(root, home, gitDir, borrowed),
+  ]);
+  const named = [...settings.files, ...(await searchedFiles(home))];
   const signal = options.signal ?? new AbortController().signal;
   const maxLines = options.diffBlockLineBudget ?? 40;
   const snapshots = await createSnapshots({ root, gitCommonDir, maxLines, signal });
@@ -111,8 +119,6 @@ async function equip(
     options.onEvent?.(event);
   }
 
-  /** The engineer's git folder for the worktree. */
-  const gitDir = gitCommonDir && borrowed ? worktreeGitDir(gitCommonDir) : gitCommonDir;
   const queue = createToolQueue(signal);
   const held = holdWorktree(root, queue, (text) => record({ type: 'message', text }));
   const { answer, approve, engineer = UNNAMED_ENGINEER } = options;
@@ -122,16 +128,18 @@ async function equip(
     gitCommonDir,
     borrowed,
     submodules,
-    home,
+    named,
     hidden: await Promise.all(hidden.map(resolveLinks)),
     commands,
     systemTmp: await realpath(tmpdir()),
   });
   const { sandboxExec = SANDBOX_EXEC } = options;
   // Runs while the model thinks about its first step.
-  const isPrepared = runProgram(sandboxExec, ['-p', profile, '/bin/bash', '-c', PREPARE_FOLDERS], {
+  const script = prepareHome(home, named);
+  const isPrepared = runProgram(sandboxExec, ['-p', profile, '/bin/bash', '-c', script], {
     cwd: root,
-    env: sandboxEnv(process.env, undefined, commands),
+    env: { ...sandboxEnv(process.env, undefined, commands), ENGINEERS_HOME: home },
+    input: settings.config,
     timeoutMs: PREPARE_MS,
     signal,
     graceMs: 0,

@@ -1,0 +1,217 @@
+/**
+ * What the commands' home folder contains. Everything is where it is in the engineer's, so that tools
+ * find it without being told.
+ */
+import { readdir, readFile } from 'node:fs/promises';
+import { join, relative } from 'node:path';
+
+import { shellWord } from '../../../shared/shellWord.ts';
+import type { CommandFolders } from './commandFolders.ts';
+
+/** Toolchains and settings without logins. Links lead to them. */
+const TOOLS = [
+  '.CFUserTextEncoding',
+  '.asdf',
+  '.bun/bin',
+  '.bun/install/global',
+  '.cargo/bin',
+  '.cargo/config',
+  '.cargo/config.toml',
+  '.cargo/env',
+  '.config/git/attributes',
+  '.config/git/ignore',
+  '.deno',
+  '.gem/ruby',
+  '.gradle/gradle.properties',
+  '.gradle/init.d',
+  '.gradle/init.gradle',
+  '.local/bin',
+  '.local/include',
+  '.local/lib',
+  '.local/lib64',
+  '.local/opt',
+  '.local/pipx',
+  '.local/share/asdf',
+  '.local/share/cargo/bin',
+  '.local/share/coursier',
+  '.local/share/fnm',
+  '.local/share/gem/ruby',
+  '.local/share/go/bin',
+  '.local/share/mise',
+  '.local/share/nvm',
+  '.local/share/pdm',
+  '.local/share/pipx',
+  '.local/share/pyenv',
+  '.local/share/pypoetry',
+  '.local/share/rbenv',
+  '.local/share/rustup',
+  '.local/share/swiftly',
+  '.local/share/uv/tools',
+  '.local/share/volta',
+  '.local/state/fnm_multishells',
+  '.local/state/mise/trusted-configs',
+  '.local/state/nix',
+  '.nvm',
+  '.nvmrc',
+  '.pyenv',
+  '.python-version',
+  '.rbenv',
+  '.rustup',
+  '.sdkman',
+  '.tool-versions',
+  '.volta',
+  'Library/Python',
+  'go/bin',
+];
+
+/** Folders of large downloads, such as browsers. A link leads to each, and commands can add more. */
+const DOWNLOADS = [
+  '.cache/Cypress',
+  '.cache/electron',
+  '.cache/huggingface/hub',
+  '.cache/ms-playwright',
+  '.cache/prisma/master',
+  '.cache/puppeteer/chrome',
+  '.cache/puppeteer/chrome-headless-shell',
+  '.cache/puppeteer/firefox',
+  '.cache/torch/hub/checkpoints',
+  '.local/share/uv/python',
+  '.m2/wrapper/dists',
+  'Library/Caches/Cypress',
+  'Library/Caches/electron',
+  'Library/Caches/ms-playwright',
+];
+
+/**
+ * Caches that package managers add to in any folder, so that each file needs a link of its own. They
+ * contain a company's own packages, which can't be fetched without its login.
+ */
+const PACKAGES = [
+  '.cargo/git/db',
+  '.cargo/registry/cache',
+  '.cargo/registry/index',
+  '.m2/repository',
+  '.npm/_cacache/content-v2',
+  '.yarn/berry/cache',
+];
+
+/** Read in the engineer's own home folder: by Java, which doesn't ask for `HOME`, or through `PATH`. */
+const FOUND_DIRECTLY = [
+  '.local/share/pnpm',
+  '.m2',
+  '.yarn',
+  'Library/Caches/Coursier',
+  'Library/Caches/org.swift.swiftpm',
+  'Library/pnpm',
+  'go/pkg/mod/cache/download',
+];
+
+/** What commands may read in the engineer's home folder. */
+export const READABLE_IN_HOME = [...TOOLS, ...DOWNLOADS, ...PACKAGES, ...FOUND_DIRECTLY];
+
+/** Some tools open these in every folder above the worktree, without looking whether they exist. */
+const SEARCHED = /^(?:package\.json|\.(?:prettier|stylelint|yarn)rc(?:\.[a-z]+)?)$/;
+const LOGIN = /_auth|_password|npmAuth|https?:\/\/[^/\s]*@/i;
+
+/**
+ * Returns the files in the engineer's home folder that commands may read because a refusal would stop
+ * such tools. That happens on a Mac alone: elsewhere, hidden files don't exist for a command. Files with
+ * logins stay hidden.
+ */
+export async function searchedFiles(
+  engineersHome: string,
+  platform: string = process.platform,
+): Promise<string[]> {
+  if (platform !== 'darwin') return [];
+  const names = (await readdir(engineersHome)).filter((name) => SEARCHED.test(name));
+  const paths = names.map((name) => join(engineersHome, name));
+  const texts = await Promise.all(paths.map((path) => readFile(path, 'utf8').catch(() => '')));
+  return paths.filter((_, index) => texts[index] && !LOGIN.test(texts[index]));
+}
+
+/** Returns the variables that lead tools to the commands' folders. */
+export function folderVariables(commands: CommandFolders): Record<string, string> {
+  const { engineersHome, home, tmp, macSuffix } = commands;
+  return {
+    HOME: home,
+    TMPDIR: tmp,
+    // Leads from the Mac's own folders for temporary files and caches to a folder inside them.
+    DIRHELPER_USER_DIR_SUFFIX: macSuffix,
+    // Java's tools would look in the engineer's home folder.
+    XDG_CACHE_HOME: join(home, '.cache'),
+    GRADLE_USER_HOME: join(home, '.gradle'),
+    MAVEN_OPTS: `-Dmaven.repo.local=${join(home, '.m2', 'repository')}`,
+    // Modules that can't be had elsewhere come from the engineer's cache, which Go reads like a server.
+    GOPROXY: `https://proxy.golang.org|file://${encodeURI(engineersHome)}/go/pkg/mod/cache/download,direct`,
+  };
+}
+
+/** With more changed folders, it is faster to go through all of them at once. */
+const MANY = 300;
+
+/**
+ * Returns a script that runs in the sandbox before a run's commands, and brings their home folder up to
+ * date. Its input is the commands' `.gitconfig`, and `ENGINEERS_HOME` says where to look. `named` are
+ * further files of the engineer's that commands may read.
+ */
+export function prepareHome(engineersHome: string, named: readonly string[] = []): string {
+  const inHome = named
+    .map((path) => relative(engineersHome, path))
+    .filter((path) => !path.startsWith('..'));
+  return `
+from=$ENGINEERS_HOME
+new=$(mktemp ~/.gitconfig.XXXXXX) && cat > "$new"
+[ -d ~/.gitconfig ] && rm -rf ~/.gitconfig
+mv -f "$new" ~/.gitconfig
+
+link() {
+  [ -e ~/"$1" ] && return
+  # The engineer may have removed what it led to.
+  [ -L ~/"$1" ] && rm -f ~/"$1"
+  [ -e "$from/$1" ] || return
+  to=~/"$1"
+  mkdir -p "\${to%/*}" && ln -s "$from/$1" "$to"
+}
+for each in ${words([...TOOLS, ...inHome])}; do link "$each"; done
+for folder in ${words(DOWNLOADS)}; do
+  for each in "$from/$folder"/* ~/"$folder"/*; do link "$folder/\${each##*/}"; done
+done
+
+# On a Mac, copies take no space.
+case $(uname) in
+  Darwin) all='cp -Rcn' some='cp -cn' ;;
+  *) all='cp -rsn' some='ln -s' ;;
+esac
+export some
+# There may be hundreds of thousands of files, so it only looks into folders that have changed since the
+# last time, unless those are many.
+add() {
+  cd "$from/$1" || return
+  to=~/"$1"
+  seen=$to/.kelvo-seen
+  mkdir -p "$to"
+  now=$(mktemp "$seen.XXXXXX") || return
+  changed=$(if [ -e "$seen" ]; then find . -type d -cnewer "$seen" | head -n ${MANY}; fi)
+  # A link to a file that is gone would also block a new file.
+  clean() { find -L "$1" -type l -exec rm -f {} +; }
+  if [ ! -e "$seen" ] || [ "$(echo "$changed" | wc -l)" -ge ${MANY} ]; then
+    clean "$to"
+    $all "$PWD/." "$to"
+  elif [ "$changed" ]; then
+    echo "$changed" | while IFS= read -r folder; do
+      mkdir -p "$to/$folder"
+      for each in "$to/$folder"/*; do
+        [ -e "$folder/\${each##*/}" ] || [ -f "$each" ] || clean "$each"
+      done
+      find "$PWD/$folder" -maxdepth 1 -type f -exec sh -c 'to=$0; $some "$@" "$to"' "$to/$folder" {} +
+    done
+  fi
+  mv -f "$now" "$seen"
+}
+for folder in ${words(PACKAGES)}; do [ -d "$from/$folder" ] && add "$folder" & done
+find "$TMPDIR" -mindepth 1 -maxdepth 1 -mtime +7 -exec rm -rf {} +
+wait
+`;
+}
+
+const words = (texts: readonly string[]) => texts.map(shellWord).join(' ');

@@ -1,0 +1,70 @@
+/** What git needs to know of the engineer in a command, where it can't read their own settings. */
+import { realpathSync, statSync } from 'node:fs';
+import { join, resolve, sep } from 'node:path';
+
+import { gitOf } from './fetchCommits.ts';
+
+export interface GitSettings {
+  /** What belongs in the commands' `~/.gitconfig`. */
+  readonly config: string;
+  /** Files that the settings name. Their content counts as a part of the settings. */
+  readonly files: readonly string[];
+}
+
+/** What commits and files depend on. The rest may contain logins. */
+const USED =
+  /^(?:author|blame|commit|committer|core|diff|fetch|filter|i18n|init|lfs|mailmap|merge|protocol|pull|rebase|safe|submodule|url|user)\.|^http\.(?:.*\.)?(?:proxy|ssl(?:cainfo|verify))$/;
+/** Logins, and what needs the engineer's keys. */
+const SECRET = /^url\..*@|:\/\/[^/\s]*@|^\w+\.(?:gpgsign|signingkey)$/m;
+
+const NAMES_FILE =
+  /^(?:blame\.ignorerevsfile|commit\.template|core\.(?:attributes|excludes)file|diff\.orderfile|http\.(?:.*\.)?sslcainfo|mailmap\.file)$/;
+
+/**
+ * Reads the settings as they apply in the worktree. `gitDir` is the engineer's folder for it, because
+ * some settings apply only to certain repositories. Commands can read the repository at `borrowed`
+ * anyway. Rejects if git can't read the settings either.
+ */
+export async function readGitSettings(
+  root: string,
+  home: string,
+  gitDir = join(root, '.git'),
+  borrowed = gitDir,
+): Promise<GitSettings> {
+  const git = gitOf(root, gitDir);
+  const list = await git('config', '--list', '--show-scope', '--show-origin', '-z');
+  const config: string[] = [];
+  const files = new Set<string>();
+  const absolute = (path: string) =>
+    resolve(
+      root,
+      path.replace(/^~(?=\/)/, () => home),
+    );
+  const isIn = (folder: string, path: string) => absolute(path).startsWith(folder + sep);
+  const addFile = (path: string) => {
+    if (isIn(root, path) || isIn(borrowed, path)) return;
+    if (!statSync(absolute(path), { throwIfNoEntry: false })?.isFile()) return;
+    // The sandbox on a Mac also checks where a link leads.
+    files.add(absolute(path)).add(realpathSync(absolute(path)));
+  };
+  for (const [, scope, origin = '', key = '', value] of list.matchAll(ENTRY)) {
+    // Commands may have written what is in the worktree, to read any file.
+    if (scope === 'command' || isIn(root, origin)) continue;
+    if (value && NAMES_FILE.test(key)) addFile(value);
+    if (scope !== 'global') addFile(origin);
+    else if (USED.test(key) && !SECRET.test(`${key}\n${value}`)) config.push(inFile(key, value));
+  }
+  return { config: config.join(''), files: [...files] };
+}
+
+/** The scope, the file, the name and the value, which is missing if the name alone means "yes". */
+const ENTRY = /([^\0]*)\0(?:file:)?([^\0]*)\0([^\0\n]*)(?:\n([^\0]*))?\0/g;
+
+function inFile(key: string, value: string | undefined): string {
+  const [, section = '', subsection, name = ''] = /^([^.]*)(?:\.(.*))?\.([^.]*)$/.exec(key) ?? [];
+  const head = subsection === undefined ? section : `${section} ${quoted(subsection)}`;
+  return `[${head}]\n${name}${value === undefined ? '' : ` = ${quoted(value)}`}\n`;
+}
+
+const quoted = (text: string) =>
+  `"${text.replace(/["\\]/g, String.raw`\$&`).replaceAll('\n', String.raw`\n`)}"`;
