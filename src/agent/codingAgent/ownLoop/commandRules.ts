@@ -26,13 +26,27 @@ export const PUSH_BREAKERS = {
   gpgSign: 'Kelvo never pushes',
 };
 
-/** The same settings as variables, for every repository that a command uses. */
-export const PUSH_BREAKING_ENV = {
-  GIT_CONFIG_COUNT: '2',
-  GIT_CONFIG_KEY_0: 'push.followTags',
-  GIT_CONFIG_VALUE_0: PUSH_BREAKERS.followTags,
-  GIT_CONFIG_KEY_1: 'push.gpgSign',
-  GIT_CONFIG_VALUE_1: PUSH_BREAKERS.gpgSign,
+/** Git's settings in every repository that a command uses. */
+const GIT_SETTINGS = {
+  'push.followTags': PUSH_BREAKERS.followTags,
+  'push.gpgSign': PUSH_BREAKERS.gpgSign,
+  // Commands can't read the engineer's keys.
+  'commit.gpgSign': 'false',
+  'tag.gpgSign': 'false',
+  'tag.forceSignAnnotated': 'false',
+  'merge.verifySignatures': 'false',
+  'log.showSignature': 'false',
+};
+
+/** The same as variables, which override every file. */
+export const GIT_ENV: Readonly<Record<string, string>> = {
+  GIT_CONFIG_COUNT: String(Object.keys(GIT_SETTINGS).length),
+  ...Object.fromEntries(
+    Object.entries(GIT_SETTINGS).flatMap(([key, value], index) => [
+      [`GIT_CONFIG_KEY_${index}`, key],
+      [`GIT_CONFIG_VALUE_${index}`, value],
+    ]),
+  ),
 };
 
 const NEEDS_APPROVAL: readonly (readonly [pattern: RegExp, reason: string])[] = [

@@ -9,7 +9,7 @@ import { runProgram } from '../../../shared/runProgram.ts';
 import { cutText } from '../../../shared/text.ts';
 import type { ToolResult } from '../../../shared/toolResult.ts';
 import { atSentenceStart, MACHINE } from '../engineerName.ts';
-import { approvalReason, isPush, PUSH_BREAKING_ENV } from './commandRules.ts';
+import { approvalReason, GIT_ENV, isPush } from './commandRules.ts';
 import { isSandboxDenial, sandboxEnv } from './sandbox.ts';
 import { createTextHead } from './textHead.ts';
 import { refusal, type Workbench } from './workbench.ts';
@@ -26,7 +26,7 @@ export function shellTool(bench: Workbench): KelvoTool {
   const { engineer } = bench;
   return defineTool({
     name: 'mcp__kelvo__bash',
-    description: `Runs a shell command in the worktree's root: to explore, install, test and build. The sandbox lets it write only inside the worktree, $TMPDIR and package caches of its own, hides the rest of the home folder and gives a minimal environment: install dependencies inside the project, never globally. "Operation not permitted" means that it refused. Containers can't be started. What a command leaves running ends with it. New editor and agent settings that git ignores are moved away at the end. Long output is cut, with a count. git push is refused: that is left to ${engineer}. Commands that change a database, publish, or delete outside the worktree need ${engineer}'s approval first.`,
+    description: `Runs a shell command in the worktree's root: to explore, install, test and build. The sandbox lets it write only inside the worktree, $TMPDIR and a home folder of its own, hides most of the real one and gives a minimal environment: install dependencies inside the project, never globally. "Operation not permitted" means that it refused. Containers can't be started. What a command leaves running ends with it. New editor and agent settings that git ignores are moved away at the end. Long output is cut, with a count. git push is refused: that is left to ${engineer}. Commands that change a database, publish, or delete outside the worktree need ${engineer}'s approval first.`,
     input: { command: z.string().describe('The shell command to run.') },
     run: (args) => runCommand(bench, textField(args, 'command') ?? ''),
   });
@@ -103,7 +103,7 @@ export async function runSandboxed(
     ['-p', profile, '/bin/bash', '-c', command],
     {
       cwd: root,
-      env: { ...sandboxEnv(process.env, shellPath, bench.commands), ...PUSH_BREAKING_ENV },
+      env: { ...sandboxEnv(process.env, shellPath, bench.commands), ...GIT_ENV },
       timeoutMs: bashTimeoutMs,
       signal,
       graceMs: 0,
