@@ -1,8 +1,8 @@
 /** How a run's commits, branches and tags get into the engineer's repository. */
 import { createHash } from 'node:crypto';
-import { constants, createReadStream } from 'node:fs';
-import { appendFile, copyFile, mkdir, readdir, readFile, realpath } from 'node:fs/promises';
-import { basename, join } from 'node:path';
+import { createReadStream, existsSync } from 'node:fs';
+import { appendFile, copyFile, mkdir, readdir, readFile, realpath, rename } from 'node:fs/promises';
+import { basename, dirname, join } from 'node:path';
 import { pipeline } from 'node:stream/promises';
 
 import { errorText } from '../../../shared/errors.ts';
@@ -166,9 +166,9 @@ export async function fetchCommits(
     runsGit('rev-parse', '-q', '--verify', 'HEAD^{commit}').catch(() => ''),
   ]);
   const { all: seen, theirs, changed, names, branch } = refs;
-  if (!head) return { head, name: undefined, seen };
   const gitDir = worktreeGitDir(folder);
   await keepLargeFiles(folder, await commonFolder(gitDir));
+  if (!head) return { head, name: undefined, seen };
   const branches = [...names].flatMap(([from, name]) => {
     const commit = changed.get(from);
     return commit === undefined ? [] : [{ from, name, commit }];
@@ -254,14 +254,16 @@ export async function keepLargeFiles(from: string, to: string): Promise<void> {
   const files = await readdir(objects, { recursive: true, withFileTypes: true });
   for (const file of files) {
     const path = join(file.parentPath, file.name);
-    if (!file.isFile() || !/^[0-9a-f]{64}$/.test(file.name)) continue;
+    const folder = join(to, 'lfs', 'objects', file.name.slice(0, 2), file.name.slice(2, 4));
+    const kept = join(folder, file.name);
+    if (!file.isFile() || !/^[0-9a-f]{64}$/.test(file.name) || existsSync(kept)) continue;
     const hash = createHash('sha256');
     await pipeline(createReadStream(path), hash);
     if (hash.digest('hex') !== file.name) continue;
-    const folder = join(to, 'lfs', 'objects', file.name.slice(0, 2), file.name.slice(2, 4));
-    await mkdir(folder, { recursive: true });
-    await copyFile(path, join(folder, file.name), constants.COPYFILE_EXCL).catch((error) => {
-      if ((error as NodeJS.ErrnoException).code !== 'EEXIST') throw error;
-    });
+    // If the program is killed here, nothing incomplete must have that name.
+    const copy = join(to, 'lfs', 'tmp', file.name);
+    await Promise.all([folder, dirname(copy)].map((each) => mkdir(each, { recursive: true })));
+    await copyFile(path, copy);
+    await rename(copy, kept);
   }
 }
