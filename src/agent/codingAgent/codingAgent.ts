@@ -13,7 +13,6 @@ import type { UserId } from '../../shared/ids.ts';
 import type { TelemetrySink } from '../../shared/telemetry.ts';
 import { type CodingAgentActions, isShownTo, registerCodingAgentIpc } from './channels.ts';
 import { devTicketSource } from './devTickets.ts';
-import { loginShellPath } from './env.ts';
 import { jiraTickets } from './jiraTickets.ts';
 import { codingModel } from './ownLoop/codingModel.ts';
 import { createPlanner } from './ownLoop/planner.ts';
@@ -28,6 +27,7 @@ import { createPhoneRows } from './sessions/phoneRows.ts';
 import { createCodingSessions } from './sessions/sessions.ts';
 import type { CodingPageEvent } from './sessions/views.ts';
 import { codingAgentStorePath, createCodingAgentStore, fileStorePersistence } from './store.ts';
+import { terminalPath } from './terminalPath.ts';
 
 interface CodingAgentParts extends Pick<RunStarterParts, 'contextTools' | 'engineerName'> {
   readonly router: MessageRouter;
@@ -86,7 +86,6 @@ export async function startCodingAgent(parts: CodingAgentParts): Promise<CodingA
   const readText = (path: string) => readFile(path, 'utf8');
   const devTickets = devTicketSource(isPackaged, env['KELVO_CODING_AGENT_TICKETS'], readText);
   if (devTickets) console.log('[coding-agent] DEV ticket file in use instead of JIRA');
-  let shellPath: Promise<string | undefined> | undefined;
 
   const sessions = createCodingSessions({
     store,
@@ -96,7 +95,7 @@ export async function startCodingAgent(parts: CodingAgentParts): Promise<CodingA
     fetchTicket: devTickets ?? jiraTickets(parts.jira, keyStore),
     plan: createPlanner({ client, model, engineerName }),
     workspace: join(parts.home, 'Kelvo', 'coding'),
-    shellPath: () => (shellPath ??= loginShellPath(nodeExec, envText(env, 'SHELL') ?? '/bin/zsh')),
+    shellPath: terminalPath,
     startRun: createRunStarter({
       client,
       model,

@@ -1,25 +1,10 @@
-import { chmod, writeFile } from 'node:fs/promises';
-import { join } from 'node:path';
-
 import { expect, test } from 'vitest';
 
-import { newTestFolder } from '../../shared/testFolder.ts';
 import { newTestRepository } from '../../shared/testRepository.ts';
 import { templateBrief } from './brief.ts';
 import { devTicketSource } from './devTickets.ts';
-import { currentBranch, headSha, loginShellPath, reviewSummary, worktreeDiff } from './env.ts';
+import { currentBranch, headSha, reviewSummary, worktreeDiff } from './env.ts';
 import { nodeExec } from './safeGit.ts';
-
-test('the terminal’s search path is found in the output of its start-up files', async () => {
-  const shell = join(newTestFolder(), 'shell');
-  await writeFile(
-    shell,
-    '#!/bin/bash\necho "Hello __END__"\nPATH="/my tools:$PATH"\neval "$2"\necho bye\n',
-  );
-  await chmod(shell, 0o700);
-  expect(await loginShellPath(nodeExec, shell)).toBe(`/my tools:${process.env['PATH']}`);
-  expect(await loginShellPath(nodeExec, '/no/such/shell')).toBeUndefined();
-});
 
 test('a worktree reports its commit, its branch and what has been done since', async () => {
   const { folder, git, commit, write } = await newTestRepository();

@@ -1,26 +1,6 @@
-/** What a session needs to know about the engineer's terminal and about its own worktree. */
+/** What a session needs to know about its worktree. */
 import { createTextHead } from './ownLoop/textHead.ts';
 import { type ExecFn, runSafeGit } from './safeGit.ts';
-
-const START = '__KELVO_PATH__';
-const END = '__END__';
-
-/**
- * Returns the search path of the engineer's terminal, which a program started from the Dock doesn't
- * get. Returns undefined if it can't be read.
- */
-export async function loginShellPath(exec: ExecFn, shell: string): Promise<string | undefined> {
-  try {
-    const command = `printf '${START}%s${END}' "$PATH"`;
-    const { stdout } = await exec(shell, ['-lic', command], { timeoutMs: 10_000 });
-    // Start-up files may print anything before and after it.
-    const [, afterStart = ''] = stdout.split(START, 2);
-    const at = afterStart.indexOf(END);
-    return afterStart.slice(0, Math.max(at, 0)) || undefined;
-  } catch {
-    return undefined;
-  }
-}
 
 /** Returns the folder's current commit, or undefined. */
 export const headSha = (exec: ExecFn, folder: string) => ask(exec, folder, 'rev-parse', 'HEAD');
