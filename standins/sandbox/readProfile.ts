@@ -11,7 +11,7 @@ export interface SandboxRules {
   readonly hidden: readonly string[];
   /** Exceptions in the home folder that can be read. */
   readonly readable: readonly string[];
-  /** What can't be reached elsewhere. */
+  /** What can't be read within those exceptions, nor reached elsewhere. */
   readonly closed: readonly string[];
 }
 
@@ -34,6 +34,9 @@ const HEADS = [
   'allow network-outbound',
 ];
 
+/** The last line, if there is anything to hide among what can be read. */
+const HIDDEN_AGAIN = 'deny file-read*';
+
 const ENTRY = / \((subpath|literal|regex) ("(?:[^"\\]|\\.)*")\)/g;
 
 /** Returns undefined for any other profile, because nothing may run half guarded. */
@@ -46,7 +49,8 @@ export function readProfile(profile: string): SandboxRules | undefined {
     })),
   );
   const heads = lines.map((line) => line.replace(ENTRY, ''));
-  if (heads.join('\n') !== HEADS.map((head) => `(${head})`).join('\n')) return undefined;
+  const known = heads.length > HEADS.length ? [...HEADS, HIDDEN_AGAIN] : HEADS;
+  if (heads.join('\n') !== known.map((head) => `(${head})`).join('\n')) return undefined;
 
   const of = (line: number, ...kinds: string[]) =>
     (entries[line] ?? []).filter(({ kind = '' }) => kinds.includes(kind)).map(({ text }) => text);
@@ -64,8 +68,11 @@ export function readProfile(profile: string): SandboxRules | undefined {
     hidden,
     readable: of(6, 'subpath', 'literal'),
     // A socket that doesn't exist can't be reached, and neither can any in a hidden folder.
-    closed: of(HEADS.indexOf('deny network-outbound'), 'subpath').filter(
-      (path) => path !== home && !hidden.includes(path),
-    ),
+    closed: [
+      ...of(HEADS.length, 'subpath'),
+      ...of(HEADS.indexOf('deny network-outbound'), 'subpath').filter(
+        (path) => path !== home && !hidden.includes(path),
+      ),
+    ],
   };
 }

@@ -90,12 +90,14 @@ test('a commit doesn’t start git’s maintenance', async () => {
   expect(left.length).toBeGreaterThanOrEqual(texts.length);
 });
 
-test('the engineer’s own filters keep working', async () => {
+test.each(['HOME', 'GIT_CONFIG_SYSTEM'])('filters that %s leads to keep working', async (name) => {
   const home = newTestFolder();
-  await writeFile(join(home, '.gitconfig'), '[filter "big"]\n\tclean = tr a-z A-Z\n');
+  const settings = join(home, '.gitconfig');
+  await writeFile(settings, '[filter "big"]\n\tclean = tr a-z A-Z\n');
   const { folder, write } = await newTestRepository();
   await write({ '.gitattributes': '*.bin filter=big\n', 'a.bin': 'large' });
-  await runSafeGit(folder, ['add', '-A'], { env: { HOME: home } });
+  const env = { [name]: name === 'HOME' ? home : settings };
+  await runSafeGit(folder, ['add', '-A'], { env });
   expect(await runSafeGit(folder, ['show', ':a.bin'])).toBe('LARGE');
 });
 
@@ -120,7 +122,7 @@ test('git gets no keys, and no variables that lead it elsewhere', () => {
   const env = safeGitEnv(own, { GIT_INDEX_FILE: '/i' });
   expect([env['PATH'], childEnvironment(own)['PATH']]).toEqual(['/bin', '/bin']);
   expect(Object.keys(env).filter((name) => !/^GIT_(CONFIG|ATTR|TERM|PAGER|ED)/.test(name))).toEqual(
-    ['PATH', 'LC_TIME', 'LANGUAGE', 'PYTHONSAFEPATH', 'GIT_INDEX_FILE'],
+    ['PATH', 'LC_TIME', 'LANGUAGE', 'GIT_INDEX_FILE'],
   );
 });
 

@@ -3,11 +3,19 @@
  * sandbox, so it must not start any program that a repository can name.
  */
 import { existsSync } from 'node:fs';
-import { dirname, join, resolve } from 'node:path';
+import { delimiter, dirname, join, resolve } from 'node:path';
 
 import { absoluteSearchPath, childEnvironment } from '../../shared/childEnvironment.ts';
 import type { Env } from '../../shared/env.ts';
 import { type ProgramOptions, type ProgramResult, runProgram } from '../../shared/runProgram.ts';
+import {
+  filtersForAdding,
+  filtersForCommands,
+  filtersForReading,
+  type GitSetting,
+  readFilters,
+} from './filters.ts';
+import { terminalPath } from './terminalPath.ts';
 
 /** The command line overrides every configuration file. */
 export const HARDENING_CONFIG = [
@@ -62,16 +70,11 @@ export function safeGitEnv(
   return {
     ...Object.fromEntries(kept),
     ...(env['PATH'] !== undefined && { PATH: absoluteSearchPath(env['PATH']) }),
-    GIT_CONFIG_NOSYSTEM: '1',
-    GIT_ATTR_NOSYSTEM: '1',
     GIT_TERMINAL_PROMPT: '0',
     GIT_PAGER: 'cat',
     GIT_EDITOR: 'true',
     // Failures are recognised by git's English messages. The encoding stays the engineer's.
     LANGUAGE: 'en',
-    // The engineer's own filters run in the worktree, where `python -m` would first find modules that a
-    // command has put there.
-    PYTHONSAFEPATH: '1',
     ...extra,
   };
 }
@@ -112,8 +115,8 @@ export interface GitRunOptions extends Pick<
   'signal' | 'input' | 'onStdout' | 'graceMs'
 > {
   /**
-   * Git's own variables, for example for an index file. If they include those of `blankFilters`, the
-   * filters aren't looked up again.
+   * Git's own variables, for example for an index file. If they include `filterVariables`, the filters
+   * aren't looked up again.
    */
   readonly env?: Readonly<Record<string, string>> | undefined;
   /** Defaults to no limit. */
@@ -133,7 +136,9 @@ export async function runSafeGit(
     cwd,
     env: safeGitEnv(process.env, {
       ...own.env,
-      ...(mayFilter(args) && !env?.['GIT_CONFIG_COUNT'] && (await blankFilters(cwd, args))),
+      ...(mayFilter(args) &&
+        !env?.['GIT_CONFIG_COUNT'] &&
+        (await filterVariables(cwd, args, { env }))),
       ...env,
     }),
     timeoutMs,
@@ -185,17 +190,22 @@ function outputOf(program: string, { code, stdout, stderr, reason }: ProgramResu
 
 const WITHOUT_FILES = [
   'branch',
+  'cat-file',
+  'commit-tree',
   'config',
+  'fetch',
   'for-each-ref',
   'ls-files',
+  'merge-base',
   'rev-list',
   'rev-parse',
   'symbolic-ref',
-  'write-tree',
+  'update-ref',
 ];
 
 /**
  * Returns whether the command may run filters. They run when git reads or writes files of the worktree.
+ * Whenever it writes the index, it reads files that have just changed.
  */
 function mayFilter(args: readonly string[]): boolean {
   const subcommand = args[subcommandAt(args)] ?? '';
@@ -204,43 +214,46 @@ function mayFilter(args: readonly string[]): boolean {
   );
 }
 
-const FILTER_KEY = /^filter\.([^]+)\.(?:clean|smudge|process)$/;
-
-/**
- * Returns variables that turn off the repository's own filters. Those in the engineer's configuration
- * stay on. The filters are looked up for each command, because the repository's may have changed.
- * Variables can hold any name, but `-c` allows no "=" in it.
- */
-export async function blankFilters(
-  cwd: string,
-  args: readonly string[] = [],
-): Promise<Record<string, string>> {
-  const list = ['config', '--show-scope', '--name-only', '-z', '--get-regexp', FILTER_KEYS];
-  const selectors = args.slice(0, subcommandAt(args));
-  const own = ownRepository(cwd, args);
-  const listing = await runProgram('git', [...own.args, ...selectors, ...list], {
-    cwd,
-    env: safeGitEnv(process.env, own.env),
-    timeoutMs: EXEC_TIMEOUT_MS,
-  });
-  // If the list is incomplete, the missing filters would run. It is fine if there is no repository yet.
-  if (listing.reason) outputOf('git', listing);
-  const fields = listing.stdout.split('\0');
-  const names = new Set<string>();
-  for (let at = 0; at + 1 < fields.length; at += 2) {
-    const name = FILTER_KEY.exec(fields[at + 1] ?? '')?.[1];
-    if (name && ['local', 'worktree'].includes(fields[at] ?? '')) names.add(name);
-  }
-  const keys = [...names].flatMap((name) =>
-    ['clean', 'smudge', 'process'].map((kind) => `filter.${name}.${kind}`),
-  );
-  return Object.fromEntries([
-    ['GIT_CONFIG_COUNT', String(keys.length)],
-    ...keys.flatMap((key, index) => [
-      [`GIT_CONFIG_KEY_${index}`, key],
-      [`GIT_CONFIG_VALUE_${index}`, ''],
-    ]),
-  ]) as Record<string, string>;
+export interface FilterOptions extends Pick<GitRunOptions, 'env'> {
+  /** Whether files are added for good, and how filters are started in the sandbox. */
+  readonly adding?: { readonly sandbox?: string | undefined } | undefined;
 }
 
-const FILTER_KEYS = String.raw`^filter\..*\.(clean|smudge|process)$`;
+/**
+ * Returns variables that decide which filters run. These are looked up for each command, because the
+ * repository's may have changed. Variables can hold any name, but `-c` allows no "=" in it.
+ */
+export async function filterVariables(
+  cwd: string,
+  args: readonly string[] = [],
+  { env, adding }: FilterOptions = {},
+): Promise<Record<string, string>> {
+  const own = ownRepository(cwd, args);
+  const path = await searchPath();
+  const selectors = [...own.args, ...args.slice(0, subcommandAt(args))];
+  const gitEnv = safeGitEnv(process.env, { PATH: path, ...own.env, ...env });
+  const filters = await readFilters(cwd, selectors, gitEnv);
+  const settings = adding ? filtersForAdding(filters, adding.sandbox) : filtersForReading(filters);
+  return { PATH: path, ...settingVariables(settings) };
+}
+
+/** Returns what a repository's settings need so that commands can work there in the sandbox. */
+export async function filtersInSandbox(cwd: string): Promise<GitSetting[]> {
+  const env = safeGitEnv(process.env, { PATH: await searchPath() });
+  return filtersForCommands(await readFilters(cwd, [], env));
+}
+
+const settingVariables = (settings: readonly GitSetting[]): Record<string, string> =>
+  Object.fromEntries([
+    ['GIT_CONFIG_COUNT', String(settings.length)],
+    ...settings.flatMap(({ key, value }, index) => [
+      [`GIT_CONFIG_KEY_${index}`, key],
+      [`GIT_CONFIG_VALUE_${index}`, value],
+    ]),
+  ]) as Record<string, string>;
+
+/** Some filters are only found in the terminal's search path, and so is the git that the engineer uses. */
+async function searchPath(): Promise<string> {
+  const paths = [await terminalPath(), process.env['PATH']];
+  return absoluteSearchPath(paths.filter(Boolean).join(delimiter));
+}

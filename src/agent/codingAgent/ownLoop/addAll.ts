@@ -1,28 +1,32 @@
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 
-import { blankFilters, type GitRunOptions, runSafeGit } from '../safeGit.ts';
+import { type FilterOptions, filterVariables, type GitRunOptions, runSafeGit } from '../safeGit.ts';
 import { submoduleGitDir } from './submodules.ts';
 
 const NUL = 0;
 const SLASH = 47;
 const LINK_MODE = Buffer.from('160000 ');
 
-type AddOptions = Pick<GitRunOptions, 'env' | 'signal' | 'graceMs'>;
+type AddOptions = Pick<GitRunOptions, 'env' | 'signal' | 'graceMs'> & FilterOptions;
 
 /**
- * Adds every change in the worktree to the index, except for what is in repositories inside it, and
- * returns their folders. A command can create such a repository, and git would obey its configuration.
+ * Adds every change in the worktree to the index, except for what is in repositories inside it. A command
+ * can create such a repository, and git would obey its configuration. Returns their folders, and the
+ * variables that decide which filters run, for further commands on the same index.
  */
-export async function addAll(root: string, options: AddOptions = {}): Promise<string[]> {
-  const [nested, withoutFilters] = await Promise.all([
+export async function addAll(
+  root: string,
+  { adding, ...options }: AddOptions = {},
+): Promise<{ nested: string[]; filters: Record<string, string> }> {
+  const [nested, filters] = await Promise.all([
     nestedRepositories(root, options),
-    blankFilters(root),
+    filterVariables(root, [], { env: options.env, adding }),
   ]);
   // As input, because a name can consist of any bytes, and an argument only of text.
   const leftOut = nested.flatMap((path) => ['\0:(exclude,literal)', path]);
   const input = Buffer.concat(['.', ...leftOut].map((part) => Buffer.from(part)));
-  const env = { ...options.env, ...withoutFilters };
+  const env = { ...options.env, ...filters };
   const add = ['add', '-A', '--pathspec-from-file=-', '--pathspec-file-nul'];
   await runSafeGit(root, add, { ...options, env, input });
   const paths = nested.map(String);
@@ -33,10 +37,10 @@ export async function addAll(root: string, options: AddOptions = {}): Promise<st
     const update = ['update-index', '-z', '--stdin'];
     await runSafeGit(root, update, { ...options, env, input: `${submodules.join('\0')}\0` });
   }
-  return paths;
+  return { nested: paths, filters };
 }
 
-async function nestedRepositories(root: string, options: AddOptions): Promise<Buffer[]> {
+async function nestedRepositories(root: string, options: GitRunOptions): Promise<Buffer[]> {
   const found: Buffer[] = [];
   let rest: Buffer = Buffer.alloc(0);
   const take = (bytes: Buffer): void => {

@@ -4,9 +4,10 @@ import { dirname, join, relative, resolve } from 'node:path';
 
 import { isWithin } from '../../../data/localRepoServer/services/repoPathGuard.ts';
 import { errorText } from '../../../shared/errors.ts';
-import { runSafeGit } from '../safeGit.ts';
+import { WITHOUT_LARGE_FILES, writeLargeFiles } from '../largeFiles.ts';
+import { filtersInSandbox, runSafeGit } from '../safeGit.ts';
 import { createBorrower } from './borrower.ts';
-import { gitOf, readEngineersRefs } from './fetchCommits.ts';
+import { gitOf, keepLargeFiles, readEngineersRefs } from './fetchCommits.ts';
 import { gitPath } from './gitFolders.ts';
 import { readSettings, settingText } from './nestedRepositories.ts';
 import {
@@ -139,7 +140,9 @@ async function fill(
     // Without a branch, the next `git submodule update` would leave the agent's commits behind.
     await writeFile(join(gitDir, 'HEAD'), `ref: ${branch}\n`);
     await pointTo(gitDir, root);
-    await gitOf(root, gitDir)('reset', '-q', '--hard');
+    await gitOf(root, gitDir)(...WITHOUT_LARGE_FILES, 'reset', '-q', '--hard');
+    await writeLargeFiles(root);
+    await keepLargeFiles(gitDir, own.common);
   } catch (error) {
     await Promise.all([gitDir, root].map((folder) => rm(folder, { recursive: true, force: true })));
     await mkdir(root);
@@ -160,5 +163,6 @@ async function settingsFrom({ checkout, gitDir, common }: OwnRepository): Promis
     ...settings.filter(({ key }) => !OF_THE_COPY.test(key)),
     // In the worktree, commands could change them.
     ...(hooks ? [{ key: 'core.hooksPath', value: resolve(checkout, hooks) }] : []),
+    ...(await filtersInSandbox(checkout)),
   ].map(settingText);
 }

@@ -88,6 +88,7 @@ function commitTool({
   queue,
   shareCommits,
   signal,
+  sandbox,
 }: Workbench): KelvoTool {
   const git = async (...args: string[]) => (await runSafeGit(root, args, { signal })).trim();
   return defineTool({
@@ -96,7 +97,7 @@ function commitTool({
     input: { message: z.string().describe('The commit message.') },
     async run(args): Promise<ToolResult> {
       const message = textField(args, 'message') ?? '';
-      const repositories = await addAll(root, { signal });
+      const { nested: repositories } = await addAll(root, { signal, adding: { sandbox } });
       const areWhole = await Promise.all(repositories.map((path) => isCommitted(root, path)));
       const nested = repositories.filter((_path, at) => !areWhole[at]);
       const leftOut =

@@ -1,7 +1,17 @@
 /** How a run's commits, branches and tags get into the engineer's repository. */
 import { createHash } from 'node:crypto';
 import { createReadStream, existsSync } from 'node:fs';
-import { appendFile, copyFile, mkdir, readdir, readFile, realpath, rename } from 'node:fs/promises';
+import {
+  appendFile,
+  copyFile,
+  mkdir,
+  readdir,
+  readFile,
+  realpath,
+  rename,
+  rm,
+  stat,
+} from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
 import { pipeline } from 'node:stream/promises';
 
@@ -256,7 +266,12 @@ export async function keepLargeFiles(from: string, to: string): Promise<void> {
     const path = join(file.parentPath, file.name);
     const folder = join(to, 'lfs', 'objects', file.name.slice(0, 2), file.name.slice(2, 4));
     const kept = join(folder, file.name);
-    if (!file.isFile() || !/^[0-9a-f]{64}$/.test(file.name) || existsSync(kept)) continue;
+    if (!file.isFile() || !/^[0-9a-f]{64}$/.test(file.name)) continue;
+    if (existsSync(kept)) {
+      // Outside the sandbox, git borrows a file by giving it a second name. A command could change it there.
+      if ((await stat(path)).ino === (await stat(kept)).ino) await rm(path);
+      continue;
+    }
     const hash = createHash('sha256');
     await pipeline(createReadStream(path), hash);
     if (hash.digest('hex') !== file.name) continue;

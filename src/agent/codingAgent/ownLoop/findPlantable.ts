@@ -180,9 +180,7 @@ async function listAsText(folder: string): Promise<Dirent[]> {
 /** Returns the folders from all settings, because each setting applies once a later one is gone. */
 export async function hooksFolders(root: string, gitDir: string): Promise<string[]> {
   const list = ['--git-dir', gitDir, 'config', '--type=path', '-z', '--get-all', 'core.hooksPath'];
-  // The system's settings also apply to the engineer's commits.
-  const env = { GIT_CONFIG_NOSYSTEM: '0' };
-  const paths = (await runSafeGit(root, list, { env }).catch(() => '')).split('\0').filter(Boolean);
+  const paths = (await runSafeGit(root, list).catch(() => '')).split('\0').filter(Boolean);
   const folders = new Set(paths.map((path) => resolve(root, path)));
   // Commands can't write to the repository's own folder.
   const own = join(root, '.git');

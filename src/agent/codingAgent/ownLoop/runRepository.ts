@@ -25,6 +25,7 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import { errorText } from '../../../shared/errors.ts';
 import { runProgram } from '../../../shared/runProgram.ts';
 import { replaceFile } from '../../../shared/settingsFile.ts';
+import { filtersInSandbox } from '../safeGit.ts';
 import { borrowFrom, copyState, createBorrower, listOf, quoted } from './borrower.ts';
 import { PUSH_BREAKERS } from './commandRules.ts';
 import {
@@ -44,6 +45,7 @@ import {
   RUN_REPOSITORY,
   worktreeGitDir,
 } from './gitFolders.ts';
+import { settingText } from './nestedRepositories.ts';
 import { hasNotes, notePlantableFiles, removePlantedFiles } from './plantedFiles.ts';
 import { settleSubmodules } from './settleSubmodules.ts';
 import { findSubmodules, repairSubmodules, type Submodule } from './submodules.ts';
@@ -109,7 +111,10 @@ async function takeWorktree(root: string): Promise<GitFolders> {
 /** Returns the run's repository, to which the worktree then belongs. */
 async function moveToRun(root: string, gitDir: string, common: string): Promise<string> {
   const folder = join(gitDir, RUN_REPOSITORY);
-  const theirs = await readEngineersRefs(root, gitDir);
+  const [theirs, filters] = await Promise.all([
+    readEngineersRefs(root, gitDir),
+    filtersInSandbox(root),
+  ]);
   const { refs, branch } = existsSync(folder)
     ? await refsToContinue(root, folder)
     : { refs: theirs, branch: undefined };
@@ -123,6 +128,7 @@ async function moveToRun(root: string, gitDir: string, common: string): Promise<
     '[include]',
     `path = ${quoted(join(common, 'config'))}`,
     `path = ${quoted(join(gitDir, 'config.worktree'))}`,
+    ...filters.map(settingText),
     '[push]',
     ...Object.entries(PUSH_BREAKERS).map(([key, value]) => `${key} = ${quoted(value)}`),
     // Git would look for the submodules' repositories here, and they stay where the engineer has them.

@@ -65,14 +65,10 @@ export function sandboxProfile(folders: SandboxFolders): string {
   const repositories = [gitCommonDir, ...submodules.map(({ gitDir }) => gitDir)].filter(
     (folder) => folder !== undefined,
   );
+  const lenders = [...(borrowed ? [borrowed] : []), ...submodules.map(({ original }) => original)];
   const own = [worktree, ...repositories, commands.home, commands.tmp];
   const writable = [...own, ...macFolders(systemTmp, commands.macSuffix)];
-  const readable = [
-    ...own,
-    ...(borrowed ? [borrowed] : []),
-    ...submodules.map(({ original }) => original),
-    ...READABLE_IN_HOME.map((path) => `${home}/${path}`),
-  ];
+  const readable = [...own, ...lenders, ...READABLE_IN_HOME.map((path) => `${home}/${path}`)];
   const closed = subpaths([home, ...hidden]);
   const open = [...subpaths(readable), ...literals(named)];
   const above = literals(foldersAbove([...readable, ...named], home));
@@ -111,6 +107,8 @@ export function sandboxProfile(folders: SandboxFolders): string {
     "(if (defined? 'same-sandbox) (begin (deny signal) (allow signal (target same-sandbox))))",
     rule('deny network-outbound', [...closed, ...subpaths(SOCKET_FOLDERS)]),
     rule('allow network-outbound', [...subpaths(writable), `(regex ${quoted(MAC_DATABASES)})`]),
+    // Without an entry, a rule applies to everything.
+    ...(lenders.length > 0 ? [rule('deny file-read*', subpaths(lenders.map(encryptionKeys)))] : []),
   ].join('\n');
 }
 
@@ -123,6 +121,9 @@ function foldersAbove(paths: readonly string[], home: string): string[] {
   }
   return [...above];
 }
+
+/** Where git's usual filter for encrypted files keeps the keys to them. */
+const encryptionKeys = (gitDir: string) => `${gitDir}/git-crypt`;
 
 const rule = (head: string, entries: readonly string[]) => `(${[head, ...entries].join(' ')})`;
 const subpaths = (paths: readonly string[]) => paths.map((path) => `(subpath ${quoted(path)})`);

@@ -75,6 +75,7 @@ export async function rescueSubmodules(worktree: string): Promise<void> {
  */
 async function passOn(worktree: string, { gitDir, original }: Submodule): Promise<boolean> {
   if (!existsSync(original)) return false;
+  await keepLargeFiles(gitDir, original);
   if (!(await hasObjects(gitDir))) return true;
   const session = sessionBranch(worktree);
   const [refs, head] = await Promise.all([
@@ -96,7 +97,6 @@ async function passOn(worktree: string, { gitDir, original }: Submodule): Promis
     // Git refuses if the branch has other commits, or if the engineer has it checked out.
     await fetchTo(tip.name).catch(() => fetchTo(`${tip.name}.${commit.slice(0, 10)}`));
   }
-  await keepLargeFiles(gitDir, original);
   return true;
 }
 

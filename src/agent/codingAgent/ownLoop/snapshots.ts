@@ -3,7 +3,7 @@ import { copyFile, mkdir, mkdtemp, rm, stat, utimes } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 
-import { runSafeGit } from '../safeGit.ts';
+import { filterVariables, runSafeGit } from '../safeGit.ts';
 import { addAll } from './addAll.ts';
 import { createDiffReader, DIFF_FORMAT, type FileDiff } from './readDiff.ts';
 
@@ -88,12 +88,26 @@ export async function createSnapshots({
     return await git('rev-parse', 'HEAD^{tree}');
   }
 
-  /** Updates the private index from the worktree, or from a single file. */
-  async function stage(path?: string): Promise<void> {
-    if (path === undefined) await addAll(root, options);
+  const withFilters = (filters: Readonly<Record<string, string>>) => ({
+    ...options,
+    env: { ...env, ...filters },
+  });
+
+  /**
+   * Updates the private index from the worktree, or from a single file. Returns the variables for
+   * filters, which `writeTree` needs.
+   */
+  async function stage(path?: string): Promise<Record<string, string>> {
+    if (path === undefined) return (await addAll(root, options)).filters;
+    const filters = await filterVariables(root, [], options);
     // Git refuses ignored files, which are in no snapshot anyway.
-    else await git('add', '-A', '--', `:(literal)${path}`).catch(() => undefined);
+    const add = ['add', '-A', '--', `:(literal)${path}`];
+    await runSafeGit(root, add, withFilters(filters)).catch(() => undefined);
+    return filters;
   }
+
+  const writeTree = async (filters: Readonly<Record<string, string>>) =>
+    (await runSafeGit(root, ['write-tree'], withFilters(filters))).trim();
 
   return {
     async begin() {
@@ -101,21 +115,20 @@ export async function createSnapshots({
     },
     async reportChanges(onFile) {
       const before = (tree ??= await start());
-      await stage();
+      const filters = await stage();
       const reader = createDiffReader(maxLines, onFile);
       const diff = runSafeGit(root, ['diff', '--cached', ...DIFF_FORMAT, before, '--'], {
         ...options,
         maxOutputBytes: Infinity,
         onStdout: reader.take,
       });
-      [tree] = await Promise.all([git('write-tree'), diff]);
+      [tree] = await Promise.all([writeTree(filters), diff]);
       reader.finish();
     },
     async absorb(path) {
       const isFirst = tree === undefined;
       if (isFirst) await start();
-      await stage(isFirst ? undefined : path);
-      tree = await git('write-tree');
+      tree = await writeTree(await stage(isFirst ? undefined : path));
     },
     // If anything can't be removed, the system clears it together with the folder around it.
     dispose: () =>

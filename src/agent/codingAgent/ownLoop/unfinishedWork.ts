@@ -173,7 +173,7 @@ async function keepEverything(root: string, folder: string): Promise<string> {
   const index = await newIndex(folder);
   await copyFile(join(folder, 'index'), index);
   const env = { GIT_INDEX_FILE: index };
-  await addAll(root, { env });
+  await addAll(root, { env, adding: {} });
   const git = gitOf(root, folder, { env });
   const tree = (await git('write-tree')).trim();
   const message = ['-p', 'HEAD', '-m', 'Unfinished rebase'];

@@ -56,9 +56,7 @@ export async function findVisible(
 async function listFiles(root: string, gitDir: string): Promise<string[]> {
   const own = ['--git-dir', gitDir, '--work-tree', root];
   const list = ['ls-files', '-v', '-c', '-o', '--exclude-standard', '-z'];
-  // The system's settings may ignore files too.
-  const env = { GIT_CONFIG_NOSYSTEM: '0' };
-  const options = { env, timeoutMs: GIT_MS, maxOutputBytes: Infinity };
+  const options = { timeoutMs: GIT_MS, maxOutputBytes: Infinity };
   const listing = await runSafeGit(root, [...own, ...list], options).catch(() => '');
   return listing.split('\0').filter(Boolean);
 }

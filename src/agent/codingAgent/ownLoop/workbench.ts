@@ -1,14 +1,16 @@
+import { existsSync } from 'node:fs';
 import { realpath } from 'node:fs/promises';
 import { homedir, tmpdir } from 'node:os';
 import { join } from 'node:path';
 
 import { runProgram } from '../../../shared/runProgram.ts';
+import { shellWord } from '../../../shared/shellWord.ts';
 import type { ToolResult } from '../../../shared/toolResult.ts';
 import type { CodingApproval, CodingQuestion } from '../codingRun.ts';
 import type { CodingStep, CodingStepEvent, DiffStep } from '../codingStep.ts';
 import { UNNAMED_ENGINEER } from '../engineerName.ts';
 import { type CommandFolders, makeCommandFolders } from './commandFolders.ts';
-import { prepareHome, searchedFiles } from './commandHome.ts';
+import { folderVariables, prepareHome, searchedFiles } from './commandHome.ts';
 import { worktreeGitDir } from './gitFolders.ts';
 import { removeGitLinks } from './gitLinks.ts';
 import { readGitSettings } from './gitSettings.ts';
@@ -60,6 +62,8 @@ export interface Workbench extends Required<Omit<CodingToolOptions, 'shellPath' 
   /** The worktree's path without links. */
   readonly root: string;
   readonly profile: string;
+  /** The start of a command line that runs a shell command in the sandbox. Undefined without one. */
+  readonly sandbox: string | undefined;
   readonly commands: CommandFolders;
   /** Resolves once the commands' folders are ready. */
   readonly isPrepared: Promise<unknown>;
@@ -134,6 +138,7 @@ async function equip(
     systemTmp: await realpath(tmpdir()),
   });
   const { sandboxExec = SANDBOX_EXEC } = options;
+  const variables = Object.entries(folderVariables(commands)).map((pair) => pair.join('='));
   // Runs while the model thinks about its first step.
   const script = prepareHome(home, named);
   const isPrepared = runProgram(sandboxExec, ['-p', profile, '/bin/bash', '-c', script], {
@@ -164,6 +169,11 @@ async function equip(
     diffBlockLineBudget: maxLines,
     root,
     profile,
+    sandbox: existsSync(sandboxExec)
+      ? ['env', ...variables, sandboxExec, '-p', profile, '/bin/bash', '-c']
+          .map(shellWord)
+          .join(' ')
+      : undefined,
     commands,
     isPrepared,
     snapshots,

@@ -5,6 +5,7 @@ import { basename, dirname, join, resolve, sep } from 'node:path';
 
 import { AS_KELVO } from '../authorship.ts';
 import type { CodingDraft, CodingSessionRecord } from '../codingSession.ts';
+import { WITHOUT_LARGE_FILES, writeLargeFiles } from '../largeFiles.ts';
 import { addSubmodules } from '../ownLoop/addSubmodules.ts';
 import { movedFolder } from '../ownLoop/movedFiles.ts';
 import { rescueSubmodules } from '../ownLoop/settleSubmodules.ts';
@@ -89,7 +90,9 @@ export async function createWorkFolder(
   try {
     // Quiet, because the phone shows the first line of git's message, which would only say what git was
     // doing.
-    await git(repoPath, 'worktree', 'add', '-q', '-b', branch, worktreePath, base.trim());
+    const add = ['worktree', 'add', '-q', '-b', branch, worktreePath, base.trim()];
+    await git(repoPath, ...WITHOUT_LARGE_FILES, ...add);
+    await writeLargeFiles(worktreePath);
   } catch (error) {
     await removeWorktree(workspace, repoPath, worktreePath);
     // Not forced, because a branch with commits of its own doesn't come from this start.
