@@ -141,7 +141,7 @@ test('new tags arrive, unless the engineer’s git would take them for something
   await commit('release', '2\n');
   await git('tag', '-f', 'v1');
   await git('tag', '-m', 'notes', 'v2-notes');
-  const commitName = (await git('rev-parse', '--short', 'develop')).trim();
+  const commitName = (await git('rev-parse', '--short=20', 'develop')).trim();
   for (const tag of ['v2', '20240101', 'main', 'kelvo/fix', 'HEAD', commitName]) {
     await git('update-ref', `refs/tags/${tag}`, 'refs/heads/kelvo/fix');
   }
