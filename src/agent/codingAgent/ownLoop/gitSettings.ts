@@ -47,7 +47,13 @@ export async function readGitSettings(
     // The sandbox on a Mac also checks where a link leads.
     files.add(absolute(path)).add(realpathSync(absolute(path)));
   };
-  for (const [, scope, origin = '', key = '', value] of list.matchAll(ENTRY)) {
+  // The scope, the file, and the name with its value, which is missing if the name alone means "yes".
+  const fields = list.split('\0');
+  for (let at = 0; at + 2 < fields.length; at += 3) {
+    const [scope, place = '', setting = ''] = fields.slice(at, at + 3);
+    const origin = place.replace(/^file:/, '');
+    const [key = '', ...lines] = setting.split('\n');
+    const value = lines.length > 0 ? lines.join('\n') : undefined;
     // Commands may have written what is in the worktree, to read any file.
     if (scope === 'command' || isIn(root, origin)) continue;
     if (value && NAMES_FILE.test(key)) addFile(value);
@@ -56,9 +62,6 @@ export async function readGitSettings(
   }
   return { config: config.join(''), files: [...files] };
 }
-
-/** The scope, the file, the name and the value, which is missing if the name alone means "yes". */
-const ENTRY = /([^\0]*)\0(?:file:)?([^\0]*)\0([^\0\n]*)(?:\n([^\0]*))?\0/g;
 
 function inFile(key: string, value: string | undefined): string {
   const [, section = '', subsection, name = ''] = /^([^.]*)(?:\.(.*))?\.([^.]*)$/.exec(key) ?? [];
