@@ -1,5 +1,5 @@
 import { failureText } from './failureText.ts';
-import { isTransientNetworkError } from './transientRetry.ts';
+import { isTransientNetworkError } from './transientNetworkError.ts';
 
 /** What a failed model call amounts to. Reveals nothing about the message, the prompt or the key. */
 export type LlmErrorCode =
@@ -39,11 +39,18 @@ export type FailureClass = KnownClass | 'NETWORK' | 'NO_KEY';
 /** An error whose class comes from more than its words. */
 export interface ClassedError extends Error {
   readonly errorClass?: KnownClass | undefined;
+  /** How long the vendor wants the next attempt to wait. */
+  readonly retryAfterMs?: number | undefined;
+  /** The run had received answers before it failed. They are lost, and would cost the same again. */
+  readonly hasCost?: true;
 }
 
 export function withClass(error: Error, errorClass: KnownClass | undefined): ClassedError {
   return errorClass ? Object.assign(error, { errorClass }) : error;
 }
+
+export const withCost = (error: Error): ClassedError =>
+  Object.assign(error, { hasCost: true as const });
 
 interface ErrorWords {
   /** Any one of these decides, compared with the message in lower case. */

@@ -1,5 +1,6 @@
 import { failureText, WEB_PAGE_INSTEAD } from '../../shared/failureText.ts';
 import { type ClassedError, type KnownClass, withClass } from '../../shared/llmErrors.ts';
+import { demandedWait } from './demandedWait.ts';
 
 /**
  * An error that a vendor's client made from a response. It has an HTTP status, a code, or both. Some
@@ -9,6 +10,7 @@ type ApiError = ClassedError & {
   readonly status?: unknown;
   readonly code?: unknown;
   readonly type?: unknown;
+  readonly headers?: unknown;
 };
 
 /**
@@ -39,7 +41,8 @@ export function normaliseApiError(
   const status = Number(failure.status ?? 0);
   const [words, errorClass] = judge(status, failure.code ?? failure.type, text);
   const known = isWebPage(status, text) ? 'BLOCKED' : (failure.errorClass ?? errorClass);
-  return withClass(new Error(words + text), known);
+  const { retryAfterMs = demandedWait(failure.headers, text) } = failure;
+  return Object.assign(withClass(new Error(words + text), known), { retryAfterMs });
 }
 
 /**
@@ -47,6 +50,9 @@ export function normaliseApiError(
  * type shows that it is about the key.
  */
 export const isRefusal = (status: number): boolean => [401, 403, 407].includes(status);
+
+/** The server gave up waiting, or another request was in its way. Neither is about this one. */
+export const isServerTrouble = (status: number): boolean => [408, 409].includes(status);
 
 /** If a firewall refuses a request with a web page, that says nothing about the key. */
 export function isWebPage(status: number, text: string): boolean {

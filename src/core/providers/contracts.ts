@@ -8,6 +8,7 @@ import type { ModelRole } from '../../models/roleModels.ts';
 import type { UnknownRecord } from '../../shared/input.ts';
 import type { TelemetrySink } from '../../shared/telemetry.ts';
 import type { KelvoTool } from '../tools/toolTypes.ts';
+import type { Patience } from './askUntilAnswered.ts';
 
 export interface CompletionCall {
   /** System instructions. An empty string sends none. */
@@ -19,6 +20,8 @@ export interface CompletionCall {
   usedChars?: number | undefined;
   /** Defaults to 0.1. Never sent to Anthropic, whose models reject it. */
   temperature?: number | undefined;
+  /** How long the call may wait if the vendor refuses it for now. Defaults to seconds. */
+  patience?: Patience | undefined;
   /** Makes the reply the JSON text of a value that matches the schema. */
   jsonSchema?: { name: string; schema: UnknownRecord } | undefined;
 }

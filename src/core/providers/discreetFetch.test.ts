@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest';
 
 import type { FetchFn } from '../../shared/http.ts';
-import { isTransientNetworkError } from '../../shared/transientRetry.ts';
+import { isTransientNetworkError } from '../../shared/transientNetworkError.ts';
 import { discreetFetch } from './discreetFetch.ts';
 
 const SAID = 'Henrik: On Friday we tell them “the merger is off”,\nand nobody else may know of it.';

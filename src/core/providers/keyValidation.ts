@@ -3,7 +3,7 @@ import { resolveRoleModel } from '../../models/roleModels.ts';
 import type { Env } from '../../shared/env.ts';
 import { maskedError } from '../../shared/failureText.ts';
 import { type FailureClass, failureClassOf } from '../../shared/llmErrors.ts';
-import { isTransientNetworkError } from '../../shared/transientRetry.ts';
+import { isTransientNetworkError } from '../../shared/transientNetworkError.ts';
 import { createAnthropicClient } from './anthropic/client.ts';
 import { createAnthropicAsk } from './anthropic/complete.ts';
 import { createGoogleClient } from './google/client.ts';

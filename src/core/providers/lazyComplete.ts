@@ -1,11 +1,11 @@
-import { failureText, maskedError } from '../../shared/failureText.ts';
-import { isTransientNetworkError, withTransientRetry } from '../../shared/transientRetry.ts';
+import { maskedError } from '../../shared/failureText.ts';
+import { askUntilAnswered } from './askUntilAnswered.ts';
 import type { LlmComplete } from './contracts.ts';
 import { type AskOnce, retryCutOffAnswers } from './retryCutOffAnswers.ts';
 
 /**
  * Returns a completion function whose client is loaded with the first call. It retries if the
- * connection breaks or the vendor has problems, because a short outage must not cost a meeting its
+ * connection breaks or the vendor refuses for now, because a short outage must not cost a meeting its
  * analysis. Its errors never quote the key, which clients do if it can't be sent in a header.
  */
 export function lazyComplete(apiKey: string, make: () => Promise<AskOnce>): LlmComplete {
@@ -13,7 +13,7 @@ export function lazyComplete(apiKey: string, make: () => Promise<AskOnce>): LlmC
   const complete = retryCutOffAnswers(async (call) => {
     made ??= make();
     const ask = await made;
-    return await withTransientRetry(() => ask(call), { isTransient });
+    return await askUntilAnswered(() => ask(call), { patience: call.patience });
   });
   return async (call) => {
     try {
@@ -22,9 +22,4 @@ export function lazyComplete(apiKey: string, make: () => Promise<AskOnce>): LlmC
       throw maskedError(failure, [apiKey]);
     }
   };
-}
-
-/** Every vendor's error message starts with the HTTP status if there was one. */
-function isTransient(failure: unknown): boolean {
-  return isTransientNetworkError(failure) || /^5\d\d\b/.test(failureText(failure));
 }

@@ -54,8 +54,6 @@ export async function prepareAgentProcess(
       CLAUDE_CODE_DISABLE_ENVIRONMENT_INFO: '1',
       CLAUDE_CODE_DISABLE_ATTACHMENTS: '1',
       CLAUDE_CODE_DISABLE_CURRENT_DATE: '1',
-      // Enough for a broken connection. A rejected key is retried too, and each attempt takes longer.
-      CLAUDE_CODE_MAX_RETRIES: '1',
       ENABLE_TOOL_SEARCH: 'false',
     }),
     spawn(options) {

@@ -47,11 +47,15 @@ export function createEnrichmentLlm(
     timeoutMs: roleTunable('enrichment', 'timeoutMs') ?? ENRICHMENT_GOOGLE_CALL_TIMEOUT_MS,
     serviceTier: 'flex',
   });
-  if (provider !== 'google' && provider !== 'openai') return complete;
+  const patience = 'minute';
+  if (provider !== 'google' && provider !== 'openai') {
+    return (call) => complete({ ...call, patience });
+  }
   return (call) => {
     const { maxTokens = DEFAULT_COMPLETION_MAX_TOKENS } = call;
     return complete({
       ...call,
+      patience,
       maxTokens: Math.min(maxTokens + THINKING_TOKENS, MAX_OUTPUT_TOKENS),
     });
   };

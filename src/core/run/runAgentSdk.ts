@@ -15,11 +15,13 @@ import { textField } from '../../shared/input.ts';
 import { withClass } from '../../shared/llmErrors.ts';
 import { anthropicClassOf } from '../providers/anthropic/errors.ts';
 import { queryWithModelFallback } from '../providers/anthropic/queryWithModelFallback.ts';
+import { PATIENCE } from '../providers/askUntilAnswered.ts';
 import type { ToolLoopRequest, ToolLoopResult } from '../providers/contracts.ts';
 import { maskPassages } from '../providers/maskPassages.ts';
 import { makeModelFallbackLogger } from '../providers/modelFallback.ts';
 import { AnswerInterrupted, NoAnswer } from '../providers/noAnswer.ts';
 import type { ModelTurn } from '../providers/toolLoop/conversation.ts';
+import { isForLater, noteRateLimit, patienceOf } from '../providers/toolLoop/laterRuns.ts';
 import { type LiveRun, reportRun } from '../providers/toolLoop/reportRun.ts';
 import { runTimeoutMs, startRunDeadline } from '../providers/toolLoop/runDeadline.ts';
 import { createToolCaller } from '../providers/toolLoop/toolCaller.ts';
@@ -43,7 +45,8 @@ export function runAgentSdk(request: ToolLoopRequest, host: AgentSdkHost): Promi
   const deadline = startRunDeadline(runTimeoutMs(request.hardTimeoutMs));
   const drive = async (run: LiveRun<ModelTurn>): Promise<void> => {
     const sdk = await loadAgentSdk();
-    const releaseSlot = await deadline.excluding(() => takeChildSlot(request.role === 'briefing'));
+    await run.turn();
+    const releaseSlot = await deadline.excluding(() => takeChildSlot(isForLater(request)));
     try {
       const child = await prepareAgentProcess(host.apiKey);
       const end = (): void => void child.end();
@@ -112,7 +115,11 @@ async function converse(
         // Otherwise "@/path" in a transcript would send that file, and "/word" would run a command.
         verbatimPrompts: true,
         cwd: child.folder,
-        env: child.env,
+        // It waits as the other providers' runs do, and respects what the vendor demands.
+        env: {
+          ...child.env,
+          CLAUDE_CODE_MAX_RETRIES: String(PATIENCE[patienceOf(request)].retries),
+        },
         spawnClaudeCodeProcess: child.spawn,
         ...(cliPath ? { pathToClaudeCodeExecutable: cliPath } : {}),
       },
@@ -135,6 +142,9 @@ async function converse(
   let failure: Error | undefined;
   try {
     for await (const message of messages) {
+      if (message.type === 'system' && message.subtype === 'api_retry') {
+        if (message.error === 'rate_limit') noteRateLimit('anthropic');
+      }
       if (message.type === 'stream_event') {
         answerBytes += JSON.stringify(message.event).length;
         if (answerBytes > MAX_REPLY_BYTES) throw new Error('the answer is too long');

@@ -30,6 +30,7 @@ import { MAX_REPLY_BYTES } from '../../shared/http.ts';
 import { classifyLlmError, type FailureClass, failureClassOf } from '../../shared/llmErrors.ts';
 import type { TelemetryEvent } from '../../shared/telemetry.ts';
 import { holdTimers } from '../../shared/testTimers.ts';
+import { PATIENCE } from '../providers/askUntilAnswered.ts';
 import type { AgentChunk } from '../providers/contracts.ts';
 import { createComplete } from '../providers/createComplete.ts';
 import type { KelvoTool } from '../tools/toolTypes.ts';
@@ -173,6 +174,58 @@ test.each(PROVIDER_IDS)(
   },
 );
 
+const overloaded = {
+  google: geminiFailures.overloaded(),
+  openai: openaiFailures.overloaded(),
+  anthropic: anthropicFailures.overloaded(),
+  local: { status: 503, body: { error: { message: 'Loading model' } } },
+};
+
+test.each(PROVIDER_IDS)(
+  'if %s refuses a request for now, only that one is sent again, and no tool runs twice',
+  async (provider) => {
+    const usage = { input: 100, output: 10 };
+    answer = (ask) =>
+      ask.toolResults.length > 0
+        ? { text: 'That is it.', usage }
+        : { calls: [{ name: offered(ask, 'write'), args: { text: 'x' } }], usage };
+    const refused = overloaded[provider];
+    const gate = vi.fn<ToolRun['gate']>((_name, updatedInput) => {
+      standins[provider].script(refused, refused);
+      return Promise.resolve({ behavior: 'allow', updatedInput });
+    });
+    const { run } = start(provider, { gate });
+    expect(await run).toMatchObject({
+      text: 'That is it.',
+      numTurns: 2,
+      usage: { inputTokens: 200, outputTokens: 20 },
+    });
+    expect(gate).toHaveBeenCalledTimes(1);
+    expect(asks).toHaveLength(2);
+  },
+);
+
+test.each([
+  ['google', geminiFailures.outOfCredits()],
+  ['openai', openaiFailures.outOfCredits()],
+  ['anthropic', anthropicFailures.outOfCredits()],
+] as const)(
+  'a run on %s that fails says whether it has cost anything',
+  async (provider, refusal) => {
+    const failureOf = (run: Promise<unknown>) => run.catch((error: unknown) => error);
+    standins[provider].script(refusal);
+    expect(await failureOf(start(provider).run)).not.toHaveProperty('hasCost');
+    answer = (ask) => {
+      standins[provider].script(refusal);
+      return {
+        calls: [{ name: offered(ask, 'search'), args: { query: 'x' } }],
+        usage: { input: 9 },
+      };
+    };
+    expect(await failureOf(start(provider).run)).toHaveProperty('hasCost', true);
+  },
+);
+
 const deliver: KelvoTool = {
   name: 'mcp__kelvo__deliver',
   description: 'Delivers.',
@@ -282,6 +335,9 @@ const PIXEL =
 
 const CODES = ['CREDITS', 'AUTH', 'RATE_LIMIT', 'MODEL', 'TIMEOUT', 'NETWORK'] as const;
 
+/** The agent SDK sends more requests again than the program does, and rejected keys too. */
+const ATTEMPTS = 1 + PATIENCE.minute.retries;
+
 const badRequest = (tool: string): Reply => ({
   status: 400,
   body: {
@@ -308,7 +364,7 @@ test.each<[ProviderId, string, Reply]>([
   ['local', 'NETWORK', DROP],
   ['local', 'TIMEOUT', HANG],
 ])('a run on %s fails with %s and returns no answer', async (provider, code, reply) => {
-  standins[provider].script(...Array.from({ length: 4 }, () => reply));
+  standins[provider].script(...Array<Reply>(ATTEMPTS).fill(reply));
   const { run, chunks, events } = start(provider, code === 'TIMEOUT' ? { timeLimitMs: 1000 } : {});
   const failure = (await run.catch((error: unknown) => error)) as Error;
   expect(failureCode(failure, CODES)).toBe(code);
@@ -325,7 +381,7 @@ test.each(PROVIDER_IDS.flatMap((id) => [200, 403].map((status) => [status, id] a
   async (status, provider) => {
     const page = '<!doctype html><title>Sign in</title><p>Unauthorized. Billing: room 12</p>';
     const headers = { 'content-type': 'text/html' };
-    standins[provider].script(...Array<Reply>(4).fill({ status, headers, body: page }));
+    standins[provider].script(...Array<Reply>(ATTEMPTS).fill({ status, headers, body: page }));
     const failure: unknown = await start(provider).run.catch((error: unknown) => error);
     expect(failureClassOf(failure)).toBe('BLOCKED');
     expect(classifyLlmError(failure)).toBe('ERROR');
@@ -348,7 +404,7 @@ test.each<[FailureClass, ProviderId, Reply]>([
 ])(
   'only the vendor’s own words reject a key: %s from %s for %j',
   async (errorClass, provider, reply) => {
-    standins[provider].script(...Array<Reply>(4).fill(reply));
+    standins[provider].script(...Array<Reply>(ATTEMPTS).fill(reply));
     const byRun: unknown = await start(provider).run.catch((error: unknown) => error);
     const complete = createComplete(provider, { apiKey: 'k', model: 'm' });
     standins[provider].reset();
@@ -395,7 +451,7 @@ test.each(PROVIDER_IDS)('never quotes the key or the words that %s refuses', asy
     local: { error: { message, code: 'invalid_api_key' } },
   }[provider];
   const logged = vi.mocked(console.error).mockClear();
-  standins[provider].script(...Array(4).fill({ status: 401, body: refusal }));
+  standins[provider].script(...Array(ATTEMPTS).fill({ status: 401, body: refusal }));
   const { run, chunks, events } = start(provider, { userPrompt });
   const failure = (await run.catch((error: unknown) => error)) as Error;
   expect(failureCode(failure, CODES)).toBe('AUTH');

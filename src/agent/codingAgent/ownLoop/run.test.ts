@@ -190,7 +190,7 @@ test('a stop immediately ends a command, a question and an approval, and the mod
 
 test('the changes of a command are recorded even if the model fails right after it', async () => {
   const fail = () => {
-    throw new Error('429 Your credits are depleted.');
+    throw new Error('429 Your credits are depleted, see your billing.');
   };
   expect(await run([bash('echo b > b.txt'), fail], {}).done).toMatchObject({
     status: 'failed',

@@ -6,7 +6,7 @@ import type { KelvoTool } from '../../../core/tools/toolTypes.ts';
 import { errorText } from '../../../shared/errors.ts';
 import { resolveGoogleCallTimeoutMs } from '../../../shared/networkTimeouts.ts';
 import { cutText } from '../../../shared/text.ts';
-import { isTransientNetworkError } from '../../../shared/transientRetry.ts';
+import { isTransientNetworkError } from '../../../shared/transientNetworkError.ts';
 import type { CodingRun, CodingRunOutcome, CodingRunRequest } from '../codingRun.ts';
 import { atSentenceStart, UNNAMED_ENGINEER } from '../engineerName.ts';
 import { codingSystemPrompt, codingUserPrompt } from './codingPrompts.ts';
@@ -70,6 +70,8 @@ async function work(options: CodingRunOptions, stop: AbortSignal): Promise<Codin
   const { startSeq } = options;
   const feed = createTurnFeed(options.onTurn);
   const deadline = startGatherDeadline(options.hardTimeoutMs ?? HARD_TIMEOUT_MS);
+  // The run may be waiting to send a request again.
+  stop.addEventListener('abort', () => deadline.limitTo(LAST_ANSWER_MS));
   const model = guardModel(options, stop, {
     async onCall() {
       await toolset?.settled();

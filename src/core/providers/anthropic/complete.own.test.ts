@@ -2,10 +2,12 @@ import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 
 import { anthropicAnswer, anthropicFailures } from '../../../../standins/models/anthropic.ts';
 import {
+  type HttpReply,
   type ScriptedServer,
   startScriptedServer,
 } from '../../../../standins/models/scriptedServer.ts';
 import { classifyLlmError } from '../../../shared/llmErrors.ts';
+import { holdTimers } from '../../../shared/testTimers.ts';
 import { createAnthropicComplete } from './complete.ts';
 
 let server: ScriptedServer;
@@ -60,17 +62,20 @@ test('a call with every option, and one with only a prompt', async () => {
 test.each([
   ['AUTH', 1, anthropicFailures.invalidKey()],
   ['CREDITS', 1, anthropicFailures.outOfCredits()],
-  ['RATE_LIMIT', 1, anthropicFailures.rateLimited()],
+  ['RATE_LIMIT', 5, anthropicFailures.rateLimited()],
   ['MODEL', 1, anthropicFailures.unknownModel('claude-x')],
   ['ERROR', 1, { status: 200, body: { content: [], stop_reason: 'refusal' } }],
   // What a request mentions doesn't decide its class.
   ['ERROR', 1, { status: 400, body: { error: { message: "Bad schema: 'find_payment'" } } }],
-  ['OVERLOADED', 3, anthropicFailures.overloaded()],
-  ['ERROR', 3, anthropicFailures.internal()],
+  ['OVERLOADED', 5, anthropicFailures.overloaded()],
+  ['ERROR', 5, anthropicFailures.internal()],
 ])('a failure with class %s takes %i request(s)', async (code, requests, reply) => {
-  server.script(reply, reply, reply);
+  holdTimers();
+  server.script(...Array<HttpReply>(6).fill(reply));
   const complete = createAnthropicComplete('the-key', 'claude-x');
-  const failure = await complete({ prompt: 'hi' }).catch((error: unknown) => error);
+  const failed = complete({ prompt: 'hi' }).catch((error: unknown) => error);
+  await vi.waitFor(() => expect(server.requests).toHaveLength(requests));
+  const failure = await failed;
   expect(failure).toBeInstanceOf(Error);
   expect(classifyLlmError(failure)).toBe(code);
   expect(server.requests).toHaveLength(requests);

@@ -1,11 +1,15 @@
 import { failureText } from '../../../shared/failureText.ts';
 import { type KnownClass, withClass } from '../../../shared/llmErrors.ts';
 import { isApiError, isRefusal, isWebPage } from '../apiErrors.ts';
+import { demandedWait } from '../demandedWait.ts';
 
 /** Adds the class to an error of the client. Errors without a response are returned unchanged. */
 export function withAnthropicClass(failure: unknown): unknown {
   if (!isApiError(failure) || typeof failure.status !== 'number') return failure;
-  return withClass(failure, anthropicClassOf(failure.status, failure.type, failureText(failure)));
+  const text = failureText(failure);
+  const retryAfterMs = demandedWait(failure.headers, text);
+  const errorClass = anthropicClassOf(failure.status, failure.type, text);
+  return Object.assign(withClass(failure, errorClass), { retryAfterMs });
 }
 
 /**
@@ -28,6 +32,8 @@ const KEY_REFUSALS: readonly unknown[] = ['authentication_error', 'permission_er
 const CLASSES: Readonly<Record<number, KnownClass>> = {
   402: 'CREDITS',
   404: 'MODEL',
+  408: 'SERVER',
+  409: 'SERVER',
   429: 'RATE_LIMIT',
   503: 'OVERLOADED',
   529: 'OVERLOADED',

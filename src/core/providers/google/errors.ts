@@ -12,7 +12,14 @@ import {
 } from '../../../shared/input.ts';
 import { withClass } from '../../../shared/llmErrors.ts';
 import { maskSecrets } from '../../../shared/maskSecrets.ts';
-import { type ApiVerdict, isApiError, isRefusal, normaliseApiError } from '../apiErrors.ts';
+import {
+  type ApiVerdict,
+  isApiError,
+  isRefusal,
+  isServerTrouble,
+  normaliseApiError,
+} from '../apiErrors.ts';
+import { readDuration } from '../demandedWait.ts';
 
 /**
  * The client's own errors have no code and the raw reply as their message. These have the API's
@@ -33,10 +40,11 @@ export function readGoogleFailure(failure: unknown, apiKey: string): Error {
     status,
     code: isWrongKey ? 'API_KEY_INVALID' : textField(error, 'status'),
     errorClass: status === 429 && isShortWait(details) ? 'RATE_LIMIT' : undefined,
+    retryAfterMs: retryDelayIn(details),
   });
 }
 
-const SHORT_WAIT_S = 120;
+const SHORT_WAIT_MS = 120_000;
 
 /**
  * Returns whether a limit ends in a moment. The API mentions billing whenever it limits the request
@@ -47,8 +55,13 @@ const SHORT_WAIT_S = 120;
 function isShortWait(details: readonly UnknownRecord[]): boolean {
   const quotas = details.flatMap(({ violations }) => recordsOf(violations));
   if (quotas.some((quota) => /PerDay/i.test(textField(quota, 'quotaId') ?? ''))) return false;
-  const wait = details.map((detail) => textField(detail, 'retryDelay')).find(Boolean);
-  return wait !== undefined && Number.parseFloat(wait) <= SHORT_WAIT_S;
+  const waitMs = retryDelayIn(details);
+  return waitMs !== undefined && waitMs <= SHORT_WAIT_MS;
+}
+
+function retryDelayIn(details: readonly UnknownRecord[]): number | undefined {
+  const delay = details.map((detail) => textField(detail, 'retryDelay')).find(Boolean);
+  return delay === undefined ? undefined : readDuration(delay);
 }
 
 /** The key is blocked, or its project may not use the API. */
@@ -68,6 +81,7 @@ function judge(status: number, code: unknown, text: string): ApiVerdict {
   if (status >= 500) {
     return [`${status} server error: `, status === 529 ? 'OVERLOADED' : 'SERVER'];
   }
+  if (isServerTrouble(status)) return ['', 'SERVER'];
   if (KEY_REFUSALS.includes(code)) return ['', 'AUTH'];
   if (isRefusal(status)) return ['', 'BLOCKED'];
   // Returned in countries that the API doesn't serve, or only for a fee.

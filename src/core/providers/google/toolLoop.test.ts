@@ -6,9 +6,15 @@ import {
   geminiFailures,
   THOUGHT_SIGNATURE,
 } from '../../../../standins/models/gemini.ts';
-import { DROP, HANG, startScriptedServer } from '../../../../standins/models/scriptedServer.ts';
+import {
+  DROP,
+  HANG,
+  type Reply,
+  startScriptedServer,
+} from '../../../../standins/models/scriptedServer.ts';
 import { classifyLlmError } from '../../../shared/llmErrors.ts';
 import type { TelemetryEvent, TelemetryKind } from '../../../shared/telemetry.ts';
+import { holdTimers } from '../../../shared/testTimers.ts';
 import type { KelvoTool, ToolContentResult } from '../../tools/toolTypes.ts';
 import type { AgentChunk, ToolLoopRequest } from '../contracts.ts';
 import { createGoogleClient } from './client.ts';
@@ -413,16 +419,19 @@ test('a broken connection is retried, and an unknown model is replaced by the bu
 
 test.each([
   ['a rejected key', geminiFailures.invalidKey(), 'AUTH', 1],
-  ['a short rate limit', geminiFailures.rateLimited(), 'RATE_LIMIT', 1],
-  ['an overloaded model', geminiFailures.overloaded(), 'OVERLOADED', 1],
+  ['a rate limit that lasts too long', geminiFailures.rateLimited('100s'), 'RATE_LIMIT', 1],
+  ['an overloaded model', geminiFailures.overloaded(), 'OVERLOADED', 5],
   ['an unknown model without a fallback', geminiFailures.unknownModel('x'), 'MODEL', 1],
   ['a broken connection', DROP, 'ERROR', 3],
 ] as const)(
   '%s fails the run with its class, and is reported once',
   async (_name, failure, code, requests) => {
-    server.script(failure, failure, failure);
+    holdTimers();
+    server.script(...Array<Reply>(6).fill(failure));
     const { result, events, chunks } = start();
-    const error = await failureOf(result);
+    const failed = failureOf(result);
+    await vi.waitFor(() => expect(server.requests).toHaveLength(requests));
+    const error = await failed;
     expect(classifyLlmError(error)).toBe(code);
     expect(chunks.at(-1)).toEqual({ kind: 'error', text: error.message });
     expect(ofKind(events, 'agent_run').slice(1)).toStrictEqual([

@@ -10,6 +10,7 @@ import {
   type LlmComplete,
 } from '../contracts.ts';
 import { lazyComplete } from '../lazyComplete.ts';
+import { normaliseOpenAIError } from '../openai/errors.ts';
 import { createLocalClient, LOCAL_LOW_REASONING_KWARGS } from './client.ts';
 
 /** Enough for the JSON answer, after any thinking that the model does despite its settings. */
@@ -29,7 +30,13 @@ export function createLocalComplete(model: string, env: Env = process.env): LlmC
   return lazyComplete(envText(env, 'KELVO_LOCAL_API_KEY') ?? '', async () => {
     const complete = createLocalChatComplete(await createLocalClient(env), model);
     // Without a limit, a model on the user's own machine might go on for minutes.
-    return async (call) => ({ text: await complete(call) });
+    return async (call) => {
+      try {
+        return { text: await complete(call) };
+      } catch (failure) {
+        throw normaliseOpenAIError(failure);
+      }
+    };
   });
 }
 

@@ -13,7 +13,7 @@ import {
   startScriptedServer,
 } from '../../../../standins/models/scriptedServer.ts';
 import { classifyLlmError } from '../../../shared/llmErrors.ts';
-import { isTransientNetworkError } from '../../../shared/transientRetry.ts';
+import { isTransientNetworkError } from '../../../shared/transientNetworkError.ts';
 import type { LlmComplete } from '../contracts.ts';
 import { createOpenAIClient } from './client.ts';
 import { createOpenAICompleteFromClient, type OpenAICompleteOptions } from './complete.ts';

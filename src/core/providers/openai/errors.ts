@@ -6,6 +6,7 @@ import {
   foreignAnswer,
   isApiError,
   isRefusal,
+  isServerTrouble,
   normaliseApiError,
 } from '../apiErrors.ts';
 
@@ -38,6 +39,7 @@ function judge(status: number, code: unknown): ApiVerdict {
   }
   if (status === 529 || code === 'overloaded') return ['529 overloaded: ', 'OVERLOADED'];
   if (status >= 500) return [`${status} server error overloaded: `, 'OVERLOADED'];
+  if (isServerTrouble(status)) return ['', 'SERVER'];
   if (isOutOfCredit || status === 402) return ['', 'CREDITS'];
   // These two also occur with a successful status.
   if (code === 'rate_limit_exceeded') return ['', 'RATE_LIMIT'];

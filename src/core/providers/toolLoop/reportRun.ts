@@ -1,8 +1,11 @@
+import type { ToolLoopUsage } from '../../../models/pricing.ts';
 import type { ProviderId } from '../../../models/providerIds.ts';
 import { maskedError } from '../../../shared/failureText.ts';
+import { withCost } from '../../../shared/llmErrors.ts';
 import type { AgentChunk, GateFn, ToolLoopRequest, ToolLoopResult } from '../contracts.ts';
 import { normaliseProviderError } from '../providerErrors.ts';
 import type { ModelTurn } from './conversation.ts';
+import { createLaterRun, isForLater } from './laterRuns.ts';
 import type { RunDeadline } from './runDeadline.ts';
 import {
   createRunReport,
@@ -28,6 +31,8 @@ export interface LiveRun<Turn extends ModelTurn> {
   readonly emitChunk: (kind: AgentChunk['kind'], text: string) => void;
   /** The request's gate. The time that a person takes to decide doesn't count towards the deadline. */
   readonly gate: GateFn;
+  /** Waits until the run may send its next request. */
+  readonly turn: () => Promise<void>;
   /** Call this when the terminal tool has run. */
   readonly onDelivery: () => void;
 }
@@ -65,11 +70,16 @@ export async function reportRun<Turn extends ModelTurn>(
     deadline.limitTo(AFTER_DELIVERY_MS);
   };
 
+  const laterRun = isForLater(request) ? createLaterRun(provider) : undefined;
+  const turn = async (): Promise<void> => {
+    if (laterRun) await deadline.excluding(laterRun.turn);
+  };
+
   emitChunk('status', 'Thinking…');
   await report.emitStart();
   let errorCode: string | undefined;
   try {
-    await deadline.within(drive({ state, report, emitChunk, gate, onDelivery }));
+    await deadline.within(drive({ state, report, emitChunk, gate, turn, onDelivery }));
   } catch (failure) {
     report.logFailure(failure, state.numTurns);
     const isLate = deadline.signal.aborted;
@@ -84,10 +94,11 @@ export async function reportRun<Turn extends ModelTurn>(
         // The sink itself may have ended the run.
       }
       await report.emitFailure(errorCode);
-      throw error;
+      throw hasCost(state.usage) ? withCost(error) : error;
     }
   } finally {
     deadline.stop();
+    laterRun?.end();
   }
 
   await report.emitSuccess(state, errorCode);
@@ -97,3 +108,6 @@ export async function reportRun<Turn extends ModelTurn>(
   const hitTurnLimit = cappedOut && !terminalToolCalled && !text;
   return { text, usage, numTurns, model, hitTurnLimit, errorCode };
 }
+
+const hasCost = (usage: ToolLoopUsage): boolean =>
+  Object.values(usage).some((tokens) => tokens > 0);

@@ -1,9 +1,12 @@
 import type { ToolLoopUsage } from '../../../models/pricing.ts';
-import { withTransientRetry } from '../../../shared/transientRetry.ts';
+import { failureClassOf } from '../../../shared/llmErrors.ts';
+import { askUntilAnswered } from '../askUntilAnswered.ts';
 import type { ToolLoopRequest, ToolLoopResult } from '../contracts.ts';
 import { callWithModelFallback, newModelFallbackState } from '../modelFallback.ts';
 import { AnswerInterrupted } from '../noAnswer.ts';
+import { normaliseProviderError } from '../providerErrors.ts';
 import type { Conversation, LastRequest, ModelTurn, RequestedCall } from './conversation.ts';
+import { noteRateLimit, patienceOf } from './laterRuns.ts';
 import { type LiveRun, reportRun, type RunProvider } from './reportRun.ts';
 import { createToolCaller } from './toolCaller.ts';
 
@@ -27,7 +30,7 @@ export function runToolLoop<Turn extends ModelTurn>(
 
 async function converse<Turn extends ModelTurn>(
   request: ToolLoopRequest,
-  { provider, conversation }: LoopProvider<Turn>,
+  { provider, conversation, deadline }: LoopProvider<Turn>,
   run: LiveRun<Turn>,
 ): Promise<void> {
   const { forcedTerminalTool, nothingToDeliver, fallbackModel } = request;
@@ -42,8 +45,20 @@ async function converse<Turn extends ModelTurn>(
   const announce = ({ name }: RequestedCall): void => emitChunk('tool', `Calling ${name}…`);
 
   const askOnce = async (model: string, last?: LastRequest): Promise<Turn> => {
-    const { gatherRetryLog: onRetry } = report;
-    const turn = await withTransientRetry(() => conversation.ask(model, last), { onRetry });
+    const askInTurn = async (): Promise<Turn> => {
+      await run.turn();
+      deadline.signal.throwIfAborted();
+      return await conversation.ask(model, last);
+    };
+    const turn = await askUntilAnswered(askInTurn, {
+      patience: patienceOf(request),
+      signal: deadline.signal,
+      normalise: (failure) => normaliseProviderError(provider, failure),
+      onRetry(retry, failure) {
+        if (failureClassOf(failure) === 'RATE_LIMIT') noteRateLimit(provider);
+        report.gatherRetryLog(retry, failure);
+      },
+    });
     accumulateUsage(state.usage, turn.usage);
     return turn;
   };
