@@ -4,7 +4,7 @@ import type { SurfacingCardPayload } from '../../data/memory/card.ts';
 import { isAnswerDue } from '../../data/prompts/gatherPrompt.ts';
 import { envNumber } from '../../shared/env.ts';
 import { errorText } from '../../shared/errors.ts';
-import { classifyLlmError, failureClassOf } from '../../shared/llmErrors.ts';
+import { type ClassedError, classifyLlmError, failureClassOf } from '../../shared/llmErrors.ts';
 import { logText } from '../../shared/text.ts';
 import { startAnswerFirst } from './answerFirst.ts';
 import { findTopic, type FoundTopic } from './findTopic.ts';
@@ -33,7 +33,12 @@ export async function runLiveSurface(
     statusStore?.record(provider, classifyLlmError(failure), run.startedAt);
     const code = failureCode(failure, [...REPORTED_CLASSES, 'NETWORK']);
     const errorCode = code === 'QUERY_THREW' ? stageCode : code;
-    return run.fail({ errorCode, errorClass: failureClassOf(failure) });
+    const { hasCost } = Object(failure) as ClassedError;
+    return run.fail({
+      errorCode,
+      errorClass: failureClassOf(failure),
+      ...(hasCost && { hasCost }),
+    });
   };
 
   if (lacksKey(engine)) return await run.fail({ errorCode: 'NO_KEY' });

@@ -24,6 +24,8 @@ export interface SurfacingFailure {
   readonly errorCode: SurfacingErrorCode;
   /** Why the model didn't answer, if it was asked. */
   readonly errorClass?: FailureClass;
+  /** Set if another run would pay again for answers that this one has lost. */
+  readonly hasCost?: true;
   /** Whose model that was. */
   readonly provider?: ProviderId;
 }

@@ -2,6 +2,7 @@ import { expect, test, vi } from 'vitest';
 
 import type {
   SurfacingEnvelope,
+  SurfacingFailure,
   SurfacingStep,
 } from '../../../src/agent/surfacing/surfacingEvents.ts';
 import { SAMPLE_ACCOUNTS } from '../../../standins/backEnd/accounts.ts';
@@ -148,7 +149,7 @@ test('a topic whose card failed waits, and another attempt is about the same wor
   expect(requests.at(-1)).toEqual({ talk: requests[0]!.talk, detect: data });
 });
 
-test('a card that a temporary problem prevented is requested again, but not after a rejected key', async () => {
+test('a card that a temporary problem prevented is requested again, but not after a rejected key or for more money', async () => {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
   try {
     const { cards, meeting, report, requests } = setUp();
@@ -158,16 +159,19 @@ test('a card that a temporary problem prevented is requested again, but not afte
     cards.checkForTopic(meeting, part, undefined, () => undefined);
     const data = { topic: 'Message broker', triggerPhrase: 'Kafka?' };
     report(0, { type: 'topic_detected', data });
-    const failWith = async (errorCode: 'NETWORK' | 'AUTH') => {
-      report(0, { type: 'error', data: { errorCode } }, { type: 'complete' });
+    const failWith = async (data: SurfacingFailure) => {
+      report(0, { type: 'error', data }, { type: 'complete' });
       await vi.waitFor(() => expect(cards.cards[0]?.state).toBe('failed'));
       vi.advanceTimersByTime(15_000);
     };
-    await failWith('NETWORK');
+    await failWith({ errorCode: 'NETWORK' });
     expect(requests).toHaveLength(2);
     expect(cards.cards).toMatchObject([{ state: 'gathering' }]);
-    await failWith('AUTH');
+    await failWith({ errorCode: 'AUTH' });
     expect(requests).toHaveLength(2);
+    cards.tryAgain(cards.cards[0]!.id);
+    await failWith({ errorCode: 'NETWORK', hasCost: true });
+    expect(requests).toHaveLength(3);
   } finally {
     vi.useRealTimers();
   }

@@ -137,7 +137,8 @@ export function createLiveCards(session: Session): LiveCards {
     if (isUndecided) setDetectionProblem(problem);
     patch(id, { state: 'failed', problem });
     const code = failure?.errorClass ?? failure?.errorCode;
-    if (PASSING.includes(code) && FREE_TO_RETRY.includes(code)) tryAgainLater(id, problem);
+    const isFree = FREE_TO_RETRY.includes(code) && !failure?.hasCost;
+    if (PASSING.includes(code) && isFree) tryAgainLater(id, problem);
   };
 
   const startDetection = (): void => {
