@@ -113,10 +113,18 @@ test.each([
 
 test('the checks that husky installs run in the worktree too, and no command can change them', async () => {
   await repository.commit('checks', { '.husky/pre-commit': 'echo checked >&2; exit 1\n' });
-  await repository.git('config', 'core.hooksPath', '.husky/_');
+  // Earlier versions of husky set the first one.
+  for (const path of ['.husky', '.husky/_']) {
+    await repository.git('config', '--add', 'core.hooksPath', path);
+  }
   const run = '#!/bin/sh\n[ ! -f .husky/${0##*/} ] || sh .husky/${0##*/}\n';
   const hooks = ['pre-commit', 'post-commit'].map((name) => [`.husky/_/${name}`, run]);
-  await repository.write({ '.husky/_/.gitignore': '*', ...Object.fromEntries(hooks) });
+  const secret = '.husky/key.local.txt';
+  await repository.write({
+    '.husky/_/.gitignore': '*',
+    [secret]: 'secret',
+    ...Object.fromEntries(hooks),
+  });
   await Promise.all(hooks.map(([name = '']) => chmod(join(repository.folder, name), 0o755)));
   const { worktree, outside, script, hasRun } = await startInWorktree();
   const commit = (...args: string[]) =>
@@ -129,6 +137,7 @@ test('the checks that husky installs run in the worktree too, and no command can
   await bash(`mkdir -p .husky/_; cp ${script} .husky/_/post-commit`);
   await bash('true');
   await expect(commit()).rejects.toThrow('checked');
+  expect(existsSync(join(worktree, secret))).toBe(false);
   expect(await readdir(join(outside, 'hooks'))).toEqual([]);
   await commit('--no-verify');
   expect(hasRun()).toBe(false);

@@ -1,6 +1,6 @@
 import { existsSync } from 'node:fs';
 import { cp, realpath } from 'node:fs/promises';
-import { dirname, join, relative } from 'node:path';
+import { basename, dirname, join, relative } from 'node:path';
 
 import { isWithin, realPathOf } from '../../../data/localRepoServer/services/repoPathGuard.ts';
 import { errorText } from '../../../shared/errors.ts';
@@ -10,10 +10,13 @@ import { hooksFolders } from './findPlantable.ts';
 /** One of these is there once packages are installed. */
 const PACKAGES = ['node_modules', '.pnp.cjs'];
 
+/** Husky's folder for what it installs. Next to it, git may also ignore secrets. */
+const INSTALLED = '_';
+
 /**
- * Copies hooks that git ignores from the engineer's own checkout, once packages are installed. Without
- * them, the engineer's commits would skip every check. Package managers create them in each checkout, but
- * not in the sandbox: husky, for example, gives up because it can't write to git's settings. Never rejects.
+ * Copies the hooks that husky has installed from the engineer's own checkout, once packages are installed.
+ * Without them, the engineer's commits would skip every check. Husky installs them in each checkout, but
+ * gives up in the sandbox, where it can't write to git's settings. Never rejects.
  */
 export async function addMissingHooks(
   root: string,
@@ -24,7 +27,8 @@ export async function addMissingHooks(
     const realRoot = await realpath(root);
     for (const folder of await hooksFolders(root, gitDir)) {
       if (folder === root || !hasPackages(root, folder)) continue;
-      const path = `:(literal)${relative(root, folder)}`;
+      const installed = basename(folder) === INSTALLED ? folder : join(folder, INSTALLED);
+      const path = `:(literal)${relative(root, installed)}`;
       const list = ['ls-files', '-o', '-i', '--exclude-standard', '-z', '--', path];
       const hooks = (await runSafeGit(checkout, list)).split('\0').filter(Boolean);
       for (const hook of hooks) {
