@@ -63,6 +63,7 @@ beforeEach(async () => {
   insteadOf = https://git.example/
 [http "https://git.example/"]
   extraHeader = Authorization: SECRET
+  proxy = me:SECRET@proxy.example:8080
 [tracker]
   token = SECRET
 `,

@@ -14,8 +14,8 @@ export interface GitSettings {
 /** What commits and files depend on. The rest may contain logins. */
 const USED =
   /^(?:author|blame|commit|committer|core|diff|fetch|filter|i18n|init|lfs|mailmap|merge|protocol|pull|rebase|safe|submodule|url|user)\.|^http\.(?:.*\.)?(?:proxy|ssl(?:cainfo|verify))$/;
-/** Logins, and what needs the engineer's keys. */
-const SECRET = /^url\..*@|:\/\/[^/\s]*@|^\w+\.(?:gpgsign|signingkey)$/m;
+/** Logins, and what needs the engineer's keys. A proxy's address may have no scheme before the login. */
+const SECRET = /^url\..*@|:\/\/[^/\s]*@|proxy\n.*@|^\w+\.(?:gpgsign|signingkey)$/m;
 
 const NAMES_FILE =
   /^(?:blame\.ignorerevsfile|commit\.template|core\.(?:attributes|excludes)file|diff\.orderfile|http\.(?:.*\.)?sslcainfo|mailmap\.file)$/;
