@@ -15,6 +15,9 @@ const unreadable = { title: 'odd', isAllDay: false, startAt: 'soon', endAt: 'lat
 
 test.each([
   [[event('next', 5, 30), event('now', -30, 10)], 'now'],
+  [[event('nearly over', -59, 1), event('next', 1, 31)], 'next'],
+  [[event('nearly over', -59, 1)], 'nearly over'],
+  [[event('short', -1, 4), event('next', 4, 34)], 'short'],
   [[event('long', -60, 60), event('late', -5, 60), event('same', -5, 60)], 'late'],
   [[event('later', 15, 30), event('sooner', 10, 30)], 'sooner'],
   [[event('just now', 0, 30), event('over', -30, 0)], 'just now'],

@@ -3,6 +3,7 @@ import type { CalendarService } from '../../data/outlookBridge/calendarService.t
 import type { CaptureStartBriefEvent } from '../../data/prompts/captureStartBriefPrompt.ts';
 import { toLocalISO } from '../../shared/localTime.ts';
 import { normalizeAttendeeName } from '../asr/roster/calendarNames.ts';
+import { isNearlyOver, selectActiveEvent } from '../asr/roster/currentAttendees.ts';
 
 /** People join early, but not this early, or the next slot of a full day would count. */
 const BRIEF_IMMINENT_GRACE_MS = 15 * 60_000;
@@ -10,24 +11,22 @@ const BRIEF_IMMINENT_GRACE_MS = 15 * 60_000;
 type TimedEvent = Pick<BridgeCalendarEvent, 'startAt' | 'endAt' | 'isAllDay'>;
 
 /**
- * Returns the meeting that a capture belongs to if it starts now: of those in progress, the one that
- * started last; otherwise the next one, if it is about to start.
+ * Returns the meeting that a capture belongs to if it starts now: the one in progress. If there is none,
+ * or it is nearly over, the next one counts if it is about to start.
  */
 export function selectBriefEvent<Event extends TimedEvent>(
   events: readonly Event[],
   now: number,
 ): Event | undefined {
-  const timed = events
-    .filter(({ isAllDay }) => !isAllDay)
-    .map((event) => ({ event, start: Date.parse(event.startAt), end: Date.parse(event.endAt) }))
-    .filter(({ start, end }) => Number.isFinite(start) && Number.isFinite(end));
-  const inProgress = timed
-    .filter(({ start, end }) => start <= now && now < end)
-    .toSorted((a, b) => b.start - a.start);
-  const imminent = timed
-    .filter(({ start }) => start > now && start - now <= BRIEF_IMMINENT_GRACE_MS)
-    .toSorted((a, b) => a.start - b.start);
-  return [...inProgress, ...imminent][0]?.event;
+  const current = selectActiveEvent(events, now);
+  const [next] = events
+    .filter(({ isAllDay, startAt, endAt }) => {
+      const start = Date.parse(startAt);
+      const isImminent = start > now && start - now <= BRIEF_IMMINENT_GRACE_MS;
+      return !isAllDay && isImminent && Number.isFinite(Date.parse(endAt));
+    })
+    .toSorted((a, b) => Date.parse(a.startAt) - Date.parse(b.startAt));
+  return current && !(next && isNearlyOver(current, now)) ? current : next;
 }
 
 /**

@@ -1,5 +1,9 @@
 import type { MeetingId } from '../../../shared/ids.ts';
-import { type CalendarReads, resolveCurrentAttendeeNames } from './currentAttendees.ts';
+import {
+  type CalendarReads,
+  isNearlyOver,
+  resolveCurrentAttendeeNames,
+} from './currentAttendees.ts';
 
 /**
  * Returns the names of a meeting's attendees, according to the calendar. Never rejects. Call it without
@@ -10,9 +14,6 @@ export type AttendeeSeeder = (meetingId: MeetingId | undefined, nowMs: number) =
 
 const EMPTY_RETRY_INTERVAL_MS = 60_000;
 const MAX_RESOLVE_ATTEMPTS = 15;
-
-/** A capture that starts this shortly before the end of a meeting belongs to the next one. */
-const NEARLY_OVER_MS = 5 * 60_000;
 
 interface Attempt {
   /** Undefined until a meeting has taken over what was read ahead. */
@@ -41,9 +42,8 @@ export function createAttendeeSeeder(calendar: CalendarReads): AttendeeSeeder {
     former?: Attempt,
   ): Attempt => {
     const firstMs = former?.firstMs ?? startedMs;
-    const found = resolveCurrentAttendeeNames(calendar, startedMs, ({ endAt }) => {
-      const endMs = Date.parse(endAt);
-      if (endMs - firstMs <= NEARLY_OVER_MS) attempt.outdatedMs = endMs;
+    const found = resolveCurrentAttendeeNames(calendar, startedMs, (event) => {
+      if (isNearlyOver(event, firstMs)) attempt.outdatedMs = Date.parse(event.endAt);
     });
     const attempt: Attempt = {
       meetingId,

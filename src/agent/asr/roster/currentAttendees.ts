@@ -19,6 +19,20 @@ export interface CalendarReads {
   organizerEmailForEvent?(eventId: string): Promise<string>;
 }
 
+const LAST_MINUTES_MS = 5 * 60_000;
+
+/**
+ * Returns whether a capture that starts during the event belongs to the next one, because this one is
+ * nearly over. Whoever joins a meeting of five minutes at its start has come for that one.
+ */
+export function isNearlyOver(
+  { startAt, endAt }: Pick<CalendarEvent, 'startAt' | 'endAt'>,
+  captureStartMs: number,
+): boolean {
+  const leftMs = Date.parse(endAt) - captureStartMs;
+  return leftMs <= LAST_MINUTES_MS && leftMs < captureStartMs - Date.parse(startAt);
+}
+
 /** Returns the event that is in progress. If there are several, the one that started last. */
 export function selectActiveEvent<Event extends Omit<CalendarEvent, 'id' | 'title'>>(
   events: readonly Event[],
