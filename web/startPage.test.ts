@@ -2,7 +2,7 @@ import { expect, test, vi } from 'vitest';
 
 import { wavFile } from './page/capture/wav.ts';
 import { startWebServer } from './server.ts';
-import { openTestWindow } from './testWindow.ts';
+import { clockFrom, openTestWindow } from './testWindow.ts';
 
 test('the start of a meeting names it, and says immediately if nothing here could transcribe it', async () => {
   const server = await startWebServer({
@@ -49,7 +49,7 @@ test('the start of a meeting names it, and says immediately if nothing here coul
   }
 });
 
-test('a rejected key is reported before a meeting, and one that works is checked only once', async () => {
+test('a rejected key is reported before a meeting and checked once a minute, one that works only once', async () => {
   const server = await startWebServer({ port: 0 });
   const checked: string[] = [];
   const rejected = new Set(['google', 'anthropic']);
@@ -69,8 +69,15 @@ test('a rejected key is reported before a meeting, and one that works is checked
   };
   const note = `document.querySelector('.start .row')?.innerText`;
   try {
+    await until(`document.querySelector('.person')`);
+    await evaluate(clockFrom('now()'));
     await signIn();
     await until(`${note}?.includes('Google rejected your key. Open Settings')`);
+    for (let second = 0; second < 90; second += 10) await evaluate(`pass(1 / 6)`);
+    await vi.waitFor(() => expect(checked).toHaveLength(2));
+    await evaluate(`dispatchEvent(new Event('online'))`);
+    await vi.waitFor(() => expect(checked).toHaveLength(3));
+    checked.length = 0;
     rejected.delete('google');
     await open('today');
     await open('live');
@@ -83,7 +90,7 @@ test('a rejected key is reported before a meeting, and one that works is checked
     );
     await open('live');
     await until(`!${note}.includes('rejected')`);
-    expect(checked).toEqual(['google', 'google', 'anthropic', 'anthropic']);
+    expect(checked).toEqual(['google', 'anthropic', 'anthropic']);
   } finally {
     await close();
     await server.close();

@@ -19,6 +19,19 @@ export const OPEN_TONE = `async () => {
   return sound.stream;
 }`;
 
+/** Makes time pass on the page when the test says so. */
+export const clockFrom = (start: string) => `{
+  const { now } = Date;
+  const tasks = [];
+  let passed = ${start} - now();
+  Date.now = () => now() + passed;
+  window.setInterval = (task) => tasks.push(task);
+  window.pass = (minutes) => {
+    passed += minutes * 60_000;
+    for (const task of tasks) task();
+  };
+}`;
+
 /** The web app in a real window, with a program that has only the channels that the test registers. */
 export async function openTestWindow(
   server: WebServer,

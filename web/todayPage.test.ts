@@ -2,7 +2,7 @@ import { expect, test, vi } from 'vitest';
 
 import type { BriefingFeedEvent, BriefingFeedItem } from '../src/agent/briefing/feed.ts';
 import { startWebServer } from './server.ts';
-import { openTestWindow } from './testWindow.ts';
+import { clockFrom, openTestWindow } from './testWindow.ts';
 
 function meeting(title: string, hoursFromNow: number, more: Partial<BriefingFeedItem> = {}) {
   return {
@@ -22,19 +22,6 @@ const draft = (...headsUp: string[]) => ({
   bullets: [['It is about orders.'], ['Nothing notable.'], [], [], headsUp],
   generatedAt: '',
 });
-
-/** Makes time pass on the page when the test says so. */
-const clockFrom = (start: string) => `{
-  const { now } = Date;
-  const tasks = [];
-  let passed = ${start} - now();
-  Date.now = () => now() + passed;
-  window.setInterval = (task) => tasks.push(task);
-  window.pass = (minutes) => {
-    passed += minutes * 60_000;
-    for (const task of tasks) task();
-  };
-}`;
 
 test('briefings are only requested again when somebody wants or sees them', async () => {
   const server = await startWebServer({ port: 0 });

@@ -12,8 +12,9 @@ import { standinsInfo } from '../webApp.ts';
 import { findListener, upcomingProblem } from './listener.ts';
 import type { MeetingChoice } from './meetingRecorder.ts';
 
-/** How often the form checks whether what it says is still true. */
-const CHECK_AGAIN_MS = 10_000;
+const RENEW_TITLE_MS = 10_000;
+/** How often the form asks whether a problem is still there. Each answer may take a request to a vendor. */
+const CHECK_AGAIN_MS = 60_000;
 
 type Kind = 'shared' | 'room' | 'sample';
 
@@ -129,7 +130,9 @@ export function createStartForm(
     );
   });
 
+  let checkedAt = 0;
   const checkAhead = async (): Promise<void> => {
+    checkedAt = Date.now();
     const before = problem?.text;
     problem = await upcomingProblem(context);
     if (problem?.text !== before) showNote();
@@ -137,8 +140,12 @@ export function createStartForm(
   setInterval(() => {
     if (!element.checkVisibility()) return;
     showTitle();
-    if (problem && document.hasFocus()) checkAhead().catch(warn);
-  }, CHECK_AGAIN_MS);
+    const isDue = Date.now() - checkedAt >= CHECK_AGAIN_MS;
+    if (problem && isDue && document.hasFocus()) checkAhead().catch(warn);
+  }, RENEW_TITLE_MS);
+  addEventListener('online', () => {
+    if (problem && element.checkVisibility()) checkAhead().catch(warn);
+  });
 
   return {
     element,
