@@ -8,6 +8,7 @@ import { prepareCapture, startCapture } from './capture/capture.ts';
 import { openUnwrittenWindows } from './capture/unwrittenWindows.ts';
 import { followMeetings } from './cards/followMeetings.ts';
 import { createLiveCards } from './cards/liveCards.ts';
+import { knownTopics } from './cards/recentTalk.ts';
 import { showFrame } from './frame.ts';
 import { reportInterruption } from './live/interruption.ts';
 import { createMeetingRecorder } from './live/meetingRecorder.ts';
@@ -73,7 +74,7 @@ async function signIn(
     transcripts: isUnattended ? printedTranscripts(transcripts) : transcripts,
     unwritten,
     startCapture,
-    surfacedTitles: () => cards.cards.map(({ title }) => title),
+    surfacedTitles: () => (cards.meeting ? knownTopics(cards.cards, cards.meeting) : []),
     async readCalendar() {
       const meetings = await day.read({ exceptFailed: true });
       return (atMs) => currentMeeting(meetings, atMs);

@@ -96,7 +96,7 @@ export function createScribe(options: {
   onWaiting: (unwritten: readonly Unwritten[]) => void;
   /** Called with each text, and says whether the program could store the previous ones. */
   onKept: (isKept: boolean) => void;
-  /** Returns the titles of the cards that the engineer already has. */
+  /** Returns the topics for which no other card is needed. */
   surfacedTitles: () => readonly string[];
   /** Whether the meeting is being recorded right now. No frame may be sent after that. */
   isRecorded: (meeting: Meeting) => boolean;

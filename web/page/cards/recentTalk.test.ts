@@ -1,7 +1,8 @@
 import { expect, test } from 'vitest';
 
 import type { Meeting } from '../transcripts.ts';
-import { recentTalk } from './recentTalk.ts';
+import type { MeetingCard } from './meetingCard.ts';
+import { knownTopics, recentTalk } from './recentTalk.ts';
 
 const meetingOf = (lines: object[]) => ({ parts: [{ lines }] }) as unknown as Meeting;
 
@@ -14,6 +15,19 @@ test('a run reads the last few minutes, and knows which lines are the engineerâ€
   });
   const lines = [line(1, 'Callum'), line(7, 'Mira', true), line(8, ''), line(9, 'Callum')];
   expect(recentTalk(meetingOf(lines))).toBe('Mira (engineer): 7\nSomeone: 8\nCallum: 9');
+});
+
+test('a topic without a card may come up again once its words are no longer read', () => {
+  const meeting = meetingOf([{ speaker: 'Callum', mine: false, text: '', atMs: 10 * 60_000 }]);
+  const card = (title: string, minute: number, state: string, topic?: string) =>
+    ({ title, atMs: minute * 60_000, state, found: { topic } }) as MeetingCard;
+  const cards = [
+    card('Ledger shards', 1, 'finished', 'Sharding'),
+    card('Kafka', 2, 'failed'),
+    card('Retries', 3, 'empty'),
+    card('Backups', 9, 'failed', 'Backups'),
+  ];
+  expect(knownTopics(cards, meeting)).toEqual(['Ledger shards', 'Sharding', 'Backups']);
 });
 
 test.each([

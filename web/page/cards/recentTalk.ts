@@ -55,6 +55,12 @@ export function knownCards(cards: readonly MeetingCard[], meeting: Meeting): Mee
   return cards.filter((card) => hasCard(card) || isRecent(card));
 }
 
+/** Returns what a transcription must not report as a new topic, under each name that it goes by. */
+export function knownTopics(cards: readonly MeetingCard[], meeting: Meeting): string[] {
+  const known = knownCards(cards, meeting);
+  return [...new Set(known.flatMap(({ title, found }) => [title, found?.topic ?? title]))];
+}
+
 /** Returns what a run needs to know about these cards: their topics, and the latest ones in full. */
 export function shownCards(cards: readonly MeetingCard[], meeting: Meeting) {
   const isRecent = isRecentIn(meeting);

@@ -32,6 +32,9 @@ test('a window’s context holds the last two minutes and the topics found', () 
     alreadySurfacedTitles: ['Card', 'Rollback'],
   });
   expect(session.windowContext('m', 121 * SECOND, ['BO LI']).names).toEqual(['BO LI']);
+  // By now, the page says which topics have a card.
+  const later = session.windowContext('m', 243 * SECOND, [], ['Card']);
+  expect(later.alreadySurfacedTitles).toEqual(['Card']);
 });
 
 test('another meeting starts from scratch, and late results of the old one change nothing', () => {

@@ -63,9 +63,10 @@ interface MeetingState {
   tileRoster: string[];
   utterances: AsrUtterance[];
   /**
-   * A card takes longer than a window. Without these, its topic would be found again in every window.
+   * The page may not know these yet when it sends the next window. Later, only the page knows which of
+   * them have a card. The others may come up again.
    */
-  detectedTopics: string[];
+  detectedTopics: { readonly topic: string; readonly atMs: number }[];
   windowIndex: number;
   windowsSinceAttached: number;
   lastAttachedHash: string | undefined;
@@ -95,10 +96,13 @@ export function createFusedCaptureSession(
         ({ tsMs }) => tsMs >= windowStartMs - priorWindowMs && tsMs < windowStartMs,
       );
       const priorTranscript = renderPriorTranscriptTail(tail);
+      const latestTopics = detectedTopics
+        .filter(({ atMs }) => atMs >= windowStartMs - priorWindowMs)
+        .map(({ topic }) => topic);
       return {
         names: withNewTexts(withNewTexts(baseNames, tileNames), vocab.names),
         ...(priorTranscript ? { priorTranscript } : {}),
-        alreadySurfacedTitles: withNewTexts(rendererTitles, detectedTopics),
+        alreadySurfacedTitles: withNewTexts(rendererTitles, latestTopics),
       };
     },
 
@@ -130,7 +134,8 @@ export function createFusedCaptureSession(
       state.utterances = [...state.utterances, ...kept].slice(-maxTailUtterances);
       state.vocab = accumulateSpeakerVocab(state.vocab, heard);
       if (detect?.detected && detect.topic) {
-        state.detectedTopics = [...state.detectedTopics, detect.topic].slice(-maxTopics);
+        const found = { topic: detect.topic, atMs: heard.at(-1)?.tsMs ?? 0 };
+        state.detectedTopics = [...state.detectedTopics, found].slice(-maxTopics);
       }
       return { echoDropped };
     },
