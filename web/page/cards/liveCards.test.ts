@@ -177,6 +177,26 @@ test('a card that a temporary problem prevented is requested again, but not afte
   }
 });
 
+test('the card made from the invitation is also requested again, until the meeting is over', async () => {
+  vi.useFakeTimers();
+  try {
+    const { cards, meeting, report, requests } = setUp();
+    cards.prepare(meeting);
+    const requestsAfterFailure = async () => {
+      report(0, { type: 'error', data: { errorCode: 'NETWORK' } }, { type: 'complete' });
+      await vi.advanceTimersByTimeAsync(20_000);
+      return requests.length;
+    };
+    expect(await requestsAfterFailure()).toBe(2);
+    expect(await requestsAfterFailure()).toBe(3);
+    meeting.endedAt = Date.now();
+    expect(await requestsAfterFailure()).toBe(3);
+    expect(cards.cards).toEqual([]);
+  } finally {
+    vi.useRealTimers();
+  }
+});
+
 test('text that arrives during the search for a topic is checked once that search ends', async () => {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
   try {

@@ -76,6 +76,8 @@ export function createLiveCards(session: Session): LiveCards {
   let detectionProblem: Problem | undefined;
   /** How to start each card's run. */
   const starts = new Map<string, () => Promise<unknown>>();
+  /** The card made from the invitation, which isn't shown before it is ready. */
+  let firstId: string | undefined;
   /** The text in which each run searches for a topic. */
   const heard = new Map<string, { part: Part; onNoticed: (part: Part, notice: Notice) => void }>();
   const failures = new Map<string, SurfacingFailure>();
@@ -120,12 +122,17 @@ export function createLiveCards(session: Session): LiveCards {
   /** Nobody has time for this during a meeting. Each attempt comes after twice as long as the last. */
   const tryAgainLater = (id: string, problem: Problem): void => {
     const card = cards.find((each) => each.id === id);
-    if (!card) return;
-    const ageMs = Math.max(Date.now() - card.atMs, FIRST_RETRY_MS);
+    const dueSince = id === firstId ? meeting?.startedAt : card?.atMs;
+    if (dueSince === undefined) return;
+    const ageMs = Math.max(Date.now() - dueSince, FIRST_RETRY_MS);
     if (2 * ageMs > LATE_MS) return;
     setTimeout(() => {
-      // The engineer may have tried in the meantime.
-      if (cards.find((each) => each.id === id)?.problem === problem) tryAgain(id);
+      // The engineer may have tried in the meantime, or stopped the meeting.
+      const isStillDue =
+        id === firstId
+          ? meeting?.endedAt === undefined
+          : cards.find((each) => each.id === id)?.problem === problem;
+      if (isStillDue) tryAgain(id);
     }, ageMs);
   };
   const fail = async (id: string, reason?: string): Promise<void> => {
@@ -325,7 +332,11 @@ export function createLiveCards(session: Session): LiveCards {
       closed = [];
       set([]);
     },
-    prepare: (of) => surface(of, crypto.randomUUID(), { isStart: true }),
+    prepare(of) {
+      const requestId = crypto.randomUUID();
+      firstId = `srf_${requestId}`;
+      surface(of, requestId, { isStart: true });
+    },
     checkForTopic(of, part, verdict, onNoticed) {
       const { notice, startMs, lines } = part;
       // Another provider may have been chosen, which needs no separate search.
