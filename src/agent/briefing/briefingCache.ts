@@ -6,12 +6,15 @@ import { prepared } from '../../shared/sqlite.ts';
 
 const TWELVE_HOURS_MS = 12 * 60 * 60 * 1000;
 
-/** Briefings that have already been made, each kept for half a day. */
+/**
+ * Briefings that have already been made. Each is kept for half a day, and until half a day after its
+ * meeting has started: those of the next working day are made in the evening.
+ */
 export interface BriefingCache {
   /** Also returns null for a briefing that is too old, and forgets it. */
   get(key: string): BriefingDraft | null;
   /** Throws if the disk is full. */
-  set(key: string, draft: BriefingDraft): void;
+  set(key: string, draft: BriefingDraft, scheduledAt: string): void;
 }
 
 /**
@@ -20,6 +23,10 @@ export interface BriefingCache {
  */
 export function cacheKey(event: { readonly id: string; readonly scheduledAt: string }): string {
   return `${event.id}::${event.scheduledAt}`;
+}
+
+function expiryOf(scheduledAt: string, ttlMs: number, now: number): number {
+  return Math.max(now, Date.parse(scheduledAt) || 0) + ttlMs;
 }
 
 export function createInMemoryBriefingCache(
@@ -34,7 +41,9 @@ export function createInMemoryBriefingCache(
       entries.delete(key);
       return null;
     },
-    set: (key, draft) => void entries.set(key, { draft, expiresAt: now() + ttlMs }),
+    set(key, draft, scheduledAt) {
+      entries.set(key, { draft, expiresAt: expiryOf(scheduledAt, ttlMs, now()) });
+    },
   };
 }
 
@@ -69,13 +78,13 @@ export function createSQLiteBriefingCache({
       }
       return null;
     },
-    set(key, draft) {
+    set(key, draft, scheduledAt) {
       prepared<[string, string, string, number]>(
         db,
         `INSERT INTO briefing_cache (user_id, key, draft, expires_at) VALUES (?, ?, ?, ?)
          ON CONFLICT (user_id, key) DO UPDATE
            SET draft = excluded.draft, expires_at = excluded.expires_at`,
-      ).run(userId, key, JSON.stringify(draft), now() + ttlMs);
+      ).run(userId, key, JSON.stringify(draft), expiryOf(scheduledAt, ttlMs, now()));
     },
   };
 }

@@ -268,14 +268,32 @@ test.each<[string, Partial<BriefingFeedDeps>, string, unknown]>([
   expect(await run(deps)).toMatchObject({ types, outcome });
 });
 
+test('what is made in the evening is there until the meeting is over', async () => {
+  const evening = +new Date(2026, 5, 1, 21);
+  const [event] = await calendarOf('a').listRange(0, 1);
+  const start = new Date(2026, 5, 2, 16);
+  const end = new Date(2026, 5, 2, 17);
+  const listRange = async () => [
+    { ...event!, startAt: start.toISOString(), endAt: end.toISOString() },
+  ];
+  const db = openDatabase(':memory:');
+  const generate = vi.fn(async () => draft('once'));
+  for (const now of [evening, +start - 1, +end - 1]) {
+    const cache = createSQLiteBriefingCache({ db, userId: 'mira', now: () => now });
+    await run({ cache, generate, calendar: { listRange }, now: () => new Date(now) });
+  }
+  expect(generate).toHaveBeenCalledOnce();
+});
+
 test('a briefing is kept for a limited time, and only for its user', () => {
   const db = openDatabase(':memory:');
   let now = 1000;
   const cacheOf = (userId: UserId) =>
     createSQLiteBriefingCache({ db, userId, ttlMs: 100, now: () => now });
   const [mira, tomas] = [cacheOf('mira'), cacheOf('tomas')];
-  mira.set('k', draft('old'));
-  mira.set('k', draft('new'));
+  const long = '1969-12-31T12:00:00.000Z';
+  mira.set('k', draft('old'), long);
+  mira.set('k', draft('new'), long);
   now = 1100;
   expect([mira.get('k'), tomas.get('k')]).toEqual([draft('new'), null]);
   now = 1101;

@@ -121,7 +121,8 @@ export async function makeBriefing(
         invitationHash: hashOf(event),
         ...(workTools && { workTools }),
       };
-      cache.set(key, { ...briefing, ...basis, ...(event.seriesMasterId && { begunAt }) });
+      const stored = { ...briefing, ...basis, ...(event.seriesMasterId && { begunAt }) };
+      cache.set(key, stored, event.scheduledAt);
       attempts.delete(key);
     } catch (failure) {
       onUnstored(failure);

@@ -113,8 +113,7 @@ export const todayPlace: Place = {
 
     day.listen(show);
     const keepUp = (): void => {
-      // Stored briefings expire, so over a weekend, a window that nobody sees would pay for the same ones
-      // again and again.
+      // Invitations change, so a window that nobody sees would pay for the same briefings again and again.
       if (document.hidden || !page.checkVisibility()) return;
       if (isOlderThan(READ_AGAIN_MS)) void read(true);
       else show();
