@@ -53,6 +53,8 @@ export interface LateParts {
   browse?: BrowseToolDeps | undefined;
   /** Starts what a user needs when their capture starts. */
   onUserCaptures?: (userId: UserId) => void;
+  /** Prepares the day for the phone that is about to be paired. */
+  onPairing?: () => void;
   /** Shows what the updater held back during a capture or a coding run. */
   offerUpdate?: () => void;
 }

@@ -81,7 +81,8 @@ async function startPairing(
     options.ttlMs,
   );
   const router = createTestRouter();
-  const display = { relayUrl, renderQrSvg: renderPairingQrSvg, presenter };
+  const onShown = vi.fn();
+  const display = { relayUrl, renderQrSvg: renderPairingQrSvg, presenter, onShown };
   registerMobilePairingIpc(router, env, providerSettings, keyStore, display);
 
   const showQr = (input: unknown = { pairingCode: CODE }) =>
@@ -92,6 +93,7 @@ async function startPairing(
     main,
     opened,
     showQr,
+    onShown,
     /** Requests a code, and returns its window once the page is loading. */
     async beginQr(input?: unknown) {
       const before = opened.length;
@@ -118,7 +120,7 @@ async function scan(pageUrl: string): Promise<unknown> {
 
 describe('what the phone reads', () => {
   test('the relay, the code and the key, while the page learns only the provider', async () => {
-    const { router, beginQr } = await startPairing();
+    const { router, beginQr, onShown } = await startPairing();
     expect(await router.request('mobile-pairing:info')).toEqual({
       ok: true,
       provider: 'google',
@@ -127,7 +129,9 @@ describe('what the phone reads', () => {
     const { reply, window } = await beginQr();
     expect(window).toMatchObject({ state: 'hidden', isProtected: true });
     window.finishLoad();
+    expect(onShown).not.toHaveBeenCalled();
     expect(await reply).toEqual({ ok: true, provider: 'google' });
+    expect(onShown).toHaveBeenCalledOnce();
     expect(window.state).toBe('shown');
     expect(JSON.stringify(await scan(window.url))).toBe(
       `{"v":1,"relayUrl":"https://app.test","pairingCode":"${CODE}","byokKey":"AIza-secret","provider":"google","displayName":"KELVO user"}`,

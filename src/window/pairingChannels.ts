@@ -12,6 +12,7 @@ interface PairingDisplay {
   readonly relayUrl: string;
   readonly renderQrSvg: (text: string) => Promise<string>;
   readonly presenter: Pick<PairingQrWindowController, 'show' | 'close'>;
+  readonly onShown?: () => void;
 }
 
 /** Pairs a phone with a code on the screen. Neither the key nor the code ever reaches the page. */
@@ -20,7 +21,7 @@ export function registerMobilePairingIpc(
   env: Env,
   providerSettings: ProviderSettings,
   keyStore: SecureKeyStore,
-  { relayUrl, renderQrSvg, presenter }: PairingDisplay,
+  { relayUrl, renderQrSvg, presenter, onShown }: PairingDisplay,
 ): void {
   router.handle('mobile-pairing:info', () =>
     toPublicPairingInfo(getMobilePairingInfo(env, providerSettings, keyStore)),
@@ -42,6 +43,7 @@ export function registerMobilePairingIpc(
       const reason = isDiskFull(error) ? DISK_FULL : 'Could not show the pairing QR code';
       return { ok: false, error: reason };
     }
+    onShown?.();
     return { ok: true, provider };
   });
 

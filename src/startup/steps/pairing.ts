@@ -6,12 +6,13 @@ import { createPairingQrWindowController } from '../../window/pairingQrWindow.ts
 import type { AppParts } from '../appParts.ts';
 
 export function startPairing(
-  { shell, router, runtime, mainWindow }: AppParts,
+  { shell, router, runtime, mainWindow, late }: AppParts,
   { keyStore, providerSettings }: { keyStore: SecureKeyStore; providerSettings: ProviderSettings },
 ): void {
   registerMobilePairingIpc(router, process.env, providerSettings, keyStore, {
     relayUrl: runtime.relayUrl,
     renderQrSvg: renderPairingQrSvg,
+    onShown: () => late.onPairing?.(),
     presenter: createPairingQrWindowController(
       (options) => shell.createWindow(options),
       mainWindow.current,

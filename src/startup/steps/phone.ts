@@ -5,6 +5,7 @@ import { createRepoWarmer } from '../../agent/mobile/context/repoWarmer.ts';
 import { createStoreBoundProviders } from '../../agent/mobile/evening/bundleProviders.ts';
 import { registerMobilePublisher } from '../../agent/mobile/evening/channels.ts';
 import { createMyOpenTicketsFetcher } from '../../agent/mobile/evening/openTickets.ts';
+import { hasPhone } from '../../agent/mobile/phoneUser.ts';
 import { createDefaultPublishStateStore } from '../../agent/mobile/publishState.ts';
 import {
   registerMobileQaDrain,
@@ -47,9 +48,10 @@ export async function startPhone(
       jira: connectorClients.jira,
       keyStore,
     });
-    const stop = registerMobilePublisher(router, {
+    const publisher = registerMobilePublisher(router, {
       ...common,
       state,
+      hasPhone: (memory) => hasPhone(state, memory),
       providersFor: (memory, day) =>
         createStoreBoundProviders({
           ...day,
@@ -60,7 +62,8 @@ export async function startPhone(
           generateBriefing: bindBriefingGenerate(context, memory),
         }),
     });
-    stops.set('mobilePublisher', stop);
+    stops.set('mobilePublisher', publisher.stop);
+    late.onPairing = publisher.onPairing;
     console.log('[KELVO Desktop] Mobile bundle publisher registered (evening scheduled publish)');
   });
   await guarded('Failed to register the phone Q&A drain', () => {

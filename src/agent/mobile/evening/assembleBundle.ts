@@ -14,7 +14,8 @@ export interface MeetingPrepSource extends Pick<
   MeetingPrepV1,
   'relatedCards' | 'openQuestions' | 'attendeeContext'
 > {
-  readonly briefing: BriefingDraft | null;
+  /** Null if it failed, undefined if none was to be made. */
+  readonly briefing: BriefingDraft | null | undefined;
 }
 
 /** Where the parts of a bundle come from. Each may fail without affecting the others. */

@@ -33,6 +33,8 @@ interface StoreBoundOptions {
   readonly digestStore: Pick<RepoDigestStore, 'load'>;
   /** Makes the briefings that the page hasn't requested yet. */
   readonly generateBriefing: GenerateBriefing;
+  /** Without this, the bundle has only the briefings that already exist. */
+  readonly makesBriefings: boolean;
   readonly fetchMyOpenTickets: FetchMyOpenTickets;
   readonly briefDate: string;
   readonly now: Date;
@@ -53,6 +55,7 @@ export function createStoreBoundProviders({
   calendar,
   digestStore,
   generateBriefing,
+  makesBriefings,
   fetchMyOpenTickets,
   briefDate,
   now,
@@ -66,9 +69,10 @@ export function createStoreBoundProviders({
   async function briefingOf(
     event: BriefingEvent,
     last: PriorInstance | null,
-  ): Promise<BriefingDraft | null> {
+  ): Promise<BriefingDraft | null | undefined> {
     const prior = last && priorInstanceContext(last);
     const kept = cache.get(cacheKey(event));
+    if (!makesBriefings) return kept ?? undefined;
     const isFresh = kept !== null && !isOutdated(kept, event, prior, generateBriefing);
     if (isFresh || newBriefings >= MAX_NEW_BRIEFINGS) return kept;
     newBriefings += 1;

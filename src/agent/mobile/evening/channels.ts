@@ -21,8 +21,15 @@ interface PublisherIpcDeps extends PublisherDeps {
 
 const TICK_INTERVAL_MS = 300_000;
 
-/** Publishes the bundle every evening from now on, and on request. Returns a function that stops it. */
-export function registerMobilePublisher(router: MessageRouter, deps: PublisherIpcDeps): () => void {
+/** Publishes the bundle every evening from now on, and on request. */
+export function registerMobilePublisher(
+  router: MessageRouter,
+  deps: PublisherIpcDeps,
+): {
+  /** Call it when a pairing code is shown. The phone then has something to show as soon as it is paired. */
+  onPairing(): void;
+  stop(): void;
+} {
   const { account, state, env = process.env, now = () => new Date() } = deps;
   const publisher = createMobileBundlePublisher(deps);
   const scheduler = createEveningPublishScheduler({ account, state, publisher, now });
@@ -51,7 +58,16 @@ export function registerMobilePublisher(router: MessageRouter, deps: PublisherIp
     });
   });
   trigger = 'token-set';
-  return startRepeating(scheduler.tick, TICK_INTERVAL_MS);
+  const stop = startRepeating(scheduler.tick, TICK_INTERVAL_MS);
+  return {
+    stop,
+    onPairing() {
+      const { userId } = phoneUser(account);
+      if (!userId || state.hasPairedPhone(userId)) return;
+      state.notePairing(userId);
+      void publishNow(userId);
+    },
+  };
 }
 
 function logResult(

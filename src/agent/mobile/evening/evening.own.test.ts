@@ -2,10 +2,11 @@
  * Evenings with two people's memories, a relay and a calendar that may fail, in time zones with clock
  * changes.
  */
-import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 
 import type { BriefingDraft } from '../../../core/tools/deliveries/briefingSections.ts';
 import { saveCard } from '../../../data/memory/cardStore.ts';
+import type { UserMemory } from '../../../data/memory/memoryManager.ts';
 import { addProjectMemoryEntry } from '../../../data/memory/projectMemory.ts';
 import { saveMeetingSeriesInstance } from '../../../data/memory/seriesStore.ts';
 import {
@@ -17,12 +18,14 @@ import { newTestFolder } from '../../../shared/testFolder.ts';
 import { createSQLiteBriefingCache } from '../../briefing/briefingCache.ts';
 import { runTodayBriefing } from '../../briefing/feed.ts';
 import type { GenerateBriefing } from '../../briefing/makeBriefing.ts';
+import { hasPhone } from '../phoneUser.ts';
 import { createDefaultPublishStateStore } from '../publishState.ts';
 import type { MobileBundleV1 } from '../relay/bundle.ts';
 import { mira, openTestPhone, type TestPhone, tomas } from '../testPhone.ts';
 import { createStoreBoundProviders } from './bundleProviders.ts';
+import { registerMobilePublisher } from './channels.ts';
 import { createEveningPublishScheduler } from './eveningScheduler.ts';
-import { createMobileBundlePublisher } from './publisher.ts';
+import { createMobileBundlePublisher, type PublisherDeps } from './publisher.ts';
 
 let phone: TestPhone;
 let now: Date;
@@ -63,16 +66,15 @@ beforeEach(async () => {
 });
 afterEach(() => vi.unstubAllEnvs());
 
-async function startEvening() {
-  const { account, manager, relay, telemetry } = phone;
+async function startEvening({ isPaired = true } = {}) {
   const state = await createDefaultPublishStateStore(newTestFolder());
-  const publisher = createMobileBundlePublisher({
-    account,
-    manager,
-    relay,
-    telemetry,
+  if (isPaired) for (const { id } of [mira, tomas]) state.notePairing(id);
+  const deps = {
+    ...phone,
+    state,
     now: () => now,
-    providersFor: (memory, day) =>
+    hasPhone: (memory: UserMemory) => hasPhone(state, memory),
+    providersFor: (memory: UserMemory, day: Parameters<PublisherDeps['providersFor']>[1]) =>
       createStoreBoundProviders({
         memory,
         ...day,
@@ -81,10 +83,12 @@ async function startEvening() {
         generateBriefing: generate,
         fetchMyOpenTickets: async () => undefined,
       }),
-  });
-  const scheduler = createEveningPublishScheduler({ account, state, publisher, now: () => now });
+  };
+  const publisher = createMobileBundlePublisher(deps);
+  const scheduler = createEveningPublishScheduler({ ...deps, publisher });
   return {
     publisher,
+    deps,
     at: (time: string) => {
       now = new Date(time);
       return scheduler.tick();
@@ -167,6 +171,32 @@ test.each(['Australia/Sydney', 'America/New_York'])(
     expect(generate).toHaveBeenCalledTimes(2);
   },
 );
+
+test('no briefings are made for a phone that nobody has, and the rest is there anyway', async () => {
+  events = [event('a', new Date('2026-06-03T09:00')), event('b', new Date('2026-06-04T09:00'))];
+  const evening = await startEvening({ isPaired: false });
+  expect(await evening.at('2026-06-02T21:00')).toBe('published');
+  expect(generate).not.toHaveBeenCalled();
+  expect(bundleOf()?.brief.markdown).toContain('1 meeting on 2026-06-03:');
+
+  const { db } = await phone.manager.forUser(mira.id);
+  await saveCard(db, { userId: mira.id, meetingId: 'mobile-qa:2026-06-03', card: { id: 'asked' } });
+  expect(await evening.at('2026-06-03T21:00')).toBe('published');
+  expect(generate).toHaveBeenCalledOnce();
+});
+
+test('a phone that is being paired has the day immediately, and briefings every evening', async () => {
+  events = [event('a', new Date('2026-06-02T14:00'))];
+  now = new Date('2026-06-02T09:00');
+  const { deps } = await startEvening({ isPaired: false });
+  const { onPairing, stop } = registerMobilePublisher(phone.router, deps);
+  onTestFinished(stop);
+  onPairing();
+  onPairing();
+  await vi.waitFor(() => expect(published()).toHaveLength(1));
+  expect(bundleOf()?.brief.markdown).toContain('On Meeting a');
+  expect(deps.state.hasPairedPhone(mira.id)).toBe(true);
+});
 
 test.each([
   ['down', async () => new Response('', { status: 503 }), 'HTTP_503'],
