@@ -1,7 +1,10 @@
 import { runSafeGit } from './safeGit.ts';
 
-/** Options for git's command line that make Kelvo the author. */
-export const AS_KELVO = ['-c', 'user.name=Kelvo', '-c', 'user.email=kelvo@localhost'];
+/** Git's settings that make Kelvo the author. */
+export const KELVO = { 'user.name': 'Kelvo', 'user.email': 'kelvo@localhost' };
+
+/** The same as options for git's command line. */
+export const AS_KELVO = Object.entries(KELVO).flatMap(([key, value]) => ['-c', `${key}=${value}`]);
 
 /**
  * Returns the options that a commit needs to have an author. That is the engineer, or Kelvo if git

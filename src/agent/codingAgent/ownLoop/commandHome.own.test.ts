@@ -110,6 +110,17 @@ test.skipIf(!HAS_SANDBOX)(
   },
 );
 
+test.skipIf(!HAS_SANDBOX)(
+  'if git doesn’t know the engineer, commands commit as Kelvo',
+  async () => {
+    await write({ '.gitconfig': '[user]\nuseConfigOnly = true\n' });
+    const { bash, dispose } = await startRun();
+    const commit = 'git commit -q --allow-empty -m x; git log -1 --format=%an';
+    expect(await bash(commit)).toBe('exit 0\nKelvo\n');
+    await dispose();
+  },
+);
+
 test.skipIf(!HAS_SANDBOX)('files with logins look as if they were not there', async () => {
   const { bash, dispose } = await startRun();
   // As package managers do it. They fail at any other error.

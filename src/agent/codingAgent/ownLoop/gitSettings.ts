@@ -2,6 +2,7 @@
 import { realpathSync, statSync } from 'node:fs';
 import { join, resolve, sep } from 'node:path';
 
+import { authorOptions, KELVO } from '../authorship.ts';
 import { gitOf } from './fetchCommits.ts';
 
 export interface GitSettings {
@@ -32,7 +33,10 @@ export async function readGitSettings(
   borrowed = gitDir,
 ): Promise<GitSettings> {
   const git = gitOf(root, gitDir);
-  const list = await git('config', '--list', '--show-scope', '--show-origin', '-z');
+  const [list, author] = await Promise.all([
+    git('config', '--list', '--show-scope', '--show-origin', '-z'),
+    authorOptions(root),
+  ]);
   const config: string[] = [];
   const files = new Set<string>();
   const absolute = (path: string) =>
@@ -59,6 +63,9 @@ export async function readGitSettings(
     if (value && NAMES_FILE.test(key)) addFile(value);
     if (scope !== 'global') addFile(origin);
     else if (USED.test(key) && !SECRET.test(`${key}\n${value}`)) config.push(inFile(key, value));
+  }
+  if (author.length > 0) {
+    config.push(...Object.entries(KELVO).map(([key, value]) => inFile(key, value)));
   }
   return { config: config.join(''), files: [...files] };
 }
