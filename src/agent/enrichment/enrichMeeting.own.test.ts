@@ -115,6 +115,25 @@ test('lines that are waiting for free disk space are summarised with the others,
   expect(places).toEqual(places.toSorted((one, other) => one - other));
 });
 
+test('a meeting that is being written up is asked for once, unless more was said in the meantime', async () => {
+  const { enrichMeeting, memory, events } = await startOn();
+  const line = { text: 'One more thing.', timestamp: new Date(0).toISOString(), isFinal: true };
+  const enrich = () => enrichMeeting(USER, 'm', undefined, {});
+  const first = enrich();
+  const again = enrich();
+  expect(await again).toBe(await first);
+  expect(events()).toHaveLength(1);
+
+  const early = enrich();
+  await vi.waitFor(() => expect(models.google.requests.length).toBeGreaterThan(2));
+  await memory.transcripts.append('m', [line]);
+  const late = [enrich(), enrich()];
+  expect(await late[0]).not.toBe(await early);
+  expect(await late[1]).toBe(await late[0]);
+  expect(events()).toHaveLength(3);
+  expect(JSON.stringify(models.google.requests[4]?.json)).toContain('One more thing.');
+});
+
 test('without the provider’s own key, nothing is read, sent or written', async () => {
   const { enrichMeeting, memory, events } = await startOn({}, null);
   const series = { title: 'Order service', seriesMasterId: 's' };

@@ -27,6 +27,7 @@ import { compareTexts } from '../../shared/text.ts';
 import { dumpEnrichment } from './debugDump.ts';
 import { nameTranscript } from './namedTranscript.ts';
 import { runMeetingEnrichment } from './runEnrichment.ts';
+import { shareRuns, type TranscriptReader } from './sharedRuns.ts';
 
 interface EnrichmentServices {
   readonly keyStore?: Pick<SecureKeyStore, 'get'> | undefined;
@@ -55,7 +56,16 @@ export function createEnrichMeeting(services: EnrichmentServices): EnrichMeeting
   const { keyStore, providerSettings, manager, getBundle, telemetry } = services;
   const { env = process.env, unstoredLines = () => [] } = services;
 
-  return async (userId, meetingId, localUserName, series) => {
+  const readTranscript: TranscriptReader = async (userId, meetingId) => {
+    const { transcripts } = await manager.forUser(userId);
+    const stored = await transcripts.getFinalSegments(meetingId);
+    return [...stored, ...unstoredLines(userId, meetingId)].toSorted((one, other) =>
+      compareTexts(one.timestamp, other.timestamp),
+    );
+  };
+
+  return shareRuns(readTranscript, async (request, read) => {
+    const [userId, meetingId, localUserName, series] = request;
     const startedAt = Date.now();
     const provider = resolveProviderId(env, providerSettings.get());
     const apiKey = resolveRunKey(provider, keyStore, env);
@@ -73,10 +83,7 @@ export function createEnrichMeeting(services: EnrichmentServices): EnrichMeeting
     const memory = await manager.forUser(userId);
     await recordSeries(memory, meetingId, series);
 
-    const stored = await memory.transcripts.getFinalSegments(meetingId);
-    const segments = [...stored, ...unstoredLines(userId, meetingId)].toSorted((one, other) =>
-      compareTexts(one.timestamp, other.timestamp),
-    );
+    const segments = await read();
     // This may be hours of speech, so it lets other work run in between.
     await nextTurn();
     const { transcript, participants } = nameTranscript(segments, localUserName);
@@ -123,7 +130,7 @@ export function createEnrichMeeting(services: EnrichmentServices): EnrichMeeting
     });
     if (result.raw) await dumpEnrichment(memory.dir, meetingId, result);
     return { ok: true, entriesAdded, diag: { ...diag, provider } };
-  };
+  });
 }
 
 /** Records which recurring meeting this was, so that the next one finds its predecessor. */
