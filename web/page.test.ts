@@ -77,6 +77,10 @@ async function openPage(
         {},
       );
       router.handle('keys:status', () => ({ services: ['google'], secure: true }));
+      router.handle('keys:set', () => {
+        model.isAway = false;
+        return { ok: true };
+      });
       router.handle('keys:validate', () => ({ ok: false, error: 'Invalid API key' }));
       router.handle('live-asr:is-behind', () => ({ isBehind: model.isMemoryBehind }));
       router.handle('live-asr:window', (_event, asked: SentWindow) => {
@@ -304,6 +308,47 @@ test('after a key was fixed in the settings, the previous meeting gets its text'
     await page.evaluate(`location.hash = 'live'`);
     await page.until(`document.querySelector('.live .turns').innerText.includes('Part 1')`);
     expect(await page.evaluate(problems)).toBe('');
+  } finally {
+    await page.close();
+    await server.close();
+  }
+});
+
+test('Meetings says which parts are missing until a new key is saved, and only then offers a summary', async () => {
+  const server = await startWebServer({
+    port: 0,
+    sampleMeeting: wavFile(new Int16Array(60 * 32_000).fill(900)),
+    preparedVendors: () => ['Google'],
+  });
+  const page = await openPage(server, { windowMs: 1000 });
+  const { evaluate, until, model } = page;
+  const meeting = `document.querySelector('.meetings .read').innerText`;
+  try {
+    model.reason = 'CREDITS';
+    await page.startMeeting();
+    await until(`document.querySelector('.live .turns').innerText.includes('Part 1')`);
+    model.isAway = true;
+    await until(`document.querySelector('.live-problems').innerText.includes('no credit left')`);
+    await evaluate(`document.querySelector('.stop').click()`);
+    await evaluate(`location.hash = 'meetings'`);
+    await until(`/been written down yet. Your Google account has no credit left/.test(${meeting})`);
+    expect(await evaluate(meeting)).not.toContain('summary');
+
+    await evaluate(`location.hash = 'settings/models'`);
+    const change = `document.querySelector('.settings [aria-label="Change: Google Gemini"]')`;
+    await until(`${change}?.checkVisibility()`);
+    const { length } = page.sent;
+    await evaluate(`{
+      ${change}.click();
+      const field = document.querySelector('.settings input[type=password]');
+      field.value = 'a new key';
+      field.form.requestSubmit();
+    }`);
+    // The settings are still open.
+    await vi.waitFor(() => expect(page.sent.length).toBeGreaterThan(length));
+    await evaluate(`location.hash = 'meetings'`);
+    await until(`${meeting}.includes('no summary yet')`);
+    expect(await evaluate(meeting)).not.toContain('written down');
   } finally {
     await page.close();
     await server.close();

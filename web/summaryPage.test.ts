@@ -10,17 +10,13 @@ test('a finished meeting is summarised once, under its calendar title, and a fai
   const asked: UnknownRecord[] = [];
   const added: UnknownRecord[] = [];
   let answer = (_diag: Partial<EnrichmentDiag>): void => undefined;
-  let looks = 0;
   let meetings: object[] = [];
   let analysis: object | null = null;
   const scheduledAt = new Date(Date.now() - 120_000).toISOString();
   const window = await openTestWindow(server, (router) => {
     router.handle('asr-config:get', () => ({ windowMs: 500 }));
     router.handle('provider:get', () => ({ provider: 'openai' }));
-    router.handle('meetings:list', () => {
-      looks += 1;
-      return { ok: true, meetings };
-    });
+    router.handle('meetings:list', () => ({ ok: true, meetings }));
     router.handle('meetings:getAnalysis', () => ({ ok: true, analysis }));
     router.handle('live-asr:window', (_event, { windowStartMs: tsMs }) => ({
       ok: true,
@@ -135,41 +131,38 @@ test('a finished meeting is summarised once, under its calendar title, and a fai
     await says('meetings', 'This meeting has no summary yet.');
     await window.load();
     await vi.waitFor(() => expect(asked).toHaveLength(9));
-    await window.load();
-    await until(`document.querySelector('.window')`);
-    // It checks every three seconds, and in this test whenever the test says so.
-    await evaluate(`(() => {
-      const wait = setTimeout;
-      globalThis.looks = [];
-      globalThis.setTimeout = (task, ms) => ms === 3000 ? looks.push(task) : wait(task, ms);
-      location.hash = 'meetings';
-    })()`);
-    await says('meetings', 'Writing the summary');
-    expect(asked).toHaveLength(9);
-    expect(asked[8]).toEqual(asked[0]);
-    const lookAgain = async () => {
-      await until(`looks.length > 0`);
-      const before = looks;
-      const count = await evaluate(`looks.splice(0).map((look) => look()).length`);
-      await vi.waitFor(() => expect(looks).toBeGreaterThan(before));
-      return count;
-    };
-    // However often it is drawn, it checks only once each time.
-    for (let time = 0; time < 5; time++) expect(await lookAgain()).toBe(1);
-    const shortSummary = 'Retries stay.';
-    const row = { meetingId, createdAt: new Date().toISOString(), shortSummary };
-    meetings = [{ ...row, decisions: 0, actions: 0 }];
-    await lookAgain();
-    await says('meetings', shortSummary);
-
-    // The run failed while somebody else was signed in, and an hour later there is still no summary.
-    meetings = [];
-    await evaluate(`localStorage.setItem(
-      Object.keys(localStorage).find((key) => key.endsWith('${String(meetingId)}')),
-      Date.now() - 3_600_000,
-    )`);
+    // The program gives both pages the same answer.
     await window.load();
     await vi.waitFor(() => expect(asked).toHaveLength(10));
+    expect(asked[9]).toEqual(asked[0]);
+    await evaluate(`location.hash = 'meetings'`);
+    await says('meetings', 'Writing the summary');
+
+    // It is finished while no page is open.
+    const shortSummary = 'Retries stay.';
+    const createdAt = new Date().toISOString();
+    const lists = { decisions: [], actions: [], topics: [], openQuestions: [], nextSteps: [] };
+    meetings = [{ meetingId, createdAt, shortSummary, decisions: 0, actions: 0 }];
+    analysis = {
+      meetingId,
+      createdAt,
+      analysis: { summary: 'Retries stay as they are.', ...lists },
+    };
+    await window.load();
+    await until(`document.querySelector('.window')`);
+    await comeBack();
+    await says('meetings', shortSummary);
+    await says('meetings', 'Retries stay as they are.');
+    expect(asked).toHaveLength(10);
+
+    // An earlier version of the page requested it an hour ago, and there is still none.
+    meetings = [];
+    analysis = null;
+    const mark = `kelvo.summary.mira-solberg.${String(meetingId)}`;
+    await evaluate(`localStorage.setItem('${mark}', Date.now() - 3_600_000)`);
+    await window.load();
+    await vi.waitFor(() => expect(asked).toHaveLength(11));
+    expect(await evaluate(`localStorage.getItem('${mark}')`)).toBe(null);
   } finally {
     answer({ stage: 'ok' });
     await window.close();

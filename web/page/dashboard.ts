@@ -11,7 +11,7 @@ import { createLiveCards } from './cards/liveCards.ts';
 import { knownTopics } from './cards/recentTalk.ts';
 import { showFrame } from './frame.ts';
 import { reportInterruption } from './live/interruption.ts';
-import { createMeetingRecorder } from './live/meetingRecorder.ts';
+import { createMeetingRecorder, type MeetingRecorder } from './live/meetingRecorder.ts';
 import { reportRepair } from './memoryRepair.ts';
 import { hideOwnAddresses } from './ownLinks.ts';
 import { isPaired, unpair } from './phone/backEnd.ts';
@@ -68,8 +68,8 @@ async function signIn(
   const unwritten = openUnwrittenWindows(account.id);
   const cards = createLiveCards(session);
   const day = createDay(session);
-  const summaries = createSummaries(session, transcripts);
-  const recorder = createMeetingRecorder({
+  const summaries = createSummaries(session, transcripts, () => recorder);
+  const recorder: MeetingRecorder = createMeetingRecorder({
     session,
     transcripts: isUnattended ? printedTranscripts(transcripts) : transcripts,
     unwritten,
@@ -79,14 +79,14 @@ async function signIn(
       const meetings = await day.read({ exceptFailed: true });
       return (atMs) => currentMeeting(meetings, atMs);
     },
-    summarise: (meeting) => void summaries.write(meeting),
+    summaries,
   });
   bridge.onClosing(() => {
     const close = () => call(bridge.closeWindow());
     recorder.stop().catch(note).then(close).catch(note);
   });
+  addEventListener('online', () => void recorder.writeRest().catch(note));
   followMeetings(session, recorder, cards);
-  summaries.resume().catch(note);
   if (isUnattended) {
     printCards(cards);
     printSummaries(session, summaries);

@@ -149,7 +149,7 @@ test('waiting windows follow once the model answers again', async () => {
   expect(asked).toEqual([...first, 9000, ...first, 10_000]);
   expect(written).toEqual([9000, 5000, 6000, 7000, 10_000]);
   expect(waiting.at(-1)).toContainEqual(['now', 1, expect.stringContaining('didn’t answer')]);
-  expect(scribe.isWhole(meeting)).toBe(false);
+  expect(scribe.isWhole(meeting)).toBe(true);
 });
 
 test('silence doesn’t use up the second attempt of a window that failed', async () => {

@@ -9,7 +9,14 @@ import type { AudioWindow } from './capture/windowCutter.ts';
 import { findListener } from './live/listener.ts';
 import { ABOUT_CONTENT, FREE_TO_RETRY, PASSING, type Problem, problemWith } from './problems.ts';
 import type { Session } from './session.ts';
-import type { Line, Meeting, Notice, Part, Transcripts } from './transcripts.ts';
+import {
+  type Line,
+  type Meeting,
+  type Notice,
+  OWED_UNLESS_THERE,
+  type Part,
+  type Transcripts,
+} from './transcripts.ts';
 
 type WindowReply = Fulfilled<LiveAsrWindowReply>;
 /** Comes with a window's text if a single call both transcribes and looks for topics. */
@@ -22,18 +29,16 @@ interface Scribe {
   /**
    * Retries everything that is waiting, including windows from earlier runs of the program. Sends one
    * window at a time, for as long as `mayGoOn` allows it and the model can be reached. What the model
-   * has refused is only sent again if the engineer asks for it.
+   * keeps refusing is only sent again if the engineer asks for it.
    */
   writeRest(mayGoOn?: (meeting: Meeting) => boolean, isAskedFor?: boolean): Promise<void>;
-  /** Like `writeRest`, but only for windows that are waiting because of a temporary problem. */
-  writeLate(mayGoOn: (meeting: Meeting) => boolean): Promise<void>;
   /** Gives up on the meeting's waiting windows. */
   dropRest(of: Meeting): Promise<void>;
   /**
-   * Returns whether no window of the meeting is being transcribed, or waiting. One that the model
-   * refuses may wait forever, so it doesn't count.
+   * Returns whether no window of the meeting is being transcribed, or waiting. One that keeps failing
+   * may wait forever, so it doesn't count.
    */
-  isWhole(meeting: Meeting): boolean;
+  isWhole(meeting: Pick<Meeting, 'id'>): boolean;
 }
 
 interface WaitingWindow {
@@ -51,6 +56,8 @@ interface Failure {
   readonly problem: Problem;
   /** Whether it wasn't the first attempt. */
   readonly isAgain: boolean;
+  /** How many attempts have failed for a reason that may be the window itself. */
+  readonly attempts: number;
 }
 
 /** The waiting windows of one meeting. */
@@ -59,7 +66,7 @@ export interface Unwritten {
   readonly parts: number;
   /** Why the latest attempt failed. Undefined before the first one. */
   readonly problem: Problem | undefined;
-  /** The model has refused all of them more than once. */
+  /** Only the engineer can have them sent again. */
   readonly isRefused: boolean;
 }
 
@@ -137,6 +144,7 @@ export function createScribe(options: {
         }
         // Stored with the text.
         meeting.endedAt ??= starts.at(-1) ?? startedAt;
+        meeting.owed ??= OWED_UNLESS_THERE;
         found.push({ meeting, startMs });
       }
     }
@@ -184,8 +192,15 @@ export function createScribe(options: {
     return reply;
   };
 
+  const failureOf = (error: unknown, isAgain: boolean, attempts = 0): Failure => {
+    const isKnown = error instanceof NoAnswer;
+    const code = isKnown ? error.failure : undefined;
+    const problem = isKnown ? error.problem : { text: reasonOf(error), isInSettings: false };
+    return { code, problem, isAgain, attempts: attempts + (AMBIGUOUS.includes(code) ? 1 : 0) };
+  };
+
   const write = async (
-    { meeting, startMs, frame }: WaitingWindow,
+    { meeting, startMs, frame, failure: earlier }: WaitingWindow,
     read: () => Promise<AudioWindow>,
     isAgain: boolean,
   ): Promise<Attempt> => {
@@ -203,14 +218,12 @@ export function createScribe(options: {
         isSilent = reply.isSilent === true;
         meeting.parts.push(written);
         meeting.parts.sort((a, b) => a.startMs - b.startMs);
+        if (written.lines.length > 0) meeting.owed = { since: Date.now() };
         transcripts.save(meeting);
         return written;
       });
     } catch (error) {
-      failure =
-        error instanceof NoAnswer
-          ? { code: error.failure, problem: error.problem, isAgain }
-          : { code: undefined, problem: { text: reasonOf(error), isInSettings: false }, isAgain };
+      failure = failureOf(error, isAgain, earlier?.attempts);
       waiting = [...waiting, { meeting, startMs, frame, failure }];
       reportWaiting();
     }
@@ -220,6 +233,8 @@ export function createScribe(options: {
   };
 
   const writeAgain = async (mayGoOn: (window: WaitingWindow) => boolean): Promise<void> => {
+    let isDoubtful = false;
+    // The last to fail are at the end, so they hold up no others.
     for (const next of waiting) {
       const { meeting, startMs } = next;
       // It may have been taken in the meantime.
@@ -230,23 +245,25 @@ export function createScribe(options: {
       const frame = ABOUT_CONTENT.includes(next.failure?.code) ? undefined : next.frame;
       const { failure } = await write({ ...next, frame }, read, true);
       reportWaiting();
-      // The model's refusal of one window is no reason to hold up the others.
-      if (failure && !isOwnFault(failure)) return;
+      // After a single failure, only the next window shows whether the model answers at all.
+      const mayBeOutage = failure !== undefined && !ABOUT_CONTENT.includes(failure.code);
+      if (mayBeOutage && (isDoubtful || !AMBIGUOUS.includes(failure.code))) return;
+      isDoubtful = mayBeOutage;
     }
   };
   let isCatchingUp = false;
   const catchUp = async (of: Meeting, isSilent: boolean): Promise<void> => {
     if (isCatchingUp) return;
     isCatchingUp = true;
-    // If the model has refused a window twice, it would do so every time, and charge for it.
-    const mayFind = ({ failure }: WaitingWindow) => !isOwnFault(failure) || !failure.isAgain;
     // A silent window doesn't show that the model answers again, so this may be a failed attempt.
-    const isFree = ({ failure }: WaitingWindow) => FREE_TO_RETRY.includes(failure?.code);
-    const mayTry = isSilent ? isFree : mayFind;
-    await writeAgain((window) => window.meeting === of && mayTry(window));
+    const isFree = (code: FailureClass | undefined) =>
+      FREE_TO_RETRY.includes(code) && !AMBIGUOUS.includes(code);
+    const mayTry = ({ failure }: WaitingWindow) => !isSilent || isFree(failure?.code);
+    await writeAgain((each) => each.meeting === of && mayTry(each) && !isHopeless(each));
     isCatchingUp = false;
   };
 
+  let rest: Promise<void> | undefined;
   return {
     async write(meeting, window, pendingFrame) {
       const frame = await pendingFrame;
@@ -261,31 +278,42 @@ export function createScribe(options: {
     },
     async writeRest(mayGoOn = () => true, isAskedFor = false) {
       await loadOnce();
-      await writeAgain((window) => mayGoOn(window.meeting) && (isAskedFor || !isRefused(window)));
+      if (isAskedFor) await rest;
+      rest ??= writeAgain(
+        (window) => mayGoOn(window.meeting) && (isAskedFor || !isRefused(window)),
+      ).finally(() => (rest = undefined));
+      await rest;
     },
-    writeLate: (mayGoOn) =>
-      writeAgain(({ meeting, failure }) => PASSING.includes(failure?.code) && mayGoOn(meeting)),
     async dropRest(of) {
       const dropped = waiting.filter(({ meeting }) => meeting === of);
       waiting = waiting.filter((window) => !dropped.includes(window));
       reportWaiting();
       for (const { startMs } of dropped) await unwritten.remove(of.id, startMs);
     },
-    isWhole: (meeting) =>
-      ![...waiting.filter((window) => !isRefused(window)), ...inProgress].some(
-        (each) => each.meeting === meeting,
+    isWhole: ({ id }) =>
+      ![...waiting.filter((each) => !isHopeless(each)), ...inProgress].some(
+        ({ meeting }) => meeting.id === id,
       ),
   };
 }
 
-/** Returns whether the window itself may be the reason why there is no text. */
-function isOwnFault(failure: Failure | undefined): failure is Failure {
-  return failure?.code === 'ERROR' || ABOUT_CONTENT.includes(failure?.code);
+/** Either the window itself or the vendor may be the reason. */
+const AMBIGUOUS: readonly unknown[] = [undefined, 'ERROR', 'SERVER', 'OVERLOADED', 'TIMEOUT'];
+
+/** With longer and longer waits in between, these take more than a day. */
+const MAX_ATTEMPTS = 12;
+
+/** Returns whether only the engineer can have the window sent again. */
+function isRefused({ failure }: WaitingWindow): boolean {
+  if (!failure) return false;
+  return ABOUT_CONTENT.includes(failure.code) ? failure.isAgain : failure.attempts >= MAX_ATTEMPTS;
 }
 
-/** Returns whether the model refuses the window, even without its frame. */
-function isRefused({ failure }: WaitingWindow): boolean {
-  return ABOUT_CONTENT.includes(failure?.code) && failure?.isAgain === true;
+/** Returns whether the window itself seems to be the reason, so that nothing else should wait for it. */
+function isHopeless(window: WaitingWindow): boolean {
+  const { code, attempts = 0 } = window.failure ?? {};
+  const isTriedOften = attempts >= (PASSING.includes(code) ? 5 : 2);
+  return isRefused(window) || (isTriedOften && AMBIGUOUS.includes(code));
 }
 
 function partOf(startMs: number, reply: WindowReply, engineer: string): Part {

@@ -1,9 +1,10 @@
 import type { EnrichmentDiag } from '../../src/agent/enrichment/runEnrichment.ts';
-import { asMeetingId, type MeetingId } from '../../src/shared/ids.ts';
+import type { MeetingId } from '../../src/shared/ids.ts';
 import { call, Refused } from './bridge.ts';
+import type { MeetingRecorder } from './live/meetingRecorder.ts';
 import { FREE_TO_RETRY, PASSING, type Problem, problemOf, problemOfRefusal } from './problems.ts';
 import type { Session } from './session.ts';
-import { isWordless, type Meeting, type Transcripts } from './transcripts.ts';
+import { isWordless, type Meeting, type OwedSummary, type Transcripts } from './transcripts.ts';
 
 type Finished = Pick<Meeting, 'id' | 'startedAt' | 'event'>;
 
@@ -64,21 +65,15 @@ export interface Summaries {
    */
   write(meeting: Finished): Promise<void>;
   /**
-   * Returns undefined if this page hasn't requested it, or if the newest one, from `writtenAt`, is the
-   * answer.
+   * Requests, one after the other, those of all finished meetings that are owed one: there is none yet,
+   * or it lacks the latest words. Whatever made the last attempt fail may have been fixed since. A
+   * meeting that is being recorded comes first, unless only one summary is wanted.
    */
-  of(meetingId: MeetingId, writtenAt?: number): SummaryState | undefined;
+  writeOwed(only?: Meeting): Promise<void>;
+  /** Returns undefined if this page hasn't requested it. */
+  of(meetingId: MeetingId): SummaryState | undefined;
   listen(listener: (meetingId: MeetingId) => void): void;
-  /**
-   * Requests those again that the program was writing when it ended, or that had yet to be tried again,
-   * and those whose reason for failing may have been fixed since.
-   */
-  resume(): Promise<void>;
 }
-
-/** After a reload, the page knows for this long that the program may still be writing. */
-const WRITES_FOR_MS = 3 * 60_000;
-const CHECK_AGAIN_MS = 3000;
 
 /** After a temporary problem, the next attempt follows after this long, then after twice as long. */
 const TRY_AGAIN_MS = 2 * 60_000;
@@ -87,45 +82,45 @@ const LONGEST_WAIT_MS = 8 * 60_000;
 
 export function createSummaries(
   session: Session,
-  transcripts: Pick<Transcripts, 'get'>,
+  transcripts: Pick<Transcripts, 'get' | 'save' | 'outlines'>,
+  recorder: () => Pick<MeetingRecorder, 'meeting' | 'isWhole'>,
 ): Summaries {
   const listeners: ((meetingId: MeetingId) => void)[] = [];
-  const states = new Map<string, SummaryState>();
-  /** About to be checked again. */
-  const awaited = new Set<string>();
+  const states = new Map<MeetingId, SummaryState>();
   /** Their next attempt follows by itself. */
   const followed = new Set<MeetingId>();
-  const marks = `kelvo.summary.${session.account.id}.`;
-  const markOf = (id: MeetingId): string => marks + id;
-  const isLongAgo = (mark: string): boolean =>
-    Math.abs(Date.now() - Number(localStorage.getItem(mark))) > WRITES_FOR_MS;
-  /** An earlier page may have requested it, and been gone before the answer. */
-  const isOwed = (mark: string): boolean =>
-    localStorage.getItem(mark) !== null &&
-    (sessionStorage.getItem(mark) === null || isLongAgo(mark));
-  const notify = (id: MeetingId): void => listeners.forEach((listener) => listener(id));
   const set = (id: MeetingId, state: SummaryState): void => {
     states.set(id, state);
-    notify(id);
+    listeners.forEach((listener) => listener(id));
   };
-  const summariseKept = async (meeting: Finished): Promise<EnrichmentDiag> => {
-    const diag = await summarise(session, meeting);
-    if (diag.stage !== 'empty_transcript') return diag;
+  const setOwed = (meeting: Meeting, owed: OwedSummary | undefined): void => {
+    if (owed) meeting.owed = owed;
+    else delete meeting.owed;
+    transcripts.save(meeting);
+  };
+
+  const summariseKept = async (
+    finished: Finished,
+    kept: Meeting | undefined,
+  ): Promise<EnrichmentDiag> => {
+    const diag = await summarise(session, finished);
     // The program's memory may have been damaged, or replaced with an older one.
-    const kept = await transcripts.get(meeting.id);
-    if (!kept || isWordless(kept)) return diag;
+    if (diag.stage !== 'empty_transcript' || !kept || isWordless(kept)) return diag;
     await addWords(session, kept);
-    return await summarise(session, meeting);
+    return await summarise(session, finished);
   };
-  const write = async (meeting: Finished, tryAgainMs = TRY_AGAIN_MS): Promise<void> => {
-    const { id } = meeting;
+  const write = async (finished: Finished, tryAgainMs = TRY_AGAIN_MS): Promise<void> => {
+    const { id } = finished;
     if (states.get(id) === 'writing') return;
-    localStorage.setItem(markOf(id), String(Date.now()));
-    // This storage disappears when the program's window closes, but survives a reload.
-    sessionStorage.setItem(markOf(id), '');
     set(id, 'writing');
+    // The program has the words too.
+    const meeting = await transcripts.get(id).catch(() => undefined);
+    const askedAt = Date.now();
+    const since = meeting?.owed?.since ?? askedAt;
+    // If this page is gone before the answer, the next one asks again.
+    if (meeting) setOwed(meeting, { since, askedAt });
     let reason: unknown;
-    const state = await summariseKept(meeting).then(
+    const state = await summariseKept(finished, meeting).then(
       (diag) => {
         reason = diag.errorClass;
         return stateAfter(session, id, diag);
@@ -135,60 +130,54 @@ export function createSummaries(
         return withoutSummary(await problemOfRefusal(session, error));
       },
     );
+    const hasNewWords = meeting?.owed?.since !== since;
     const mayTryAgain = PASSING.includes(reason) && tryAgainMs <= LONGEST_WAIT_MS;
     // If there is a summary, another attempt would pay for it again.
     const isFree = FREE_TO_RETRY.includes(reason) && problemIn(state) !== undefined;
-    if (mayTryAgain || isFree) {
-      // `resume` requests it, even after a restart.
-      localStorage.setItem(markOf(id), String(Date.now()));
-      sessionStorage.removeItem(markOf(id));
-    } else localStorage.removeItem(markOf(id));
-    set(id, state);
-    if (!mayTryAgain) return;
-    followed.add(id);
-    setTimeout(() => {
+    if (meeting && !hasNewWords && !mayTryAgain && !isFree) setOwed(meeting, undefined);
+    const tryAgain = (): void => {
+      // The next meeting comes first.
+      if (recorder().meeting) {
+        setTimeout(tryAgain, tryAgainMs);
+        return;
+      }
       followed.delete(id);
       // The engineer may have requested it in the meantime.
-      if (states.get(id) === state) void write(meeting, 2 * tryAgainMs);
-    }, tryAgainMs);
+      if (states.get(id) === state) void write(finished, 2 * tryAgainMs);
+    };
+    if (mayTryAgain) {
+      followed.add(id);
+      setTimeout(tryAgain, tryAgainMs);
+    }
+    set(id, state);
+    // If more words are to come, the last of them have it written.
+    const isDue = meeting !== undefined && hasNewWords && recorder().isWhole(meeting);
+    if (isDue && !mayTryAgain) await write(finished);
+  };
+
+  /** An earlier page may have requested it, and been gone before the answer. */
+  const isThere = async ({ id, owed }: Meeting): Promise<boolean> => {
+    if (owed?.askedAt === undefined || owed.askedAt < owed.since) return false;
+    const { analysis } = await call(session.bridge.meetings.getAnalysis(session.account.id, id));
+    return analysis !== null && Date.parse(analysis.createdAt) >= owed.askedAt;
   };
   return {
     write: (meeting) => write(meeting),
-    of(id, writtenAt = 0) {
-      const state = states.get(id);
-      const askedAt = Number(localStorage.getItem(markOf(id)));
-      if (state || writtenAt > askedAt || isLongAgo(markOf(id))) return state;
-      // This page isn't notified when the summary is ready. Listeners ask again, often more than once.
-      if (!awaited.has(id)) {
-        awaited.add(id);
-        setTimeout(() => {
-          awaited.delete(id);
-          notify(id);
-        }, CHECK_AGAIN_MS);
-      }
-      return 'writing';
-    },
-    listen: (listener) => void listeners.push(listener),
-    async resume() {
-      const owed = Object.keys(localStorage).filter(
-        (mark) => mark.startsWith(marks) && isOwed(mark),
-      );
-      if (owed.length === 0) return;
-      const { meetings } = await call(session.bridge.meetings.list(session.account.id));
-      for (const mark of owed) {
-        // It may have been requested in the meantime.
-        if (!isOwed(mark)) continue;
-        const id = asMeetingId(mark.slice(marks.length));
-        if (followed.has(id)) continue;
-        const row = meetings.find(({ meetingId }) => meetingId === id);
-        const isThere = row && Date.parse(row.createdAt) > Number(localStorage.getItem(mark));
-        const meeting = isThere ? undefined : await transcripts.get(id);
-        if (meeting) await write(meeting);
-        else localStorage.removeItem(mark);
+    async writeOwed(only) {
+      for (const { id, owed, endedAt } of only ? [only] : transcripts.outlines()) {
+        if (!owed || endedAt === undefined || followed.has(id)) continue;
+        const meeting = only ?? (await transcripts.get(id));
+        if (!meeting?.owed || isWordless(meeting) || !recorder().isWhole(meeting)) continue;
+        if (!only && recorder().meeting) return;
+        if (await isThere(meeting)) setOwed(meeting, undefined);
+        // It may have been written in the meantime.
+        else if (meeting.owed) await write(meeting);
         // The others would fail for the same reason.
         if (problemIn(states.get(id))?.isInSettings) return;
       }
     },
+    of: (id) => states.get(id),
+    listen: (listener) => void listeners.push(listener),
   };
 }
 

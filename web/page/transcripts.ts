@@ -38,7 +38,19 @@ export interface Meeting {
   event?: CalendarMeeting;
   /** In the order in which they were spoken. */
   readonly parts: Part[];
+  /** Set while no summary has its latest words. Meetings from before this existed don't have it. */
+  owed?: OwedSummary;
 }
+
+export interface OwedSummary {
+  /** When the latest words arrived. */
+  readonly since: number;
+  /** When the summary was last requested. */
+  readonly askedAt?: number;
+}
+
+/** An earlier run of the program may have requested the summary. */
+export const OWED_UNLESS_THERE: OwedSummary = { since: 0, askedAt: 0 };
 
 /** The calendar event of a meeting. */
 export interface CalendarMeeting {
@@ -128,6 +140,8 @@ export async function openTranscripts(userId: UserId): Promise<Transcripts> {
   const held = new Map<string, Meeting>();
   const earlier = new Map<string, Outline>();
   const latest = (): Meeting[] => newestFirst([...held.values()]);
+  /** Earlier ones that somebody may still hold. A second copy would overwrite what is added to them. */
+  const inUse = new Map<string, WeakRef<Meeting>>();
 
   /** Loaded by the first search. */
   let vocabularies: Promise<Map<string, string>> | undefined;
@@ -175,6 +189,16 @@ export async function openTranscripts(userId: UserId): Promise<Transcripts> {
       found.push(meeting);
       write(meeting, [])
         .then(() => localStorage.removeItem(key))
+        .catch(note);
+    }
+    // So did the page's requests for summaries that had no answer yet.
+    for (const meeting of found) {
+      const mark = `kelvo.summary.${userId}.${meeting.id}`;
+      const askedAt = Number(localStorage.getItem(mark));
+      if (askedAt === 0) continue;
+      meeting.owed ??= { since: askedAt, askedAt };
+      write(meeting, [])
+        .then(() => localStorage.removeItem(mark))
         .catch(note);
     }
     return found;
@@ -225,10 +249,13 @@ export async function openTranscripts(userId: UserId): Promise<Transcripts> {
     outlines: () => newestFirst([...latest().map(outlineOf), ...earlier.values()]),
     async get(id) {
       if (!held.has(id)) await stored;
-      const meeting = held.get(id);
-      if (meeting || !earlier.has(id)) return meeting;
+      const known = (): Meeting | undefined => held.get(id) ?? inUse.get(id)?.deref();
+      if (known() || !earlier.has(id)) return known();
       const meetings = (await database()).transaction(MEETINGS).objectStore(MEETINGS);
-      return (await resultOf(meetings.get(id))) as Meeting | undefined;
+      const read = (await resultOf(meetings.get(id))) as Meeting | undefined;
+      const meeting = known() ?? read;
+      if (meeting) inUse.set(id, new WeakRef(meeting));
+      return meeting;
     },
     vocabularies() {
       vocabularies ??= loadVocabularies().catch((error: unknown) => {
@@ -240,12 +267,13 @@ export async function openTranscripts(userId: UserId): Promise<Transcripts> {
     save(meeting) {
       if (isWordless(meeting)) return;
       held.set(meeting.id, meeting);
-      const outlines = latest().slice(MAX_LATEST).map(outlineOf);
-      for (const outline of outlines) {
-        held.delete(outline.id);
-        earlier.set(outline.id, outline);
+      const older = latest().slice(MAX_LATEST);
+      for (const each of older) {
+        held.delete(each.id);
+        inUse.set(each.id, new WeakRef(each));
+        earlier.set(each.id, outlineOf(each));
       }
-      store(meeting, outlines);
+      store(meeting, older.map(outlineOf));
     },
   };
 }

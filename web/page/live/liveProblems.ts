@@ -77,7 +77,7 @@ export function createLiveProblems(context: PlaceContext): LiveProblems {
     for (const { meeting, parts, problem } of waiting) {
       // The program follows one meeting at a time.
       const isLater = current !== undefined && meeting !== current;
-      const what = `${parts === 1 ? 'One part hasn’t' : `${parts} parts haven’t`} been written down yet.`;
+      const what = unwrittenText(parts);
       const reason = isLater ? 'That waits until this meeting is over.' : (problem?.text ?? '');
       // One attempt covers all of them, so each reason is shown only once.
       const isNew = !shownReasons.has(reason);
@@ -183,11 +183,12 @@ export function createLiveProblems(context: PlaceContext): LiveProblems {
     element,
     checkAgain() {
       if (recorder.meeting && keyProblem) checkKey(recorder.meeting).catch(note);
-      // After a meeting, no further window would notice.
-      const isFixable = waiting.some((each) => each.problem?.isInSettings && !each.isRefused);
-      if (isFixable) recorder.writeRest().catch(note);
     },
   };
+}
+
+export function unwrittenText(parts: number): string {
+  return `${parts === 1 ? 'One part hasn’t' : `${parts} parts haven’t`} been written down yet.`;
 }
 
 /** Includes the time, because all meetings in a series have the same title, even the current one. */

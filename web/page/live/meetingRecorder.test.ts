@@ -1,12 +1,14 @@
 import { expect, test, vi } from 'vitest';
 
+import { holdTimers } from '../../../src/shared/testTimers.ts';
 import { SAMPLE_ACCOUNTS } from '../../../standins/backEnd/accounts.ts';
 import type { DesktopBridge } from '../bridge.ts';
 import type { CaptureOptions } from '../capture/capture.ts';
 import type { MeetingSource } from '../capture/sources.ts';
 import type { UnwrittenWindows } from '../capture/unwrittenWindows.ts';
-import type { Meeting, Transcripts } from '../transcripts.ts';
-import { createMeetingRecorder } from './meetingRecorder.ts';
+import { createSummaries } from '../summaries.ts';
+import type { CalendarMeeting, Meeting, Transcripts } from '../transcripts.ts';
+import { createMeetingRecorder, type MeetingRecorder } from './meetingRecorder.ts';
 
 interface SentWindow {
   windowStartMs: number;
@@ -18,10 +20,15 @@ function setUp({
   captureFails = false,
   kept = [] as Meeting[],
   waiting = new Map<string, number[]>(),
+  /** Answers immediately: returns why the window has no text, if it hasn't. */
+  failureAt = undefined as ((startMs: number) => string | undefined) | undefined,
+  /** How long the program writes a summary. */
+  writes = () => Promise.resolve(),
 } = {}) {
   const log: string[] = [];
   const answers: ((modelFailure?: string) => void)[] = [];
   const pictures: (string | undefined)[] = [];
+  const sent: number[] = [];
   const reply = (value: object) => () => Promise.resolve({ ok: true, ...value });
   const bridge = {
     asrConfig: { get: reply({ windowMs: 1000 }) },
@@ -40,24 +47,39 @@ function setUp({
     liveAsr: {
       window: (_id: string, { windowStartMs, frameJpegBase64 }: SentWindow) => {
         pictures.push(frameJpegBase64);
-        return new Promise((resolve) =>
-          answers.push((modelFailure) => {
+        sent.push(windowStartMs);
+        return new Promise((resolve) => {
+          const answer = (modelFailure?: string): void => {
             const line = { speaker: 'Priya', text: 'Yes.', isZarn: false, tsMs: windowStartMs };
             resolve({ ok: true, utterances: modelFailure ? [] : [line], modelFailure });
-          }),
-        );
+          };
+          if (failureAt) answer(failureAt(windowStartMs));
+          else answers.push(answer);
+        });
+      },
+    },
+    memory: {
+      async enrichMeeting(_user: string, _id: string, _name: string, { title }: CalendarMeeting) {
+        log.push(`summary of ${title}`);
+        await writes();
+        return { ok: true, diag: { stage: 'ok' } };
       },
     },
   } as unknown as DesktopBridge;
+  const session = { bridge, account: SAMPLE_ACCOUNTS[0]! };
   const saved: Meeting[] = [];
+  const all = new Map(kept.map((meeting) => [meeting.id, meeting]));
   const transcripts: Transcripts = {
     stored: Promise.resolve(kept),
     isRead: true,
     latest: () => kept,
-    outlines: () => [],
+    outlines: () => [...all.values()].map((each) => ({ ...each, firstWords: '', others: [] })),
     vocabularies: () => Promise.resolve(new Map()),
-    get: (wanted) => Promise.resolve(kept.find(({ id }) => id === wanted)),
-    save: (meeting) => void saved.push(structuredClone(meeting)),
+    get: (id) => Promise.resolve(all.get(id)),
+    save(meeting) {
+      all.set(meeting.id, meeting);
+      saved.push(structuredClone(meeting));
+    },
   };
   const unwritten = {
     add: () => undefined,
@@ -70,8 +92,8 @@ function setUp({
     keepEvent: () => undefined,
   } as unknown as UnwrittenWindows;
   let hear!: CaptureOptions['onWindow'];
-  const recorder = createMeetingRecorder({
-    session: { bridge, account: SAMPLE_ACCOUNTS[0]! },
+  const recorder: MeetingRecorder = createMeetingRecorder({
+    session,
     transcripts,
     unwritten,
     startCapture(options) {
@@ -90,7 +112,7 @@ function setUp({
         title: atMs === 2000 ? 'Sync' : 'Before',
         seriesMasterId: 's',
       })),
-    summarise: ({ event }) => log.push(`summary of ${event?.title}`),
+    summaries: createSummaries(session, transcripts, () => recorder),
   });
   const source: MeetingSource = {
     screenId: undefined,
@@ -106,6 +128,7 @@ function setUp({
     choice: { open: () => Promise.resolve(source) },
     hear: (startMs: number) => hear({ startMs, samples: new Int16Array(2) }),
     pictures,
+    sent,
     answerAll: (failure?: string) => answers.splice(0).forEach((answer) => answer(failure)),
   };
 }
@@ -156,7 +179,7 @@ test('a meeting that a crash ended is summarised once', async () => {
   await recorder.writeRest();
   await recorder.writeRest();
   expect(log).toEqual(['summary of Crash']);
-  expect(saved).toMatchObject([{ id: 'broken', endedAt: 1000 }]);
+  expect(saved[0]).toMatchObject({ id: 'broken', endedAt: 1000 });
 });
 
 test('a meeting that waited for its last part is summarised once the model refuses that after a restart', async () => {
@@ -174,6 +197,95 @@ test('a meeting that waited for its last part is summarised once the model refus
   }
   await recorder.dropRest(kept[0]!);
   expect(log).toEqual(['summary of Before']);
+});
+
+const OVER: Meeting = {
+  id: 'over',
+  startedAt: 0,
+  endedAt: 9000,
+  parts: [{ startMs: 0, lines: [{ speaker: 'Priya', text: 'Yes.', mine: false, atMs: 0 }] }],
+  event: { title: 'Before', seriesMasterId: null },
+};
+const starts = [1000, 2000, 3000, 4000, 5000, 6000, 7000];
+
+test.each(['RATE_LIMIT', 'NETWORK', 'TIMEOUT', 'OVERLOADED', 'SERVER'])(
+  'after a restart, all parts follow in spite of %s, which comes back, and then one summary',
+  async (failure) => {
+    holdTimers();
+    let left = 0;
+    const { recorder, log, saved, sent } = setUp({
+      kept: [structuredClone(OVER)],
+      waiting: new Map([['over', starts]]),
+      // The limit allows three requests, and the next ones fail.
+      failureAt: () => (left-- > 0 ? undefined : failure),
+    });
+    await recorder.writeRest();
+    expect(log).toEqual([]);
+    for (let time = 0; time < 10; time++) {
+      left = 3;
+      await vi.advanceTimersByTimeAsync(10 * 60_000);
+    }
+    expect(saved.at(-1)?.parts.map(({ startMs }) => startMs)).toEqual([0, ...starts]);
+    expect(log).toEqual(['summary of Before']);
+    expect(sent.length).toBeLessThan(30);
+  },
+);
+
+test.each(['OVERLOADED', 'SERVER', 'TIMEOUT', 'ERROR', 'REFUSED'])(
+  'a part that always fails with %s holds up neither the others nor the summary, and isn’t sent forever',
+  async (failure) => {
+    holdTimers();
+    for (const failing of [[1000], [1000, 2000], [7000]]) {
+      const { recorder, log, saved, sent } = setUp({
+        kept: [structuredClone(OVER)],
+        waiting: new Map([['over', starts]]),
+        failureAt: (startMs) => (failing.includes(startMs) ? failure : undefined),
+      });
+      await recorder.writeRest();
+      await vi.advanceTimersByTimeAsync(60 * 60_000);
+      const written = starts.filter((startMs) => !failing.includes(startMs));
+      expect(saved.at(-1)?.parts.map(({ startMs }) => startMs)).toEqual([0, ...written]);
+      expect(log).toEqual(['summary of Before']);
+      const { length } = sent;
+      await vi.advanceTimersByTimeAsync(24 * 60 * 60_000);
+      expect(sent.length - length).toBeLessThan(30);
+    }
+  },
+);
+
+test('a summary that is owed waits until the next meeting is over', async () => {
+  const { recorder, choice, log } = setUp({
+    kept: [{ ...structuredClone(OVER), owed: { since: 1 } }],
+    failureAt: () => undefined,
+  });
+  await recorder.start(choice);
+  await recorder.writeRest();
+  await recorder.stop();
+  await vi.waitFor(() => expect(log).toContain('summary of Before'));
+  expect(log.indexOf('summary of Before')).toBeGreaterThan(log.indexOf('captured'));
+});
+
+test('text that arrives while a summary is being written gets into one more', async () => {
+  const content = { isRefused: true };
+  let finish = (): void => undefined;
+  const { recorder, log, saved } = setUp({
+    kept: [structuredClone(OVER)],
+    waiting: new Map([['over', starts]]),
+    failureAt: () => (content.isRefused ? 'REFUSED' : undefined),
+    writes: () => new Promise((resolve) => (finish = resolve)),
+  });
+  const writing = recorder.writeRest();
+  await vi.waitFor(() => expect(log).toHaveLength(1));
+  content.isRefused = false;
+  await recorder.writeRest(true);
+  expect(log).toHaveLength(1);
+  finish();
+  await vi.waitFor(() => expect(log).toHaveLength(2));
+  finish();
+  await writing;
+  await recorder.writeRest();
+  expect(log).toHaveLength(2);
+  expect(saved.at(-1)?.parts).toHaveLength(1 + starts.length);
 });
 
 test('a screen that isn’t shared any more isn’t looked at until it is shared again', async () => {

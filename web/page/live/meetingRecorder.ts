@@ -10,12 +10,12 @@ import type { UnwrittenWindows } from '../capture/unwrittenWindows.ts';
 import { withinMoment } from '../capture/withinMoment.ts';
 import { createScribe, type Unwritten, type Verdict } from '../scribe.ts';
 import type { Session } from '../session.ts';
-import { hasSummary } from '../summaries.ts';
+import type { Summaries } from '../summaries.ts';
 import {
   type CalendarMeeting,
-  isWordless,
   type Meeting,
   type Notice,
+  OWED_UNLESS_THERE,
   type Part,
   type Transcripts,
 } from '../transcripts.ts';
@@ -26,8 +26,12 @@ const DEFAULT_WINDOW_MS = 30_000;
 /** People start early, while the previous meeting is still in the calendar. */
 const EARLY_MS = 5 * 60_000;
 
-/** After a meeting, no further window shows that the model can be reached again. */
+/**
+ * After a meeting, no further window shows that the model can be reached again. Until one does, each
+ * attempt waits for twice as long as the one before.
+ */
 const TRY_AGAIN_MS = 2 * 60_000;
+const LONGEST_WAIT_MS = 4 * 60 * 60_000;
 
 /** Where the audio comes from. */
 export interface MeetingChoice {
@@ -75,10 +79,14 @@ export interface MeetingRecorder {
   /** Resolves once the last meeting that was stopped has all the text it can get for now. */
   written(): Promise<void>;
   /**
-   * Retries everything that has no text yet, including that of earlier runs of the program. What the
-   * model refuses is only sent again if the engineer asks for it.
+   * Retries everything that has no text yet, including that of earlier runs of the program, and then the
+   * summaries that are owed. What the model refuses is only sent again if the engineer asks for it.
    */
   writeRest(isAskedFor?: boolean): Promise<void>;
+  /** Returns whether nothing of the meeting is still waiting for its text, except what never gets one. */
+  isWhole(meeting: Pick<Meeting, 'id'>): boolean;
+  /** What is waiting for another attempt, by meeting. */
+  readonly unwritten: readonly Unwritten[];
   /** Gives up on the parts of this meeting that have no text yet. */
   dropRest(of: Meeting): Promise<void>;
   /** Stores what was noticed in a part that has already been transcribed. */
@@ -104,17 +112,21 @@ export function createMeetingRecorder(options: {
   surfacedTitles?: () => readonly string[];
   /** Reads the calendar. The returned function finds the meeting at a given time. */
   readCalendar: () => Promise<(atMs: number) => CalendarMeeting | undefined>;
-  /** Called with each meeting that is over and completely transcribed. */
-  summarise: (meeting: Meeting) => void;
+  summaries: Pick<Summaries, 'writeOwed'>;
 }): MeetingRecorder {
   const { session, transcripts, unwritten, startCapture, surfacedTitles = () => [] } = options;
   const { bridge, account } = session;
   const listeners: RecorderListener[] = [];
   const notify = (event: (listener: RecorderListener) => void): void => listeners.forEach(event);
 
+  /** Nobody waits for it, because it takes minutes. */
+  const summarise = (only?: Meeting): void => void options.summaries.writeOwed(only).catch(note);
+
   let meeting: Meeting | undefined;
   let running: Running | undefined;
+  let waiting: readonly Unwritten[] = [];
   let nextTry: ReturnType<typeof setTimeout> | undefined;
+  let tryAgainMs = TRY_AGAIN_MS;
 
   const scribe = createScribe({
     session,
@@ -122,28 +134,23 @@ export function createMeetingRecorder(options: {
     unwritten,
     onTried(tried, startMs, part, verdict) {
       notify((listener) => listener.onTried?.(tried, startMs, part, verdict));
-      if (part) withNewText.add(tried);
-      if (tried.endedAt !== undefined) summariseWhole(tried).catch(note);
+      if (part && tried !== meeting) tryAgainMs = TRY_AGAIN_MS;
+      summarise(tried);
     },
-    onWaiting(waiting) {
+    onWaiting(unwrittenNow) {
+      waiting = unwrittenNow;
       notify((listener) => listener.onWaiting?.(waiting));
       clearTimeout(nextTry);
-      if (waiting.length === 0) return;
-      nextTry = setTimeout(() => void scribe.writeLate(mayGoOn).catch(note), TRY_AGAIN_MS);
+      if (waiting.every(({ isRefused }) => isRefused)) return;
+      nextTry = setTimeout(() => {
+        tryAgainMs = Math.min(2 * tryAgainMs, LONGEST_WAIT_MS);
+        writeRest().catch(note);
+      }, tryAgainMs);
     },
     onKept: (isKept) => notify((listener) => listener.onKept?.(isKept)),
     surfacedTitles,
     isRecorded: (each) => running?.meeting === each,
   });
-
-  /** Meetings with text that isn't in a summary yet. */
-  const withNewText = new Set<Meeting>();
-  const summariseWhole = async (whole: Meeting): Promise<void> => {
-    if (isWordless(whole) || !scribe.isWhole(whole)) return;
-    // Its other text may be from an earlier run of the program, which waited for the rest.
-    if (!withNewText.delete(whole) && (await hasSummary(session, whole.id))) return;
-    options.summarise(whole);
-  };
 
   /** Windows of other meetings must not hold up those of the current one. */
   const mayGoOn = (each: Meeting): boolean => meeting === undefined || each === meeting;
@@ -158,9 +165,10 @@ export function createMeetingRecorder(options: {
       // Some meetings whose words were waiting are over by now.
       if (each.endedAt !== undefined) continue;
       each.endedAt = each.parts.at(-1)?.startMs ?? each.startedAt;
+      each.owed ??= OWED_UNLESS_THERE;
       transcripts.save(each);
-      await summariseWhole(each);
     }
+    summarise();
   };
 
   /** An end that arrives while the meeting is still starting waits for it. */
@@ -264,7 +272,7 @@ export function createMeetingRecorder(options: {
     corpus.stop();
     over.endedAt = endedAt;
     transcripts.save(over);
-    await summariseWhole(over);
+    summarise(over);
   };
   let written: Promise<void> = Promise.resolve();
 
@@ -295,9 +303,13 @@ export function createMeetingRecorder(options: {
     stop,
     written: () => written,
     writeRest,
+    isWhole: scribe.isWhole,
+    get unwritten() {
+      return waiting;
+    },
     async dropRest(of) {
       await scribe.dropRest(of);
-      if (of.endedAt !== undefined) await summariseWhole(of);
+      summarise(of);
     },
     addNotice(of, { startMs }, notice) {
       const at = of.parts.findIndex((part) => part.startMs === startMs);

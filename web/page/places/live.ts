@@ -105,7 +105,7 @@ export const livePlace: Place = {
     transcripts.stored.then(() => recorder.writeRest()).catch(note);
     if (isUnattended) void refreshForm().then(() => form.element.requestSubmit());
     return ([id], isOpened) => {
-      if (isOpened && !recorder.meeting) context.summaries.resume().catch(note);
+      if (isOpened) recorder.writeRest().catch(note);
       cards.open(id);
       liveProblems.checkAgain();
       if (!shown) void refreshForm();

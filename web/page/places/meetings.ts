@@ -7,11 +7,13 @@ import { createPastCards } from '../cards/pastCards.ts';
 import { byDay } from '../days.ts';
 import { facts } from '../facts.ts';
 import { icon } from '../icons.ts';
+import { unwrittenText } from '../live/liveProblems.ts';
 import { analysisView } from '../meetings/analysisView.ts';
 import { type Entry, loadEntries, withWhom } from '../meetings/entries.ts';
 import { createFind, type Find } from '../meetings/find.ts';
 import type { Place } from '../place.ts';
 import { problemView } from '../problemView.ts';
+import type { Unwritten } from '../scribe.ts';
 import type { SummaryState } from '../summaries.ts';
 import { clockTime, dayAndTime } from '../times.ts';
 import type { Meeting } from '../transcripts.ts';
@@ -31,14 +33,15 @@ export const meetingsPlace: Place = {
   name: 'Meetings',
   icon: 'meetings',
   open({ bar, log, stage, foot }, context) {
-    const { bridge, account, summaries, transcripts } = context;
+    const { bridge, account, recorder, summaries, transcripts } = context;
     const status = el('span', { className: 'quiet' });
     const list = el('div', { className: 'days' });
     const page = el('article', { className: 'read' });
     stage.append(page);
     const cards = createPastCards(context, stage, foot);
-    const summaryOf = ({ id, row }: Entry): SummaryState | undefined =>
-      summaries.of(id, row && Date.parse(row.createdAt));
+    /** Returns what of the meeting has no text yet. */
+    const unwrittenOf = ({ id }: Entry): Unwritten | undefined =>
+      recorder.unwritten.find(({ meeting }) => meeting.id === id);
     let path: readonly string[] = [];
     /** When a transcript closes, the focus returns to where it was opened: here, or on the page. */
     let isOpenedInList = false;
@@ -75,7 +78,7 @@ export const meetingsPlace: Place = {
         byDay(
           some,
           ({ startedAt }) => startedAt,
-          (entry) => line(entry, entry === chosen, summaryOf(entry), find),
+          (entry) => line(entry, entry === chosen, summaries.of(entry.id), find),
           'entries',
         );
       return [
@@ -92,8 +95,17 @@ export const meetingsPlace: Place = {
     let readId: MeetingId | undefined;
     const showPage = (entry: Entry | undefined): void => {
       readId = entry?.id;
-      const state = entry && summaryOf(entry);
-      const key = JSON.stringify([entry?.id, entry?.row?.createdAt, state]);
+      const state = entry && summaries.of(entry.id);
+      const { parts, problem } = (entry && unwrittenOf(entry)) ?? {};
+      const isWhole = entry && recorder.isWhole(entry);
+      const key = JSON.stringify([
+        entry?.id,
+        entry?.row?.createdAt,
+        state,
+        isWhole,
+        parts,
+        problem,
+      ]);
       if (key === shown) return;
       shown = key;
       const isOpened = entry?.heard !== undefined && path[1] === TRANSCRIPT;
@@ -166,7 +178,17 @@ export const meetingsPlace: Place = {
     const contentOf = async (entry: Entry): Promise<Child[]> => {
       const part = path[1] === TRANSCRIPT ? TRANSCRIPT : CARD;
       const links = await cards.links(entry.id, `#meetings/${entry.id}/${part}`).catch(() => []);
-      const state = summaryOf(entry);
+      const state = summaries.of(entry.id);
+      const unwritten = unwrittenOf(entry);
+      const missing = unwritten && [
+        problemView(
+          {
+            text: `${unwrittenText(unwritten.parts)} ${unwritten.problem?.text ?? ''}`.trim(),
+            isInSettings: unwritten.problem?.isInSettings === true,
+          },
+          () => recorder.writeRest(true),
+        ),
+      ];
       const write = () => summaries.write(entry.heard ?? entry);
       if (entry.row) {
         const [{ analysis }, learnt] = await Promise.all([
@@ -175,11 +197,18 @@ export const meetingsPlace: Place = {
         ]);
         const isUnlearnt = typeof state === 'object' && 'unlearnt' in state;
         const remembered = isUnlearnt ? [problemView(state.unlearnt, write)] : learnt;
-        if (analysis) return analysisView(analysis.analysis, links, remembered);
+        if (analysis) {
+          return [...(missing ?? []), ...analysisView(analysis.analysis, links, remembered)];
+        }
       }
       const linked = facts([{ title: 'Cards', points: links }]);
-      if (entry.id === context.recorder.meeting?.id) {
+      if (entry.id === recorder.meeting?.id) {
         return [quiet('This meeting is still going on. Its summary will appear here.'), linked];
+      }
+      // It would only be the summary of half the meeting.
+      if (!recorder.isWhole(entry)) {
+        const writing = el('p', { className: 'quiet busy' }, 'Writing down what was said');
+        return [...(missing ?? [writing]), linked];
       }
       if (state === 'writing') {
         return [el('p', { className: 'quiet busy' }, 'Writing the summary'), linked];
@@ -210,13 +239,14 @@ export const meetingsPlace: Place = {
       showStatus().catch(note);
     };
     summaries.listen(showNewest);
-    context.recorder.listen({
+    recorder.listen({
       // With its first words, the current meeting appears in the list.
       onTried({ parts }, _startMs, part) {
         const saidIn = parts.filter(({ lines }) => lines.length > 0);
         if (part && saidIn.length === 1 && saidIn[0]?.startMs === part.startMs) showNewest();
       },
       onNamed: showNewest,
+      onWaiting: showNewest,
     });
 
     if (!transcripts.isRead) {
@@ -251,8 +281,7 @@ export const meetingsPlace: Place = {
     });
 
     return (next, isOpened) => {
-      // A model on this computer may be busy with the current meeting.
-      if (isOpened && !context.recorder.meeting) summaries.resume().catch(note);
+      if (isOpened) recorder.writeRest().catch(note);
       const [id = '', part, cardId] = next;
       const isTranscript = part === TRANSCRIPT;
       if (isTranscript && path[1] !== TRANSCRIPT) {

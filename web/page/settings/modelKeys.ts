@@ -2,8 +2,8 @@ import { el, fill, quiet } from '../../../src/ui/elements.ts';
 import { note } from '../../../src/ui/messages.ts';
 import { runTask } from '../../../src/ui/tasks.ts';
 import { call } from '../bridge.ts';
+import type { PlaceContext } from '../place.ts';
 import { forgetKey, knownKeyProblem } from '../problems.ts';
-import type { Session } from '../session.ts';
 import { group, type Group, state } from '../ui.ts';
 import { connectionRow } from './connection.ts';
 
@@ -16,8 +16,9 @@ const PROVIDERS = [
 type Provider = (typeof PROVIDERS)[number];
 
 /** The engineer's own keys with their vendors' answers, and the choice of vendor. */
-export function modelKeys(session: Session): Group {
-  const { bridge } = session;
+export function modelKeys(session: PlaceContext): Group {
+  const { bridge, recorder } = session;
+  const goOn = (): void => void recorder.writeRest().catch(note);
   const keyState = ({ id }: Provider): HTMLElement => {
     const shown = el(
       'span',
@@ -35,7 +36,7 @@ export function modelKeys(session: Session): Group {
     const input = el('input', { type: 'radio', name: 'provider', checked: isChosen });
     input.addEventListener(
       'change',
-      () => void runTask(input, () => call(bridge.provider.set(id))),
+      () => void runTask(input, () => call(bridge.provider.set(id)).then(goOn)),
     );
     const changed = (): void => {
       forgetKey(id);
@@ -53,6 +54,7 @@ export function modelKeys(session: Session): Group {
       async save([key = '']) {
         await call(bridge.keys.set(service, key));
         changed();
+        goOn();
       },
       async remove() {
         await call(bridge.keys.delete(service));

@@ -1,7 +1,8 @@
 import type { InferenceMode } from '../../../src/data/secureStore/inferenceModes.ts';
 import { quiet } from '../../../src/ui/elements.ts';
+import { note } from '../../../src/ui/messages.ts';
 import { call } from '../bridge.ts';
-import type { Session } from '../session.ts';
+import type { PlaceContext } from '../place.ts';
 import { choices, group, type Group } from '../ui.ts';
 import { modelKeys } from './modelKeys.ts';
 import type { SettingsPage } from './settingsPage.ts';
@@ -12,7 +13,7 @@ export const modelsPage: SettingsPage = {
   groups: (context) => [modelKeys(context), inferenceMode(context)],
 };
 
-function inferenceMode({ bridge }: Session): Group {
+function inferenceMode({ bridge, recorder }: PlaceContext): Group {
   const where = group('Where models run', '', async () => {
     const { mode, localEnabled } = await call(bridge.inferenceMode.get());
     // If there is no other choice, there is nothing to say.
@@ -32,7 +33,10 @@ function inferenceMode({ bridge }: Session): Group {
           { value: 'local', label: 'This computer', hint: 'speech and thinking here' },
         ],
         mode ?? 'cloud',
-        (value) => call(bridge.inferenceMode.set(value)),
+        async (value) => {
+          await call(bridge.inferenceMode.set(value));
+          recorder.writeRest().catch(note);
+        },
       ),
       quiet(
         healthy ? 'The local model server is running.' : 'The local model server isn’t responding.',

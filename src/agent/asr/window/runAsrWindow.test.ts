@@ -113,16 +113,13 @@ test('a window with a frame is reported as numbers and passed on line by line', 
   ]);
 });
 
-test.each([
-  ['SERVER', 'ERROR'],
-  ['BLOCKED', 'BLOCKED'],
-] as const)(
-  'a window that fails with %s is reported as %s',
-  async (errorClass, expectedFailure) => {
+test.each(['SERVER', 'BLOCKED'] as const)(
+  'a window that fails with %s says so to the page',
+  async (errorClass) => {
     const { outcome } = await run(WINDOW, () => {
       throw withClass(new Error('refused'), errorClass);
     });
-    expect(outcome.modelFailure).toBe(expectedFailure);
+    expect(outcome.modelFailure).toBe(errorClass);
   },
 );
 

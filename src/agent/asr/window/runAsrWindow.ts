@@ -79,9 +79,7 @@ export async function runAsrWindow(
     if (result) outages?.worked();
     else outages?.failed(modelFailure);
   } catch (failure) {
-    const found = failureClassOf(failure);
-    // A server may fail because of one window's audio, and the others must not wait for that one.
-    modelFailure = found === 'SERVER' ? 'ERROR' : found;
+    modelFailure = failureClassOf(failure);
     outages?.failed(failure instanceof MissingTool ? failure.message : modelFailure);
   }
   emit(telemetry, () =>
