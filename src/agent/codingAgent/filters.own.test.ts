@@ -143,6 +143,8 @@ test.skipIf(!HAS_SANDBOX).each(REPOSITORIES)(
 
       await writeFile(join(worktreePath, 'a.x'), 'secret 3\n');
       const message = await call('commit', { message: 'third' });
+      // A shell starts its own messages with the script that it runs.
+      expect(message).not.toContain('hash-object');
       const stored = await engineers(worktreePath, 'cat-file', '-p', 'HEAD:a.x');
       expect(message.startsWith('Committed') ? stored : message).toMatch(committed);
     } finally {

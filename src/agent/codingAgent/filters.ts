@@ -91,7 +91,7 @@ export const filtersForAdding = (filters: readonly Filter[], sandbox = 'false'):
     ...settingsOf(filter, (kind, command) =>
       filter.isOfRepository
         ? guarded(kind, command, filter)
-        : `${guarded(kind, awayFromWorktree(command), filter)} eval`,
+        : `${guarded(kind, awayFromWorktree(command), filter)} 'sh -c'`,
     ),
     required(filter, true),
   ]),
@@ -102,7 +102,7 @@ const SHOW_HASH = 'git hash-object --no-filters';
 /** Returns the settings for the git that commands use in the sandbox. */
 export const filtersForCommands = (filters: readonly Filter[]): GitSetting[] => [
   { key: 'lfs.skipDownloadErrors', value: 'true' },
-  { key: 'alias.kelvo-filter', value: filterScript('eval') },
+  { key: 'alias.kelvo-filter', value: filterScript('sh -c') },
   ...filters.flatMap((filter) => {
     // The engineer's own must not appear as the repository's.
     const isGuarded = filter.isOfRepository && !filter.commands.has('process');
