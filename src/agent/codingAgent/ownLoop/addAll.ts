@@ -33,8 +33,8 @@ export async function addAll(
   const guarded = await Promise.all(paths.map((path) => submoduleGitDir(root, join(root, path))));
   const submodules = paths.filter((_path, at) => guarded[at]);
   if (submodules.length > 0) {
-    // This only reads which commit is checked out in each.
-    const update = ['update-index', '-z', '--stdin'];
+    // This only reads which commit is checked out in each. A command may have moved them.
+    const update = ['update-index', '--add', '-z', '--stdin'];
     await runSafeGit(root, update, { ...options, env, input: `${submodules.join('\0')}\0` });
   }
   return { nested: paths, filters };

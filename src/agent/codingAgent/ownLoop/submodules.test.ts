@@ -13,6 +13,7 @@ import { gitOutput } from '../../../shared/git.ts';
 import { runProgram } from '../../../shared/runProgram.ts';
 import type { CodingSessionRecord } from '../codingSession.ts';
 import { removeWorkFolder } from '../sessions/workFolder.ts';
+import { addAll } from './addAll.ts';
 import { addSubmodules } from './addSubmodules.ts';
 import { makeCommandFolders } from './commandFolders.ts';
 import { closeRunRepository, createRunRepository } from './runRepository.ts';
@@ -249,6 +250,16 @@ test.skipIf(!HAS_SANDBOX)(
     expect(await git(...kept)).toBe('changed\n');
   },
 );
+
+test.skipIf(!HAS_SANDBOX)('a submodule that a command has moved can be committed', async () => {
+  await addTo(checkout, '../lib', 'lib');
+  await commit(checkout, 'with a submodule');
+  await startSession();
+  await run('mv lib moved');
+  await addAll(worktree);
+  const staged = ['diff', '--cached', '--name-status', '--no-renames'];
+  expect(await git('-C', worktree, ...staged)).toBe('D\tlib\nA\tmoved\n');
+});
 
 test.skipIf(!HAS_SANDBOX)('a change to a submodule’s own AGENTS.md stays', async () => {
   await writeFile(join(home, 'lib/AGENTS.md'), 'first');
