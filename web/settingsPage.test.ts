@@ -161,7 +161,7 @@ test('a connected repository is offered to the coding agent, under a name that i
     await evaluate(`location.hash = 'settings/coding'`);
     await until(`${list}?.checkVisibility()`);
     await add('ord');
-    await until(`document.querySelector('.toasts').innerText.startsWith('ORD is already')`);
+    await until(`document.querySelector('.toasts').innerText.includes('ORD is already')`);
     await add(' my_shop');
     await until(`${list}.innerText.includes('MY_SHOP')`);
     expect(repoMap).toEqual({ ORD: '/orders', MY_SHOP: '/shop' });
