@@ -13,11 +13,11 @@ import type {
 } from '../codingRun.ts';
 import type { CodingOrigin, CodingSessionRecord, ConversationRef } from '../codingSession.ts';
 import type { CodingStepEvent } from '../codingStep.ts';
-import { headSha, worktreeDiff } from '../env.ts';
 import { renderForPhone } from '../ownLoop/stepText.ts';
 import type { CodingRunFacts } from '../runTelemetry.ts';
 import { nodeExec } from '../safeGit.ts';
 import type { SessionLog } from '../sessionLog.ts';
+import { headSha, worktreeDiff } from '../worktreeState.ts';
 import type { PhoneRows } from './phoneRows.ts';
 import { type QuestionQueue, createQuestionQueue } from './questionQueue.ts';
 

@@ -7,9 +7,9 @@ import type {
   CodingSessionRecord,
   ConversationRef,
 } from '../codingSession.ts';
-import { headSha } from '../env.ts';
 import { nodeExec } from '../safeGit.ts';
 import { isSessionRef } from '../sessionLog.ts';
+import { headSha } from '../worktreeState.ts';
 import { titleOf } from './names.ts';
 import { type CodingRequest, type PrepareParts, prepareSession } from './prepare.ts';
 import type { PendingQuestion } from './questionQueue.ts';

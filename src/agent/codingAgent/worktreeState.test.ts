@@ -3,8 +3,8 @@ import { expect, test } from 'vitest';
 import { newTestRepository } from '../../shared/testRepository.ts';
 import { templateBrief } from './brief.ts';
 import { devTicketSource } from './devTickets.ts';
-import { currentBranch, headSha, reviewSummary, worktreeDiff } from './env.ts';
 import { nodeExec } from './safeGit.ts';
+import { currentBranch, headSha, reviewSummary, worktreeDiff } from './worktreeState.ts';
 
 test('a worktree reports its commit, its branch and what has been done since', async () => {
   const { folder, git, commit, write } = await newTestRepository();
