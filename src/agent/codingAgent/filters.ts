@@ -7,6 +7,7 @@
 import type { Env } from '../../shared/env.ts';
 import { runProgram } from '../../shared/runProgram.ts';
 import { shellWord } from '../../shared/shellWord.ts';
+import type { GitSetting } from './gitSetting.ts';
 
 interface Filter {
   readonly name: string;
@@ -14,11 +15,6 @@ interface Filter {
   isOfRepository: boolean;
   /** `clean` prepares a file for the repository, `smudge` for the worktree, and `process` does both. */
   readonly commands: Map<string, string>;
-}
-
-export interface GitSetting {
-  readonly key: string;
-  readonly value: string;
 }
 
 const LIST = ['config', '--show-scope', '-z', '--get-regexp'];

@@ -8,13 +8,8 @@ import { delimiter, dirname, join, resolve } from 'node:path';
 import { absoluteSearchPath, childEnvironment } from '../../shared/childEnvironment.ts';
 import type { Env } from '../../shared/env.ts';
 import { type ProgramOptions, type ProgramResult, runProgram } from '../../shared/runProgram.ts';
-import {
-  filtersForAdding,
-  filtersForCommands,
-  filtersForReading,
-  type GitSetting,
-  readFilters,
-} from './filters.ts';
+import { filtersForAdding, filtersForCommands, filtersForReading, readFilters } from './filters.ts';
+import { type GitSetting, settingVariables } from './gitSetting.ts';
 import { terminalPath } from './terminalPath.ts';
 
 /** The command line overrides every configuration file. */
@@ -242,15 +237,6 @@ export async function filtersInSandbox(cwd: string): Promise<GitSetting[]> {
   const env = safeGitEnv(process.env, { PATH: await searchPath() });
   return filtersForCommands(await readFilters(cwd, [], env));
 }
-
-const settingVariables = (settings: readonly GitSetting[]): Record<string, string> =>
-  Object.fromEntries([
-    ['GIT_CONFIG_COUNT', String(settings.length)],
-    ...settings.flatMap(({ key, value }, index) => [
-      [`GIT_CONFIG_KEY_${index}`, key],
-      [`GIT_CONFIG_VALUE_${index}`, value],
-    ]),
-  ]) as Record<string, string>;
 
 /** Some filters are only found in the terminal's search path, and so is the git that the engineer uses. */
 async function searchPath(): Promise<string> {

@@ -4,12 +4,13 @@ import { dirname, join, relative, resolve } from 'node:path';
 
 import { isWithin } from '../../../data/localRepoServer/services/repoPathGuard.ts';
 import { errorText } from '../../../shared/errors.ts';
+import { settingText } from '../gitSetting.ts';
 import { WITHOUT_LARGE_FILES, writeLargeFiles } from '../largeFiles.ts';
 import { filtersInSandbox, runSafeGit } from '../safeGit.ts';
 import { createBorrower } from './borrower.ts';
 import { gitOf, keepLargeFiles, readEngineersRefs } from './fetchCommits.ts';
 import { gitPath } from './gitFolders.ts';
-import { readSettings, settingText } from './nestedRepositories.ts';
+import { readSettings } from './nestedRepositories.ts';
 import {
   checkoutFile,
   isInPlace,

@@ -2,6 +2,7 @@
 import { cp, mkdir, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 
+import { quotedSetting } from '../gitSetting.ts';
 import { runSafeGit } from '../safeGit.ts';
 import type { Refs } from './fetchCommits.ts';
 
@@ -25,7 +26,7 @@ export async function createBorrower(
     '[core]',
     'repositoryformatversion = 1',
     'bare = false',
-    `hooksPath = ${quoted(join(common, 'hooks'))}`,
+    `hooksPath = ${quotedSetting(join(common, 'hooks'))}`,
     '[extensions]',
     ...extensions.split('\n').map((line) => line.replace(/^extensions\.(\S+) /, '$1 = ')),
     ...settings,
@@ -42,8 +43,6 @@ export const borrowFrom = (common: string, folder: string): Promise<void> =>
 
 /** How objects are named and found. The other extensions say how branches and settings are stored. */
 const EXTENSIONS = '^extensions\\.(objectformat|partialclone)$';
-
-export const quoted = (path: string): string => `"${path.replace(/["\\]/g, String.raw`\$&`)}"`;
 
 export const listOf = (refs: Refs): string =>
   Array.from(refs, ([ref, commit]) => `${commit} ${ref}\n`).join('');

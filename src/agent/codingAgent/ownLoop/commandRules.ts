@@ -1,4 +1,5 @@
 /** What is checked in a command's text before it runs. The sandbox takes care of the rest. */
+import { settingVariables } from '../gitSetting.ts';
 
 /** A word of the shell, including quotes. */
 const WORD = String.raw`(?:"[^"]*"|'[^']*'|\\.|[^\s"'\\])+`;
@@ -39,15 +40,9 @@ const GIT_SETTINGS = {
 };
 
 /** The same as variables, which override every file. */
-export const GIT_ENV: Readonly<Record<string, string>> = {
-  GIT_CONFIG_COUNT: String(Object.keys(GIT_SETTINGS).length),
-  ...Object.fromEntries(
-    Object.entries(GIT_SETTINGS).flatMap(([key, value], index) => [
-      [`GIT_CONFIG_KEY_${index}`, key],
-      [`GIT_CONFIG_VALUE_${index}`, value],
-    ]),
-  ),
-};
+export const GIT_ENV = settingVariables(
+  Object.entries(GIT_SETTINGS).map(([key, value]) => ({ key, value })),
+);
 
 const NEEDS_APPROVAL: readonly (readonly [pattern: RegExp, reason: string])[] = [
   [

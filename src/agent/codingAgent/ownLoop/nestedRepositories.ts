@@ -8,6 +8,7 @@ import { basename, dirname, join, resolve } from 'node:path';
 
 import { isWithin } from '../../../data/localRepoServer/services/repoPathGuard.ts';
 import { runProgram } from '../../../shared/runProgram.ts';
+import { type GitSetting, settingText } from '../gitSetting.ts';
 import { safeGitEnv } from '../safeGit.ts';
 
 /** Settings that name no program and no file that git writes or obeys. */
@@ -27,7 +28,7 @@ export async function cleanGitSettings(
 ): Promise<void> {
   const found = await lstat(path).catch(() => undefined);
   if (!found || found.isDirectory()) return;
-  let kept: readonly Setting[] = [];
+  let kept: readonly GitSetting[] = [];
   if (found.isFile()) {
     // A command may have removed permissions, which the engineer would restore.
     await chmod(path, 0o644);
@@ -47,13 +48,13 @@ export async function cleanGitSettings(
 }
 
 /** An address with two colons starts the program named before them. */
-const isHarmless = ({ key, value }: Setting) => HARMLESS.test(key) && !value?.includes('::');
+const isHarmless = ({ key, value }: GitSetting) => HARMLESS.test(key) && !value?.includes('::');
 
 /** Stands for all settings of a file that takes too long to read. */
-const UNREADABLE: Setting = { key: '', value: undefined };
+const UNREADABLE: GitSetting = { key: '', value: undefined };
 
 /** Returns undefined if git can't read the file. */
-export async function readSettings(path: string): Promise<readonly Setting[] | undefined> {
+export async function readSettings(path: string): Promise<readonly GitSetting[] | undefined> {
   const list = ['config', '--file', path, '--no-includes', '--list', '-z'];
   // Runs elsewhere, because git would first look at the repository around it.
   const options = { cwd: '/', env: safeGitEnv(), timeoutMs: READ_MS };
@@ -62,21 +63,9 @@ export async function readSettings(path: string): Promise<readonly Setting[] | u
   return code === 0 ? stdout.split('\0').slice(0, -1).map(readSetting) : undefined;
 }
 
-interface Setting {
-  readonly key: string;
-  /** Undefined if the file has only the name, which means "true". */
-  readonly value: string | undefined;
-}
-
-function readSetting(entry: string): Setting {
+function readSetting(entry: string): GitSetting {
   const [, key = '', value] = /^([^\n]*)(?:\n([^]*))?$/.exec(entry) ?? [];
   return { key, value };
-}
-
-export function settingText({ key, value }: Setting): string {
-  const [, section = '', subsection, name = ''] = /^([^.]+)(?:\.([^]*))?\.([^.]+)$/.exec(key) ?? [];
-  const head = subsection === undefined ? section : `${section} ${JSON.stringify(subsection)}`;
-  return `[${head}]\n\t${name}${value === undefined ? '' : ` = ${JSON.stringify(value)}`}\n`;
 }
 
 /** No system opens a longer path. */

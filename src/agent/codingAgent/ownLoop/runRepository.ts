@@ -25,8 +25,9 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import { errorText } from '../../../shared/errors.ts';
 import { runProgram } from '../../../shared/runProgram.ts';
 import { replaceFile } from '../../../shared/settingsFile.ts';
+import { quotedSetting, settingText } from '../gitSetting.ts';
 import { filtersInSandbox } from '../safeGit.ts';
-import { borrowFrom, copyState, createBorrower, listOf, quoted } from './borrower.ts';
+import { borrowFrom, copyState, createBorrower, listOf } from './borrower.ts';
 import { PUSH_BREAKERS } from './commandRules.ts';
 import {
   fetchCommits,
@@ -45,7 +46,6 @@ import {
   RUN_REPOSITORY,
   worktreeGitDir,
 } from './gitFolders.ts';
-import { settingText } from './nestedRepositories.ts';
 import { hasNotes, notePlantableFiles, removePlantedFiles } from './plantedFiles.ts';
 import { settleSubmodules } from './settleSubmodules.ts';
 import { findSubmodules, repairSubmodules, type Submodule } from './submodules.ts';
@@ -126,11 +126,11 @@ async function moveToRun(root: string, gitDir: string, common: string): Promise<
   );
   const settings = [
     '[include]',
-    `path = ${quoted(join(common, 'config'))}`,
-    `path = ${quoted(join(gitDir, 'config.worktree'))}`,
+    `path = ${quotedSetting(join(common, 'config'))}`,
+    `path = ${quotedSetting(join(gitDir, 'config.worktree'))}`,
     ...filters.map(settingText),
     '[push]',
-    ...Object.entries(PUSH_BREAKERS).map(([key, value]) => `${key} = ${quoted(value)}`),
+    ...Object.entries(PUSH_BREAKERS).map(([key, value]) => `${key} = ${quotedSetting(value)}`),
     // Git would look for the submodules' repositories here, and they stay where the engineer has them.
     '[submodule]',
     'recurse = false',
