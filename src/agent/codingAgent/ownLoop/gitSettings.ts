@@ -3,9 +3,10 @@ import { realpathSync, statSync } from 'node:fs';
 import { join, resolve, sep } from 'node:path';
 
 import { authorOptions, KELVO } from '../authorship.ts';
+import { settingText } from '../gitSetting.ts';
 import { gitOf } from './fetchCommits.ts';
 
-export interface GitSettings {
+interface GitSettings {
   /** What belongs in the commands' `~/.gitconfig`. */
   readonly config: string;
   /** Files that the settings name. Their content counts as a part of the settings. */
@@ -62,19 +63,12 @@ export async function readGitSettings(
     if (scope === 'command' || isIn(root, origin)) continue;
     if (value && NAMES_FILE.test(key)) addFile(value);
     if (scope !== 'global') addFile(origin);
-    else if (USED.test(key) && !SECRET.test(`${key}\n${value}`)) config.push(inFile(key, value));
+    else if (USED.test(key) && !SECRET.test(`${key}\n${value}`)) {
+      config.push(settingText({ key, value }));
+    }
   }
   if (author.length > 0) {
-    config.push(...Object.entries(KELVO).map(([key, value]) => inFile(key, value)));
+    config.push(...Object.entries(KELVO).map(([key, value]) => settingText({ key, value })));
   }
   return { config: config.join(''), files: [...files] };
 }
-
-function inFile(key: string, value: string | undefined): string {
-  const [, section = '', subsection, name = ''] = /^([^.]*)(?:\.(.*))?\.([^.]*)$/.exec(key) ?? [];
-  const head = subsection === undefined ? section : `${section} ${quoted(subsection)}`;
-  return `[${head}]\n${name}${value === undefined ? '' : ` = ${quoted(value)}`}\n`;
-}
-
-const quoted = (text: string) =>
-  `"${text.replace(/["\\]/g, String.raw`\$&`).replaceAll('\n', String.raw`\n`)}"`;
