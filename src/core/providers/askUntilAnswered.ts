@@ -27,7 +27,7 @@ const MAX_NETWORK_RETRIES = 2;
 /** How long a vendor's client waits for an answer, minus a margin. */
 const RETRY_WITHIN_MS = 540_000;
 
-export interface AskingOptions {
+interface AskingOptions {
   /** Defaults to seconds. */
   readonly patience?: Patience | undefined;
   /** Ends the wait. */

@@ -5,7 +5,7 @@ const CODEC = 'vp09.00.50.08';
 const BITS_PER_PICTURE = 400_000;
 
 /** Turns single pictures of the screen into a WebM video. */
-export interface ScreenVideo {
+interface ScreenVideo {
   /**
    * Sends the next piece. If it is refused, the video continues without it. `atMs` is relative to the
    * start of the video. A picture that arrives while the last one is still being sent is left out.

@@ -20,8 +20,8 @@ export interface ControlName {
   readonly words: string;
   /**
    * A button says what it does (`command`) or what it opens (`menu`), and a tab or a row what it is
-   * (`thing`). A link or a choice may do either (`title`). Without words, there is only what the page's code calls a button (`icon`) or
-   * anything else (`code`).
+   * (`thing`). A link or a choice may do either (`title`). Without words, there is only what the page's
+   * code calls a button (`icon`) or anything else (`code`).
    */
   readonly says: 'command' | 'menu' | 'thing' | 'title' | 'icon' | 'code';
 }

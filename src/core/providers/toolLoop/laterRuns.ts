@@ -30,7 +30,7 @@ export function noteRateLimit(provider: ProviderId): void {
 }
 
 /** The turns of one run for later. */
-export interface LaterRun {
+interface LaterRun {
   /** Waits until the run may send its next request. */
   turn(): Promise<void>;
   /** Lets the next run begin. */
