@@ -63,6 +63,17 @@ export async function readEngineersRefs(root: string, gitDir: string): Promise<R
   return refs;
 }
 
+/**
+ * Returns all stashes but the newest, with a name for each. Git has none for them, so they would be deleted
+ * with their repository.
+ */
+export async function olderStashes(root: string, gitDir: string): Promise<Refs> {
+  const list = ['rev-list', '-g', '--ignore-missing', 'refs/stash', '--'];
+  const stashes = await gitOf(root, gitDir)(...list).catch(() => '');
+  const [, ...older] = stashes.split('\n').filter(Boolean);
+  return new Map(older.map((commit) => [`refs/stash-${commit.slice(0, 10)}`, commit]));
+}
+
 interface RunRefs {
   /** All of the run's. */
   readonly all: Refs;
@@ -121,6 +132,9 @@ export const runBranchName = (session: string) => (ref: string) =>
 const FETCH = [
   '-c',
   'protocol.file.allow=always',
+  // Older ones can't fetch a commit that has no name.
+  '-c',
+  'protocol.version=2',
   'fetch',
   '-q',
   '--no-recurse-submodules',
@@ -204,6 +218,15 @@ export async function fetchCommits(
     );
   }
   return { head: head.trim(), name: names.get(branch), seen };
+}
+
+export async function fetchOlderStashes(root: string, folder: string): Promise<void> {
+  const nameOf = runBranchName(`refs/heads/kelvo/${basename(root)}`);
+  const specs = Array.from(
+    await olderStashes(root, folder),
+    ([stash, commit]) => `+${commit}:${nameOf(stash)}`,
+  );
+  if (specs.length > 0) await fetchFromRun(root, folder, specs);
 }
 
 /**

@@ -74,6 +74,19 @@ test('the engineer’s repository gets a run’s commits and no other change', a
   await engineers.git('worktree', 'remove', '--force', worktree);
 });
 
+test('all stashes of a run are kept, and not only the newest', async () => {
+  await createRunRepository(worktree);
+  for (const content of ['1', '2', '3']) {
+    await writeFile(join(worktree, 'a'), content);
+    await git('stash', '-q');
+  }
+  await closeRunRepository(worktree);
+  const list = ['for-each-ref', '--format=%(refname)', 'refs/heads/kelvo/fix.stash*'];
+  const stashes = (await git(...list)).trim().split('\n');
+  const contents = await Promise.all(stashes.map((stash) => git('show', `${stash}:a`)));
+  expect(contents.toSorted()).toEqual(['1', '2', '3']);
+});
+
 test('the engineer’s commits on the session’s branches are kept, whatever a run does to those branches', async () => {
   await createRunRepository(worktree);
   await git('checkout', '-q', '-b', 'other');

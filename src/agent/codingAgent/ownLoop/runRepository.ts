@@ -32,6 +32,7 @@ import { PUSH_BREAKERS } from './commandRules.ts';
 import {
   fetchCommits,
   fetchLateRefs,
+  fetchOlderStashes,
   gitOf,
   parseRefs,
   readEngineersRefs,
@@ -273,6 +274,7 @@ async function giveBack(root: string, folder: string): Promise<string | undefine
     // A program that was killed may have left locks here too.
     await unlock(gitDir);
     const { head, name, seen } = await fetchCommits(root, folder);
+    if (seen.has('refs/stash')) await fetchOlderStashes(root, folder);
     if (head) {
       const engineersGit = gitOf(root, gitDir);
       if (name === undefined) await engineersGit('update-ref', '--no-deref', 'HEAD', head);

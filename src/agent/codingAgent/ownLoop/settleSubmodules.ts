@@ -5,7 +5,14 @@ import { basename, dirname, join, relative } from 'node:path';
 
 import { errorText } from '../../../shared/errors.ts';
 import { runProgram } from '../../../shared/runProgram.ts';
-import { fetchSafely, gitOf, keepLargeFiles, readRefs, runBranchName } from './fetchCommits.ts';
+import {
+  fetchSafely,
+  gitOf,
+  keepLargeFiles,
+  olderStashes,
+  readRefs,
+  runBranchName,
+} from './fetchCommits.ts';
 import { readGitDir } from './gitFolders.ts';
 import { removeGitLinks } from './gitLinks.ts';
 import {
@@ -86,6 +93,9 @@ async function passOn(worktree: string, { gitDir, original }: Submodule): Promis
   for (const [from, commit] of refs) {
     const isOwn = /^refs\/(heads\/|stash$)/.test(from) && !tips.has(commit);
     if (isOwn) tips.set(commit, { from, name: runBranchName(session)(from) });
+  }
+  for (const [stash, commit] of await olderStashes(worktree, gitDir)) {
+    tips.set(commit, { from: commit, name: runBranchName(session)(stash) });
   }
   for (const commit of await missingCommits(worktree, original, [...tips.keys()])) {
     const tip = tips.get(commit);

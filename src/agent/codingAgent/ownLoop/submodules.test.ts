@@ -251,6 +251,18 @@ test.skipIf(!HAS_SANDBOX)(
   },
 );
 
+test.skipIf(!HAS_SANDBOX)('a submodule’s stashes outlive the session', async () => {
+  await addTo(checkout, '../lib', 'lib');
+  await commit(checkout, 'with a submodule');
+  await startSession();
+  await run('cd lib; for each in 1 2; do echo $each > file; git stash -q; done');
+  await closeRunRepository(worktree);
+  await deleteSession();
+  const list = ['for-each-ref', '--format=%(refname)', 'refs/heads/kelvo/fix.stash*'];
+  const stashes = await git('-C', join(checkout, 'lib'), ...list);
+  expect(stashes.match(/.+/g)).toHaveLength(2);
+});
+
 test.skipIf(!HAS_SANDBOX)('a submodule that a command has moved can be committed', async () => {
   await addTo(checkout, '../lib', 'lib');
   await commit(checkout, 'with a submodule');
