@@ -1,7 +1,6 @@
 import type { EnrichmentDiag } from '../../src/agent/enrichment/runEnrichment.ts';
 import type { MeetingId } from '../../src/shared/ids.ts';
 import { call, Refused } from './bridge.ts';
-import type { MeetingRecorder } from './live/meetingRecorder.ts';
 import { FREE_TO_RETRY, PASSING, type Problem, problemOf, problemOfRefusal } from './problems.ts';
 import type { Session } from './session.ts';
 import { isWordless, type Meeting, type OwedSummary, type Transcripts } from './transcripts.ts';
@@ -80,10 +79,16 @@ const TRY_AGAIN_MS = 2 * 60_000;
 /** An answer that doesn't arrive in time may cost money too. */
 const LONGEST_WAIT_MS = 8 * 60_000;
 
+/** What is being recorded or transcribed. */
+interface RecordingState {
+  readonly meeting: Meeting | undefined;
+  isWhole(meeting: Meeting): boolean;
+}
+
 export function createSummaries(
   session: Session,
   transcripts: Pick<Transcripts, 'get' | 'save' | 'outlines'>,
-  recorder: () => Pick<MeetingRecorder, 'meeting' | 'isWhole'>,
+  recorder: () => RecordingState,
 ): Summaries {
   const listeners: ((meetingId: MeetingId) => void)[] = [];
   const states = new Map<MeetingId, SummaryState>();
