@@ -39,11 +39,12 @@ interface AskingOptions {
 }
 
 /**
- * Sends a request again if the vendor refused it for now or the connection failed. Nothing else sends
- * requests again: the vendors' own clients have their retries off. Only for requests that have no effect
- * before their answer arrives. If the vendor says how long to wait, that holds, and if that is too long,
- * the request fails immediately. Any other failure, and the last one, is thrown unchanged. So is a
- * broken connection after a call's entire timeout, because nobody waits for three of those.
+ * Sends a request again if the vendor refused it for now or the connection failed. Nothing else does so,
+ * except the agent SDK's own process: the vendors' clients have their retries off. Only for requests that
+ * have no effect before their answer arrives. If the vendor says how long to wait, that holds, and if
+ * that is too long, the request fails immediately. Any other failure, and the last one, is thrown
+ * unchanged. So is a broken connection after a call's entire timeout, because nobody waits for three of
+ * those.
  */
 export async function askUntilAnswered<Answer>(
   ask: () => Promise<Answer>,
