@@ -39,12 +39,14 @@ interface AskingOptions {
 }
 
 /**
- * Sends a request again if the vendor refused it for now or the connection failed. Nothing else does so,
- * except the agent SDK's own process: the vendors' clients have their retries off. Only for requests that
+ * Sends a request again if the vendor refused it for now or the connection failed. Only for requests that
  * have no effect before their answer arrives. If the vendor says how long to wait, that holds, and if
  * that is too long, the request fails immediately. Any other failure, and the last one, is thrown
  * unchanged. So is a broken connection after a call's entire timeout, because nobody waits for three of
  * those.
+ *
+ * The vendors' clients have their own retries off. Only the agent SDK's process sends requests again by
+ * itself, and so does the browser agent, which may have to replace a picture first.
  */
 export async function askUntilAnswered<Answer>(
   ask: () => Promise<Answer>,
