@@ -45,8 +45,8 @@ interface AskingOptions {
  * unchanged. So is a broken connection after a call's entire timeout, because nobody waits for three of
  * those.
  *
- * The vendors' clients have their own retries off. Only the agent SDK's process sends requests again by
- * itself, and so does the browser agent, which may have to replace a picture first.
+ * The vendors' clients have their own retries off. Only two others send requests again: the agent SDK's
+ * process, and the browser agent, which may have to replace a picture first.
  */
 export async function askUntilAnswered<Answer>(
   ask: () => Promise<Answer>,
