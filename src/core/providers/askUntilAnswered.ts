@@ -45,7 +45,7 @@ interface AskingOptions {
  * unchanged. So is a broken connection after a call's entire timeout, because nobody waits for three of
  * those.
  *
- * The vendors' clients have their own retries off. Only two others send requests again: the agent SDK's
+ * The vendors' clients have their own retries off. Only two others repeat what was refused: the agent SDK's
  * process, and the browser agent, which may have to replace a picture first.
  */
 export async function askUntilAnswered<Answer>(
