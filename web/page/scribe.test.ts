@@ -119,6 +119,16 @@ test('without a key, windows wait, and the engineer learns where to add one', as
   });
 });
 
+test('while waiting windows are being transcribed, the reason for the wait isn’t shown any more', async () => {
+  const failures: FailureClass[] = ['CREDITS'];
+  const { scribe, waiting } = setUp(() => failures.pop());
+  await scribe.writeRest();
+  expect(waiting.at(-1)).toEqual([['meeting', 3, expect.stringContaining('no credit left')]]);
+  waiting.length = 0;
+  await scribe.writeRest();
+  expect(waiting).toEqual([[['meeting', 2, '']], [['meeting', 1, '']], []]);
+});
+
 test('a failure is blamed on the vendor that was asked, even if another has been chosen since', async () => {
   const chosen = { provider: 'google' };
   const fail = (): FailureClass => {

@@ -113,9 +113,12 @@ export function createScribe(options: {
   let waiting: readonly WaitingWindow[] = [];
   /** Windows that are being transcribed right now. */
   const inProgress = new Set<Pick<WaitingWindow, 'meeting'>>();
+  /** Since the latest failure that concerns all windows, the model has answered. */
+  let isAnswering = false;
   const reportWaiting = (): void => {
     const whyLast = (windows: readonly WaitingWindow[]): Problem | undefined =>
-      windows.findLast(({ failure }) => failure)?.failure?.problem;
+      windows.findLast(({ failure }) => failure && !(isAnswering && concernsAll(failure)))?.failure
+        ?.problem;
     const meetings = new Set(waiting.map(({ meeting }) => meeting));
     const inOrder = [...meetings].toSorted((one, other) => one.startedAt - other.startedAt);
     onWaiting(
@@ -216,6 +219,7 @@ export function createScribe(options: {
         const written = partOf(startMs, reply, account.name);
         verdict = reply.detect;
         isSilent = reply.isSilent === true;
+        if (!isSilent) isAnswering = true;
         meeting.parts.push(written);
         meeting.parts.sort((a, b) => a.startMs - b.startMs);
         if (written.lines.length > 0) meeting.owed = { since: Date.now() };
@@ -224,6 +228,7 @@ export function createScribe(options: {
       });
     } catch (error) {
       failure = failureOf(error, isAgain, earlier?.attempts);
+      if (concernsAll(failure)) isAnswering = false;
       waiting = [...waiting, { meeting, startMs, frame, failure }];
       reportWaiting();
     }
@@ -256,9 +261,8 @@ export function createScribe(options: {
     if (isCatchingUp) return;
     isCatchingUp = true;
     // A silent window doesn't show that the model answers again, so this may be a failed attempt.
-    const isFree = (code: FailureClass | undefined) =>
-      FREE_TO_RETRY.includes(code) && !AMBIGUOUS.includes(code);
-    const mayTry = ({ failure }: WaitingWindow) => !isSilent || isFree(failure?.code);
+    const mayTry = ({ failure }: WaitingWindow) =>
+      !isSilent || (failure !== undefined && concernsAll(failure));
     await writeAgain((each) => each.meeting === of && mayTry(each) && !isHopeless(each));
     isCatchingUp = false;
   };
@@ -299,6 +303,11 @@ export function createScribe(options: {
 
 /** Either the window itself or the vendor may be the reason. */
 const AMBIGUOUS: readonly unknown[] = [undefined, 'ERROR', 'SERVER', 'OVERLOADED', 'TIMEOUT'];
+
+/** Returns whether any other window would have failed, too. Such an attempt costs nothing. */
+function concernsAll({ code }: Failure): boolean {
+  return FREE_TO_RETRY.includes(code) && !AMBIGUOUS.includes(code);
+}
 
 /** With longer and longer waits in between, these take more than a day. */
 const MAX_ATTEMPTS = 12;
