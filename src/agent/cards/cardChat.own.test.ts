@@ -187,7 +187,7 @@ test.each<[ProviderId, string, string, Reply]>([
   '%s fails with %s and class %s, without quoting the key',
   async (provider, errorCode, errorClass, reply) => {
     const page = openPage(provider);
-    models[provider].script(...Array.from({ length: 4 }, () => reply));
+    models[provider].script(...Array.from({ length: 5 }, () => reply));
     const error = 'The local agent run failed. Try again.';
     expect(await page.ask(QUESTION)).toEqual({ ok: false, error, errorCode, errorClass, provider });
     expect(page.events.at(-1)).toMatchObject({ kind: 'card_chat', ok: false, errorCode });
