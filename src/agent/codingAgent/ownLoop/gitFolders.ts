@@ -1,5 +1,5 @@
 import { existsSync } from 'node:fs';
-import { readFile, realpath } from 'node:fs/promises';
+import { readFile, realpath, stat } from 'node:fs/promises';
 import { join, resolve } from 'node:path';
 
 import { runSafeGit } from '../safeGit.ts';
@@ -20,10 +20,15 @@ export const engineersGitDir = (gitDir: string) =>
 export const commonFolder = async (gitDir: string) =>
   resolve(gitDir, (await readFile(join(gitDir, 'commondir'), 'utf8')).trim());
 
+/** No system opens a longer path. Commands can write files of any size. */
+export const MAX_POINTER_BYTES = 5_000;
+
 /** Returns undefined if the folder isn't a repository. */
 export async function readGitDir(root: string): Promise<string | undefined> {
   const path = join(root, '.git');
   if (existsSync(join(path, 'HEAD'))) return path;
+  const found = await stat(path).catch(() => undefined);
+  if (!found?.isFile() || found.size > MAX_POINTER_BYTES) return undefined;
   const pointer = await readFile(path, 'utf8').catch(() => '');
   const gitDir = /^gitdir: (.+)\n$/s.exec(pointer)?.[1];
   return gitDir && resolve(root, gitDir);

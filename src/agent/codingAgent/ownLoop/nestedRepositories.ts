@@ -10,6 +10,7 @@ import { isWithin } from '../../../data/localRepoServer/services/repoPathGuard.t
 import { runProgram } from '../../../shared/runProgram.ts';
 import { type GitSetting, settingText } from '../gitSetting.ts';
 import { safeGitEnv } from '../safeGit.ts';
+import { MAX_POINTER_BYTES } from './gitFolders.ts';
 
 /** Settings that name no program and no file that git writes or obeys. */
 const HARMLESS =
@@ -67,9 +68,6 @@ function readSetting(entry: string): GitSetting {
   const [, key = '', value] = /^([^\n]*)(?:\n([^]*))?$/.exec(entry) ?? [];
   return { key, value };
 }
-
-/** No system opens a longer path. */
-const MAX_POINTER_BYTES = 5_000;
 
 /**
  * Returns whether a `.git` or `commondir` leads git to a repository in the worktree. Elsewhere, commands
