@@ -155,10 +155,24 @@ test('a finished meeting is summarised once, under its calendar title, and a fai
     await says('meetings', 'Retries stay as they are.');
     expect(asked).toHaveLength(10);
 
-    // An earlier version of the page requested it an hour ago, and there is still none.
+    // An earlier version of the page requested it an hour ago, and there is still none. Since then, there
+    // have been so many meetings that this one isn't in memory any more.
     meetings = [];
     analysis = null;
     const mark = `kelvo.summary.mira-solberg.${String(meetingId)}`;
+    await evaluate(`new Promise((resolve) => {
+      const opening = indexedDB.open('kelvo.transcripts.mira-solberg');
+      opening.onsuccess = () => {
+        const stores = opening.result.transaction(['meetings', 'earlier'], 'readwrite');
+        const reading = stores.objectStore('meetings').get('${String(meetingId)}');
+        reading.onsuccess = () => {
+          const { parts, ...outline } = reading.result;
+          const earlier = { ...outline, firstWords: '', others: [] };
+          stores.objectStore('earlier').put(earlier, outline.id);
+        };
+        stores.oncomplete = () => resolve(opening.result.close());
+      };
+    })`);
     await evaluate(`localStorage.setItem('${mark}', Date.now() - 3_600_000)`);
     await window.load();
     await vi.waitFor(() => expect(asked).toHaveLength(11));

@@ -171,6 +171,26 @@ export async function openTranscripts(userId: UserId): Promise<Transcripts> {
     unstored.clear();
     for (const meeting of rest) store(meeting, []);
   };
+  const readEarlier = async (id: string): Promise<Meeting | undefined> => {
+    const meetings = (await database()).transaction(MEETINGS).objectStore(MEETINGS);
+    return (await resultOf(meetings.get(id))) as Meeting | undefined;
+  };
+  /** The page's requests for summaries without an answer used to be in its local storage, too. */
+  const readFormerMarks = async (): Promise<void> => {
+    const prefix = `kelvo.summary.${userId}.`;
+    for (const mark of Object.keys(localStorage).filter((key) => key.startsWith(prefix))) {
+      const id = mark.slice(prefix.length);
+      const isEarlier = earlier.has(id);
+      const meeting = held.get(id) ?? (isEarlier ? await readEarlier(id) : undefined);
+      if (!meeting) continue;
+      const askedAt = Number(localStorage.getItem(mark));
+      meeting.owed ??= { since: askedAt, askedAt };
+      if (isEarlier) earlier.set(id, outlineOf(meeting));
+      write(meeting, isEarlier ? [outlineOf(meeting)] : [])
+        .then(() => localStorage.removeItem(mark))
+        .catch(note);
+    }
+  };
   let isRead = false;
   const read = async (): Promise<Meeting[]> => {
     const stored = await load();
@@ -191,16 +211,7 @@ export async function openTranscripts(userId: UserId): Promise<Transcripts> {
         .then(() => localStorage.removeItem(key))
         .catch(note);
     }
-    // So did the page's requests for summaries that had no answer yet.
-    for (const meeting of found) {
-      const mark = `kelvo.summary.${userId}.${meeting.id}`;
-      const askedAt = Number(localStorage.getItem(mark));
-      if (askedAt === 0) continue;
-      meeting.owed ??= { since: askedAt, askedAt };
-      write(meeting, [])
-        .then(() => localStorage.removeItem(mark))
-        .catch(note);
-    }
+    await readFormerMarks().catch(note);
     return found;
   };
   const readLater = async (): Promise<Meeting[]> => {
@@ -251,8 +262,7 @@ export async function openTranscripts(userId: UserId): Promise<Transcripts> {
       if (!held.has(id)) await stored;
       const known = (): Meeting | undefined => held.get(id) ?? inUse.get(id)?.deref();
       if (known() || !earlier.has(id)) return known();
-      const meetings = (await database()).transaction(MEETINGS).objectStore(MEETINGS);
-      const read = (await resultOf(meetings.get(id))) as Meeting | undefined;
+      const read = await readEarlier(id);
       const meeting = known() ?? read;
       if (meeting) inUse.set(id, new WeakRef(meeting));
       return meeting;
