@@ -12,6 +12,8 @@ import { filtersForAdding, filtersForCommands, filtersForReading, readFilters } 
 import { type GitSetting, settingVariables } from './gitSetting.ts';
 import { terminalPath } from './terminalPath.ts';
 
+export const BIG_FILE = '64m';
+
 /** The command line overrides every configuration file. */
 export const HARDENING_CONFIG = [
   'core.hooksPath=/dev/null',
@@ -25,6 +27,8 @@ export const HARDENING_CONFIG = [
   // A commit may start maintenance of the whole repository, including the engineer's, and that writes
   // through links.
   'maintenance.auto=false',
+  // Larger files are copied and compared as a whole, without reading them into memory.
+  `core.bigFileThreshold=${BIG_FILE}`,
   // Signatures are checked by a program that the configuration names.
   'log.showSignature=false',
 ];
@@ -191,6 +195,7 @@ const WITHOUT_FILES = [
   'fetch',
   'for-each-ref',
   'ls-files',
+  'ls-tree',
   'merge-base',
   'rev-list',
   'rev-parse',

@@ -33,11 +33,13 @@ export async function reviewSummary(
 }
 
 const MAX_DIFF_CHARS = 8 * 1024 * 1024;
+const DIFF_MS = 2 * 60_000;
 
 /** Returns how the worktree differs from the commit, for the next run to read. Rejects if git fails. */
 export async function worktreeDiff(worktree: string, baseSha: string): Promise<string> {
   const diff = createTextHead(MAX_DIFF_CHARS);
   const args = ['diff', '--no-color', baseSha, '--'];
-  await runSafeGit(worktree, args, { onStdout: diff.source(), maxOutputBytes: Infinity });
+  const limits = { timeoutMs: DIFF_MS, maxOutputBytes: Infinity };
+  await runSafeGit(worktree, args, { ...limits, onStdout: diff.source() });
   return diff.toString();
 }

@@ -8,7 +8,7 @@ const NUL = 0;
 const SLASH = 47;
 const LINK_MODE = Buffer.from('160000 ');
 
-type AddOptions = Pick<GitRunOptions, 'env' | 'signal' | 'graceMs'> & FilterOptions;
+type AddOptions = Pick<GitRunOptions, 'env' | 'signal' | 'timeoutMs' | 'graceMs'> & FilterOptions;
 
 /**
  * Adds every change in the worktree to the index, except for what is in repositories inside it. A command

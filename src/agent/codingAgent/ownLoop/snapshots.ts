@@ -35,6 +35,9 @@ interface SnapshotOptions {
   readonly signal: AbortSignal;
 }
 
+/** A command can leave a file of any size that takes up no space. */
+const GIT_MS = 15 * 60_000;
+
 let ofThisProgram: string | undefined;
 
 /**
@@ -64,7 +67,7 @@ export async function createSnapshots({
     // The path may contain the list's separator.
     GIT_ALTERNATE_OBJECT_DIRECTORIES: JSON.stringify(join(gitCommonDir, 'objects')),
   };
-  const options = { env, signal, graceMs: 0 };
+  const options = { env, signal, timeoutMs: GIT_MS, graceMs: 0 };
   const git = async (...args: string[]) => (await runSafeGit(root, args, options)).trim();
 
   /** The tree of the last snapshot. Undefined before the first. */
