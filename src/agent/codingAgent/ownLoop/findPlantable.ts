@@ -109,23 +109,36 @@ const WITH_PERMISSIONS = '( -type d ! -perm -700 -exec chmod u+rwx {} ; -false )
 const FIND_MS = 5 * 60_000;
 /** Deeper files can't be opened by their paths, and a command could make the search take hours. */
 const MAX_DEPTH = 2_000;
+/** More than half a million paths, while only a few files have such names. */
+const MAX_FOUND_BYTES = 64 * 1024 * 1024;
 
-/** Searches the whole worktree, which may contain hundreds of thousands of installed files. */
-async function findNames(root: string, names: readonly string[]): Promise<string[]> {
+/**
+ * Searches the whole worktree, which may contain hundreds of thousands of installed files. If a command has
+ * left far too many with these names, finds those that are closest to the root.
+ */
+async function findNames(
+  root: string,
+  names: readonly string[],
+  maxDepth = MAX_DEPTH,
+): Promise<string[]> {
   const anyName = names.map((name) => `-iname ${name}`).join(' -o ');
   // The hooks folder contains the notes.
-  const search = `. -maxdepth ${MAX_DEPTH} -path ./.git/hooks -prune -o ${WITH_PERMISSIONS} -o ( ${anyName} ) -print0`;
+  const search = `. -maxdepth ${maxDepth} -path ./.git/hooks -prune -o ${WITH_PERMISSIONS} -o ( ${anyName} ) -print0`;
   // Comparing names takes a third less time without a language.
   const env = childEnvironment(process.env, { LC_ALL: 'C' });
   const output: Buffer[] = [];
   const onStdout = (bytes: Buffer) => output.push(bytes);
-  const options = { cwd: root, env, timeoutMs: FIND_MS, maxOutputBytes: Infinity, onStdout };
+  const limits = { timeoutMs: FIND_MS, maxOutputBytes: MAX_FOUND_BYTES };
+  const options = { cwd: root, env, ...limits, onStdout };
   const { reason } = await runProgram('find', search.split(' '), options);
+  if (reason === 'output' && maxDepth > 1) {
+    return await findNames(root, names, Math.floor(maxDepth / 4));
+  }
   if (reason) throw new Error(`The worktree could not be searched (${reason}).`);
   const found = Buffer.concat(output);
   if (!isUtf8(found)) {
     await renameToText(root, found.toString('latin1').split('\0'));
-    return await findNames(root, names);
+    return await findNames(root, names, maxDepth);
   }
   const paths = found.toString().split('\0').slice(0, -1);
   return paths.map((path) => path.slice('./'.length)).filter((path) => !OWN_SETTINGS.test(path));

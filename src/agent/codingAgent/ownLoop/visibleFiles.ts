@@ -11,6 +11,8 @@ import { engineersGitDir } from './gitFolders.ts';
 import { findSubmodules, submoduleGitDir } from './submodules.ts';
 
 const GIT_MS = 60_000;
+/** For more than a million files. */
+const MAX_LIST_BYTES = 128 * 1024 * 1024;
 
 /**
  * Returns a function that says whether the engineer sees a file's changes in the worktree, or in the
@@ -56,7 +58,7 @@ export async function findVisible(
 async function listFiles(root: string, gitDir: string): Promise<string[]> {
   const own = ['--git-dir', gitDir, '--work-tree', root];
   const list = ['ls-files', '-v', '-c', '-o', '--exclude-standard', '-z'];
-  const options = { timeoutMs: GIT_MS, maxOutputBytes: Infinity };
+  const options = { timeoutMs: GIT_MS, maxOutputBytes: MAX_LIST_BYTES };
   const listing = await runSafeGit(root, [...own, ...list], options).catch(() => '');
   return listing.split('\0').filter(Boolean);
 }
