@@ -17,7 +17,7 @@ import { pipeline } from 'node:stream/promises';
 
 import { errorText } from '../../../shared/errors.ts';
 import { shellWord } from '../../../shared/shellWord.ts';
-import { type GitRunOptions, runSafeGit } from '../safeGit.ts';
+import { BIG_FILE, type GitRunOptions, runSafeGit } from '../safeGit.ts';
 import { commonFolder, worktreeGitDir } from './gitFolders.ts';
 
 /** For repositories that are large or on a slow disk. */
@@ -87,6 +87,9 @@ interface RunRefs {
   readonly branch: string;
 }
 
+/** A command can create any number. The others are left behind. */
+export const MAX_BRANCHES = 200;
+
 export async function readRunRefs(root: string, folder: string): Promise<RunRefs> {
   const runsGit = gitOf(root, folder);
   const [refs, theirs, before, branch, fetched] = await Promise.all([
@@ -105,9 +108,9 @@ export async function readRunRefs(root: string, folder: string): Promise<RunRefs
     return latest !== undefined && latest !== commit && fetched.includes(latest);
   };
   const changed = new Map([...refs].filter(isChanged));
+  const branches = [...changed.keys()].filter((ref) => /^refs\/(heads\/|stash$)/.test(ref));
   const names = new Map<string, string>();
-  for (const ref of changed.keys()) {
-    if (!/^refs\/(heads\/|stash$)/.test(ref)) continue;
+  for (const ref of branches.filter((each, at) => at < MAX_BRANCHES || each === current)) {
     let name = nameOf(ref);
     while ([...names.values()].includes(name)) name += '-2';
     names.set(ref, name);
@@ -171,7 +174,7 @@ export async function fetchSafely(
 ): Promise<void> {
   // A command can cut off part of the history with a file that it creates, and git would silently leave
   // that part out.
-  const serve = `GIT_SHALLOW_FILE=${shellWord(join(common, 'shallow'))} git-upload-pack`;
+  const serve = `GIT_SHALLOW_FILE=${shellWord(join(common, 'shallow'))} git -c core.bigFileThreshold=${BIG_FILE} upload-pack`;
   await gitOf(root, to)(...FETCH, '--upload-pack', serve, from, ...specs);
 }
 
@@ -238,8 +241,10 @@ export async function fetchLateRefs(root: string, folder: string, seen: Refs): P
   const late = [...all].filter(
     ([ref, commit]) => /^refs\/(heads|tags)\//.test(ref) && seen.get(ref) !== commit,
   );
-  if (late.length === 0) return;
-  const specs = late.map(([ref]) => `${ref}:${names.get(ref) ?? ref}`);
+  const specs = late
+    .filter(([ref]) => names.has(ref) || ref.startsWith('refs/tags/'))
+    .map(([ref]) => `${ref}:${names.get(ref) ?? ref}`);
+  if (specs.length === 0) return;
   await fetchFromRun(root, folder, specs);
 }
 

@@ -13,9 +13,11 @@ export const RUN_REPOSITORY = join('kelvo', 'git');
 /** Git's folder for the worktree in the engineer's repository. */
 export const worktreeGitDir = (runRepository: string) => resolve(runRepository, '..', '..');
 
+export const isRunRepository = (gitDir: string) => gitDir.endsWith(`/${RUN_REPOSITORY}`);
+
 /** Returns the same folder for the run's repository and for the engineer's. */
 export const engineersGitDir = (gitDir: string) =>
-  gitDir.endsWith(`/${RUN_REPOSITORY}`) ? worktreeGitDir(gitDir) : gitDir;
+  isRunRepository(gitDir) ? worktreeGitDir(gitDir) : gitDir;
 
 export const commonFolder = async (gitDir: string) =>
   resolve(gitDir, (await readFile(join(gitDir, 'commondir'), 'utf8')).trim());

@@ -21,6 +21,8 @@ export interface HeldWorktree {
   askInTurn<Answer>(ask: () => Promise<Answer>): Promise<Answer>;
   /** Has to be called after anything that may have moved files out of the worktree. */
   reportMoved(): Promise<void>;
+  /** Passes on what the engineer and the agent have to know about work that was undone. */
+  reportUndone(note: string | undefined): void;
   /** Returns what the agent doesn't know yet about work that was undone. */
   takeUndone(): string[];
   /** Returns that, and what it doesn't know yet about files that were moved. */
@@ -101,6 +103,7 @@ export function holdWorktree(
       return await ask();
     },
     reportMoved,
+    reportUndone: (note) => report(undone, note),
     takeUndone: () => undone.splice(0),
     takeNotes: () => [undone, moved].flatMap((notes) => notes.splice(0)),
     async close() {

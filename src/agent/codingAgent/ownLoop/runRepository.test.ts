@@ -1,6 +1,6 @@
 import { createHash } from 'node:crypto';
 import { existsSync } from 'node:fs';
-import { mkdir, readFile, rename, rm, writeFile } from 'node:fs/promises';
+import { mkdir, readFile, rename, rm, truncate, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 
 import { beforeEach, expect, test, vi } from 'vitest';
@@ -309,4 +309,36 @@ test('large files that git stores only by name are kept too', async () => {
   const kept = join(engineers.folder, '.git', folder);
   expect(await readFile(join(kept, name), 'utf8')).toBe('large');
   await expect(readFile(join(kept, forged))).rejects.toThrow('ENOENT');
+});
+
+test.each([
+  ['a worktree', () => worktree],
+  ['a new project', () => engineers.folder],
+])(
+  'in %s, a commit that stands for millions of files is taken back, but not the work before it',
+  async (_where, folderOf) => {
+    const root = folderOf();
+    const run = (args: string[], input?: string) => gitOutput(root, args, { input });
+    await createRunRepository(root);
+    await writeFile(join(root, 'a'), 'done\n');
+    await run(['commit', '-qam', 'work']);
+    let entry = `100644 blob ${(await run(['rev-parse', 'HEAD:a'])).trim()}`;
+    for (let level = 0; level < 7; level += 1) {
+      const names = Array.from({ length: 10 }, (_, name) => `${entry}\t${name}\n`);
+      entry = `040000 tree ${(await run(['mktree'], names.join(''))).trim()}`;
+    }
+    const [, , tree = ''] = entry.split(' ');
+    const huge = await run(['commit-tree', tree, '-p', 'HEAD', '-m', 'huge']);
+    await run(['update-ref', 'HEAD', huge.trim()]);
+    expect(await closeRunRepository(root)).toMatch(/far too many files/);
+    expect(await run(['log', '-1', '--format=%s'])).toBe('work\n');
+    expect(await run(['status', '--porcelain'])).toBe('');
+  },
+);
+
+test('a merge whose message is far too long is left out, and said so', async () => {
+  const { gitCommonDir = '' } = await createRunRepository(worktree);
+  await writeFile(join(gitCommonDir, 'MERGE_MSG'), '');
+  await truncate(join(gitCommonDir, 'MERGE_MSG'), 10 ** 12);
+  expect(await closeRunRepository(worktree)).toMatch(/no merge is in progress/);
 });

@@ -15,7 +15,6 @@ import {
   readlink,
   rename,
   rm,
-  stat,
   symlink,
   writeFile,
 } from 'node:fs/promises';
@@ -44,13 +43,15 @@ import {
   engineersGitDir,
   gitPath,
   readGitDir,
+  isRunRepository,
   RUN_REPOSITORY,
   worktreeGitDir,
 } from './gitFolders.ts';
+import { takeBackOversized } from './oversizedCommits.ts';
 import { hasNotes, notePlantableFiles, removePlantedFiles } from './plantedFiles.ts';
 import { settleSubmodules } from './settleSubmodules.ts';
 import { findSubmodules, repairSubmodules, type Submodule } from './submodules.ts';
-import { moveUnfinishedWork, undoRebase } from './unfinishedWork.ts';
+import { moveUnfinishedWork, readFiles, undoRebase } from './unfinishedWork.ts';
 
 /** The worktree's `.git` file, for as long as the run has the worktree. */
 const pointerFile = (folder: string) => join(folder, '..', 'pointer');
@@ -90,7 +91,7 @@ async function takeWorktree(root: string): Promise<GitFolders> {
     gitPath(root, '--git-common-dir'),
   ]);
   if (gitDir === undefined || common === undefined) return { gitCommonDir: undefined };
-  if (gitDir.endsWith(`/${RUN_REPOSITORY}`)) {
+  if (isRunRepository(gitDir)) {
     const engineers = worktreeGitDir(gitDir);
     const submodules = await findSubmodules(engineers);
     return { gitCommonDir: gitDir, borrowed: await commonFolder(engineers), submodules };
@@ -119,7 +120,8 @@ async function moveToRun(root: string, gitDir: string, common: string): Promise<
   const { refs, branch } = existsSync(folder)
     ? await refsToContinue(root, folder)
     : { refs: theirs, branch: undefined };
-  const shallow = await readFile(join(folder, 'shallow'), 'utf8').catch(() => '');
+  const kept = await readFiles(folder, ['shallow']).catch(() => new Map<string, string>());
+  const shallow = kept.get('shallow');
   await mkdir(folder, { recursive: true, mode: 0o700 });
   const old = (await readdir(folder)).filter((name) => !OF_THE_RUN.test(name));
   await Promise.all(
@@ -216,9 +218,9 @@ async function pauseProject(root: string): Promise<string | undefined> {
   const gitDir = join(root, '.git');
   // Without notes, no run has worked there since, and a rebase is the engineer's.
   if (!hasNotes(gitDir)) return undefined;
-  const note = await undoRebase(root, gitDir);
+  const notes = [await undoRebase(root, gitDir), await takeBackOversized(root, gitDir)];
   await cleanUp(root, gitDir);
-  return note;
+  return notes.filter(Boolean).join('\n') || undefined;
 }
 
 const cleanUp = (root: string, gitDir: string) =>
@@ -267,9 +269,8 @@ async function giveBack(root: string, folder: string): Promise<string | undefine
     // The engineer may have moved their repository.
     await mkdir(join(folder, 'objects', 'info'), { recursive: true });
     await borrowFrom(await commonFolder(gitDir), folder);
-    const notes = await settleSubmodules(root, gitDir);
-    const note = await undoRebase(root, folder);
-    if (note !== undefined) notes.push(note);
+    const notes: (string | undefined)[] = await settleSubmodules(root, gitDir);
+    notes.push(await undoRebase(root, folder), await takeBackOversized(root, folder));
     await lock(folder);
     // A program that was killed may have left locks here too.
     await unlock(gitDir);
@@ -279,7 +280,7 @@ async function giveBack(root: string, folder: string): Promise<string | undefine
       const engineersGit = gitOf(root, gitDir);
       if (name === undefined) await engineersGit('update-ref', '--no-deref', 'HEAD', head);
       else await engineersGit('symbolic-ref', 'HEAD', name);
-      await moveUnfinishedWork(root, folder);
+      notes.push(await moveUnfinishedWork(root, folder));
     }
     await cleanUp(root, gitDir);
     const pointer = await readFile(pointerFile(folder)).catch(() => `gitdir: ${gitDir}\n`);
@@ -288,7 +289,7 @@ async function giveBack(root: string, folder: string): Promise<string | undefine
     await fetchLateRefs(root, folder, seen).catch((error: unknown) =>
       console.warn('[coding-agent] new branches or tags could not be fetched:', errorText(error)),
     );
-    return notes.join('\n') || undefined;
+    return notes.filter(Boolean).join('\n') || undefined;
   } catch (error) {
     // A command can break its repository on purpose, and the engineer may open the worktree all the same.
     await cleanUp(root, gitDir);
@@ -336,22 +337,25 @@ async function unlock(gitDir: string): Promise<void> {
 /**
  * Returns a function to call after each command. It lets the engineer see the run's commits while the
  * run is still working, or waiting for an answer. Commits that can't be fetched now are fetched at the
- * end.
+ * end. Returns what the engineer and the agent have to know about commits that were taken back.
  */
-export function createCommitSharer(root: string): () => Promise<void> {
-  let last: number | undefined;
+export function createCommitSharer(root: string): () => Promise<string | undefined> {
+  let last: string | undefined;
   return async () => {
-    const folder = await runRepositoryOf(root);
-    if (folder === undefined) return;
-    const log = await stat(join(folder, 'logs', 'HEAD')).catch(() => undefined);
-    if (log?.mtimeMs === last) return;
-    last = log?.mtimeMs;
-    await fetchCommits(root, folder).catch(() => undefined);
+    const folder = await readGitDir(root);
+    if (folder === undefined) return undefined;
+    const where = gitOf(root, folder)('rev-parse', 'HEAD', '--symbolic-full-name', 'HEAD');
+    const now = await where.catch(() => undefined);
+    if (now === last) return undefined;
+    last = now;
+    const note = await takeBackOversized(root, folder);
+    if (isRunRepository(folder)) await fetchCommits(root, folder).catch(() => undefined);
+    return note;
   };
 }
 
 async function runRepositoryOf(root: string): Promise<string | undefined> {
   const pointer = await readFile(join(root, '.git'), 'utf8').catch(() => '');
   const folder = /^gitdir: (.+)\n$/s.exec(pointer)?.[1];
-  return folder?.endsWith(`/${RUN_REPOSITORY}`) ? folder : undefined;
+  return folder && isRunRepository(folder) ? folder : undefined;
 }

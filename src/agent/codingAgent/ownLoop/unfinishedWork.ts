@@ -1,6 +1,6 @@
 /** What lies between two commits: staged changes, and a merge or rebase that waits for its next step. */
 import { existsSync } from 'node:fs';
-import { copyFile, mkdir, readFile, rm, writeFile } from 'node:fs/promises';
+import { copyFile, mkdir, readFile, rm, stat, writeFile } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
 import { isDeepStrictEqual } from 'node:util';
 
@@ -9,6 +9,7 @@ import { AS_KELVO } from '../authorship.ts';
 import { addAll } from './addAll.ts';
 import { fetchFromRun, gitOf } from './fetchCommits.ts';
 import { worktreeGitDir } from './gitFolders.ts';
+import { isOversized } from './oversizedCommits.ts';
 
 /** The commits that a merge, cherry-pick or revert still needs, one on each line. */
 const WITH_COMMITS = [
@@ -35,8 +36,12 @@ const UNFINISHED_REF = 'refs/kelvo/unfinished';
 /**
  * Moves what is unfinished from the run's repository to the engineer's, which must have the same commit
  * checked out. The index itself stays behind, because it can say that a changed file is unchanged.
+ * Returns what the engineer and the agent have to know if that isn't possible.
  */
-export async function moveUnfinishedWork(root: string, folder: string): Promise<void> {
+export async function moveUnfinishedWork(
+  root: string,
+  folder: string,
+): Promise<string | undefined> {
   const gitDir = worktreeGitDir(folder);
   const engineersGit = gitOf(root, gitDir);
   await engineersGit('reset', '-q');
@@ -45,9 +50,10 @@ export async function moveUnfinishedWork(root: string, folder: string): Promise<
   const old = states.map((state) => join(gitDir, state));
   await Promise.all(old.map((path) => rm(path, { recursive: true, force: true })));
   try {
+    await checkIndex(gitDir, folder);
     const entries = await stagedEntries(root, folder);
     const files = await readFiles(folder, MERGE_STATE);
-    if (entries.length === 0 && files.size === 0) return;
+    if (entries.length === 0 && files.size === 0) return undefined;
     await commitUnfinishedWork(root, folder, entries, files);
     await fetchFromRun(root, folder, [UNFINISHED_REF]);
     await gitOf(root, gitDir, { input: entries.join('') })('update-index', '-z', '--index-info');
@@ -58,17 +64,40 @@ export async function moveUnfinishedWork(root: string, folder: string): Promise<
       await mkdir(dirname(join(gitDir, name)), { recursive: true });
       await writeFile(join(gitDir, name), content);
     }
+    return undefined;
   } catch (error) {
-    // The files themselves are all in the worktree.
     console.warn('[coding-agent] staged changes are no longer staged:', errorText(error));
+    return 'What was staged is still in the worktree, but no longer staged, and no merge is in progress any more.';
   }
 }
 
-async function readFiles(folder: string, names: readonly string[]): Promise<Map<string, string>> {
-  const contents = names.map(async (name): Promise<[string, string]> => [
-    name,
-    await readFile(join(folder, name), 'utf8').catch(() => ''),
-  ]);
+/** As much as 150,000 more files need. */
+const MAX_ADDED_BYTES = 20 * 1024 * 1024;
+
+/** Rejects if a command has put far more into the index than the engineer has checked out. */
+async function checkIndex(gitDir: string, folder: string): Promise<void> {
+  const [engineers, runs] = await Promise.all(
+    [gitDir, folder].map((each) => stat(join(each, 'index')).catch(() => ({ size: 0 }))),
+  );
+  if (runs && engineers && runs.size > engineers.size + MAX_ADDED_BYTES) {
+    throw new Error('the index is far too large');
+  }
+}
+
+/** A squashed merge quotes the whole history of a branch. */
+const MAX_FILE_BYTES = 16 * 1024 * 1024;
+
+/** Leaves out files that are missing or empty. Rejects if one is far too large. */
+export async function readFiles(
+  folder: string,
+  names: readonly string[],
+): Promise<Map<string, string>> {
+  const contents = names.map(async (name): Promise<[string, string]> => {
+    const path = join(folder, name);
+    const { size } = await stat(path).catch(() => ({ size: 0 }));
+    if (size > MAX_FILE_BYTES) throw new Error(`${name} is far too large`);
+    return [name, size > 0 ? await readFile(path, 'utf8').catch(() => '') : ''];
+  });
   return new Map((await Promise.all(contents)).filter(([, content]) => content !== ''));
 }
 
@@ -135,18 +164,21 @@ const REBASES = ['rebase-merge', 'rebase-apply'];
 export async function undoRebase(root: string, folder: string): Promise<string | undefined> {
   const git = gitOf(root, folder);
   for (const state of REBASES) {
-    if (await isEngineersOwn(folder, state)) continue;
-    const files = await readFiles(join(folder, state), ['head-name', 'orig-head', 'autostash']);
-    const [, start] = HASH.exec(files.get('orig-head') ?? '') ?? [];
+    if (await isEngineersOwn(folder, state).catch(() => false)) continue;
     try {
+      const files = await readFiles(join(folder, state), ['head-name', 'orig-head', 'autostash']);
+      const [, start] = HASH.exec(files.get('orig-head') ?? '') ?? [];
       // If a branch is checked out, somebody has left the rebase and gone on.
       const isOnBranch = (await git('symbolic-ref', '-q', 'HEAD').catch(() => '')) !== '';
       if (start === undefined || isOnBranch) continue;
+      const [, stash] = HASH.exec(files.get('autostash') ?? '') ?? [];
+      for (const commit of [start, ...(stash === undefined ? [] : [stash])]) {
+        if (await isOversized(folder, commit)) throw new Error(`${commit} has far too many files`);
+      }
       const kept = await keepEverything(root, folder);
       const [branch] = /^refs\/heads\/\S+/.exec(files.get('head-name') ?? '') ?? [];
       if (branch !== undefined) await git('symbolic-ref', 'HEAD', branch);
       await git('reset', '-q', '--hard', start, '--');
-      const [, stash] = HASH.exec(files.get('autostash') ?? '') ?? [];
       if (stash !== undefined) await git('restore', '--source', stash, '--worktree', '--', '.');
       return `A rebase was in progress. It has been undone, because its steps could run commands outside the sandbox. What it had done so far is on the branch ${kept}.`;
     } catch (error) {

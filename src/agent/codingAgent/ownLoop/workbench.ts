@@ -125,6 +125,7 @@ async function equip(
 
   const queue = createToolQueue(signal);
   const held = holdWorktree(root, queue, (text) => record({ type: 'message', text }));
+  const shareCommits = createCommitSharer(root);
   const { answer, approve, engineer = UNNAMED_ENGINEER } = options;
 
   const profile = sandboxProfile({
@@ -194,7 +195,7 @@ async function equip(
       if (gitCommonDir === undefined || gitDir === undefined) return;
       await removePlantedHooks(root, gitDir, gitCommonDir).finally(held.reportMoved);
     },
-    shareCommits: createCommitSharer(root),
+    shareCommits: () => shareCommits().then(held.reportUndone),
     held,
     async dispose() {
       await isPrepared;
