@@ -44,3 +44,10 @@ test('the roster can only add matches', () => {
   expect(namesMatchOnRoster('Mika', 'Annabel…', roster)).toBe(false);
   expect(namesMatchOnRoster('Dora Q.', 'Dora Reyes', ['Dorian Q', 'Dora Reyes'])).toBe(true);
 });
+
+test('a label in which a model repeats itself endlessly costs no time', () => {
+  const label = 'ab '.repeat(10_000);
+  const start = process.cpuUsage();
+  resolveRosterName(label, [`${label}c`, label.replaceAll('b', 'c')]);
+  expect(process.cpuUsage(start).user).toBeLessThan(1_000_000);
+});

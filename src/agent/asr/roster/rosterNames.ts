@@ -1,3 +1,4 @@
+import { cutText } from '../../../shared/text.ts';
 import { namesMatch } from './namesMatch.ts';
 
 /** The score that an entry needs, and how far it must be ahead of the next best. */
@@ -47,8 +48,11 @@ export function resolveRosterName(text: string, roster: readonly string[] = []):
   return best.score < FUZZ || best.score - runnerUp < MARGIN ? null : best.entry;
 }
 
+/** Models sometimes repeat themselves endlessly, and all words are compared with each other. */
+const MAX_NAME_CHARS = 100;
+
 function wordsOf(text: string): string[] {
-  return text
+  return cutText(text, MAX_NAME_CHARS)
     .normalize('NFKD')
     .replace(/[\u0300-\u036f]/g, '')
     .toLowerCase()
