@@ -74,7 +74,11 @@ test.each([
   server.script(...Array<HttpReply>(6).fill(reply));
   const complete = createAnthropicComplete('the-key', 'claude-x');
   const failed = complete({ prompt: 'hi' }).catch((error: unknown) => error);
-  await vi.waitFor(() => expect(server.requests).toHaveLength(requests));
+  await vi.waitFor(() => {
+    // The waits before the last request take eight seconds.
+    vi.advanceTimersByTime(500);
+    expect(server.requests).toHaveLength(requests);
+  });
   const failure = await failed;
   expect(failure).toBeInstanceOf(Error);
   expect(classifyLlmError(failure)).toBe(code);
