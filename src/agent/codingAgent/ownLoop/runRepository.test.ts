@@ -330,7 +330,7 @@ test.each([
     const [, , tree = ''] = entry.split(' ');
     const huge = await run(['commit-tree', tree, '-p', 'HEAD', '-m', 'huge']);
     await run(['update-ref', 'HEAD', huge.trim()]);
-    expect(await closeRunRepository(root)).toMatch(/far too many files/);
+    expect(await closeRunRepository(root)).toMatch(/far too large/);
     expect(await run(['log', '-1', '--format=%s'])).toBe('work\n');
     expect(await run(['status', '--porcelain'])).toBe('');
   },
