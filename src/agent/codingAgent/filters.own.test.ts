@@ -1,5 +1,5 @@
 import { existsSync, realpathSync } from 'node:fs';
-import { chmod, mkdir, mkdtemp, readFile, rm, writeFile } from 'node:fs/promises';
+import { chmod, copyFile, mkdir, mkdtemp, readFile, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 
 import { afterAll, beforeAll, expect, test } from 'vitest';
@@ -83,7 +83,9 @@ beforeAll(async () => {
   await mkdir(bin, { recursive: true });
   // As on a Mac, where programs are often only in the terminal's search path.
   const shell = `PATH=${bin}:$PATH; eval "$2"`;
-  const lfs = join(import.meta.dirname, '../../../standins/repository/largeFiles.mjs');
+  // The sandbox hides the folder for temporary files, where this repository may be.
+  const lfs = join(bin, 'largeFiles.mjs');
+  await copyFile(join(import.meta.dirname, '../../../standins/repository/largeFiles.mjs'), lfs);
   const programs = { 'git-lfs': `exec node ${lfs} "$@"`, 'git-crypt': GIT_CRYPT, shell };
   for (const [name, text] of Object.entries(programs)) {
     await writeFile(join(bin, name), `#!/bin/bash\n${text}\n`);
