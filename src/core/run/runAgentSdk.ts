@@ -12,7 +12,9 @@ import type { ToolLoopUsage } from '../../models/pricing.ts';
 import { failureText, WEB_PAGE_INSTEAD } from '../../shared/failureText.ts';
 import { MAX_REPLY_BYTES } from '../../shared/http.ts';
 import { textField } from '../../shared/input.ts';
-import { withClass } from '../../shared/llmErrors.ts';
+import { type ClassedError, withClass } from '../../shared/llmErrors.ts';
+import { createAnthropicClient } from '../providers/anthropic/client.ts';
+import { createAnthropicAsk } from '../providers/anthropic/complete.ts';
 import { anthropicClassOf } from '../providers/anthropic/errors.ts';
 import { queryWithModelFallback } from '../providers/anthropic/queryWithModelFallback.ts';
 import { PATIENCE } from '../providers/askUntilAnswered.ts';
@@ -81,7 +83,7 @@ async function converse(
   sdk: SdkBits,
   child: AgentProcess,
   request: ToolLoopRequest,
-  { cliPath }: AgentSdkHost,
+  { apiKey, cliPath }: AgentSdkHost,
   run: LiveRun<ModelTurn>,
 ): Promise<void> {
   const { state } = run;
@@ -94,11 +96,11 @@ async function converse(
     await messagesRead();
     return await callTool(call);
   };
-  const start = (model: string | undefined): AsyncIterable<SDKMessage> =>
+  const query = (model: string): AsyncIterable<SDKMessage> =>
     sdk.query({
       prompt: promptOf(request),
       options: {
-        model: model ?? request.model,
+        model,
         systemPrompt: request.systemPrompt,
         maxTurns: request.maxTurns,
         mcpServers: toMcpServer(request.tools, sdk, execCall),
@@ -124,6 +126,24 @@ async function converse(
         ...(cliPath ? { pathToClaudeCodeExecutable: cliPath } : {}),
       },
     });
+
+  /** The conversation. A refusal may quote any of it. */
+  let sent = `${request.systemPrompt} ${request.userPrompt}`;
+  async function* start(model = request.model): AsyncGenerator<SDKMessage, void, undefined> {
+    for await (const message of query(model)) {
+      if (message.type === 'system' && message.subtype === 'api_retry') {
+        if (message.error === 'rate_limit') noteRateLimit('anthropic');
+        const rejection =
+          message.error_status === 401 && (await findRejection(apiKey, model, sent));
+        if (rejection) {
+          // Otherwise the SDK would wait for it.
+          await child.end();
+          throw rejection;
+        }
+      }
+      yield message;
+    }
+  }
   const messages = queryWithModelFallback(start, {
     model: request.model,
     fallbackModel: request.fallbackModel,
@@ -133,8 +153,6 @@ async function converse(
     },
   });
 
-  /** The conversation. A refusal may quote any of it. */
-  let sent = `${request.systemPrompt} ${request.userPrompt}`;
   /** What the model has said since it last had to read something. */
   let said = '';
   const answered = new Set<string>();
@@ -142,9 +160,6 @@ async function converse(
   let failure: Error | undefined;
   try {
     for await (const message of messages) {
-      if (message.type === 'system' && message.subtype === 'api_retry') {
-        if (message.error === 'rate_limit') noteRateLimit('anthropic');
-      }
       if (message.type === 'stream_event') {
         answerBytes += JSON.stringify(message.event).length;
         if (answerBytes > MAX_REPLY_BYTES) throw new Error('the answer is too long');
@@ -178,6 +193,27 @@ async function converse(
     throw failure ?? (PROGRAM_MISSING.test(text) ? new AgentSdkMissing(text) : thrown);
   }
   if (failure) throw failure;
+}
+
+const CHECK_MS = 10_000;
+
+/**
+ * The SDK repeats a request whose key was rejected, and says only after the last time whether that was the
+ * vendor or something on the way. A small request of our own says it immediately.
+ */
+async function findRejection(
+  apiKey: string,
+  model: string,
+  sent: string,
+): Promise<Error | undefined> {
+  const ask = createAnthropicAsk(await createAnthropicClient(apiKey, CHECK_MS), model);
+  const failure = await ask({ prompt: 'Hello', maxTokens: 1 }).then(
+    () => undefined,
+    (thrown: ClassedError) => thrown,
+  );
+  const errorClass = failure?.errorClass;
+  if (errorClass !== 'AUTH' && errorClass !== 'BLOCKED') return undefined;
+  return withClass(new Error(maskPassages(failureText(failure), sent)), errorClass);
 }
 
 const textOf = ({ message }: SDKAssistantMessage): string =>
