@@ -96,13 +96,15 @@ test('a session is requested, started, answered and stopped by keyboard', async 
   await press('Enter');
   await until(`document.querySelector('.failure')`);
   await until(`document.activeElement.id === 'start'`);
-  // It stays for as long as the engineer needs, and is read aloud without git's words.
+  // It is read aloud without git's words, and stays for as long as the engineer needs.
+  await until(
+    `document.querySelector('.announced').lastElementChild?.innerText.startsWith('Could not start.')`,
+  );
   await endWaits();
   expect(await textOf('.failure p')).toMatch(
     /^Could not start\. .+Rename yours, then try again\.$/,
   );
   expect(await evaluate(`document.querySelector('.failure pre').textContent`)).toBe(gitsWords);
-  await until(`document.querySelector('.announced').innerText.startsWith('Could not start.')`);
   let begin = (): void => undefined;
   const isBegun = new Promise<void>((resolve) => (begin = resolve));
   program.answers['start'] = async () => {
