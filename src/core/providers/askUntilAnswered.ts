@@ -32,6 +32,8 @@ interface AskingOptions {
   readonly patience?: Patience | undefined;
   /** Ends the wait. */
   readonly signal?: AbortSignal | undefined;
+  /** Makes each wait, for example so that it doesn't count towards a time limit. */
+  readonly during?: ((wait: () => Promise<void>) => Promise<void>) | undefined;
   /** Called before each wait, with the number of the retry, starting at 1. */
   readonly onRetry?: ((retry: number, failure: Error) => void) | undefined;
   /** Adds the class to what `ask` throws. */
@@ -50,7 +52,13 @@ interface AskingOptions {
  */
 export async function askUntilAnswered<Answer>(
   ask: () => Promise<Answer>,
-  { patience = 'seconds', signal, onRetry, normalise = toError }: AskingOptions = {},
+  {
+    patience = 'seconds',
+    signal,
+    during = (pause) => pause(),
+    onRetry,
+    normalise = toError,
+  }: AskingOptions = {},
 ): Promise<Answer> {
   const startedAt = performance.now();
   const { retries, waitMs } = PATIENCE[patience];
@@ -70,7 +78,7 @@ export async function askUntilAnswered<Answer>(
       leftMs -= delayMs;
       if (leftMs < 0) throw thrown;
       onRetry?.(retry, failure);
-      await wait(delayMs, undefined, { signal });
+      await during(() => wait(delayMs, undefined, { signal }));
     }
   }
 }

@@ -417,6 +417,15 @@ test('a broken connection is retried, and an unknown model is replaced by the bu
   });
 });
 
+test('a briefing’s time limit doesn’t count how long the vendor refuses it', async () => {
+  holdTimers();
+  const refused = geminiFailures.overloaded();
+  server.script(refused, refused, geminiAnswer({ text: 'Done.' }));
+  const { result } = start({ role: 'briefing', hardTimeoutMs: 1_000 });
+  await vi.waitFor(() => expect(server.requests).toHaveLength(3));
+  expect(await result).toMatchObject({ text: 'Done.' });
+});
+
 test.each([
   ['a rejected key', geminiFailures.invalidKey(), 'AUTH', 1],
   ['a rate limit that lasts too long', geminiFailures.rateLimited('100s'), 'RATE_LIMIT', 1],

@@ -6,7 +6,7 @@ import { callWithModelFallback, newModelFallbackState } from '../modelFallback.t
 import { AnswerInterrupted } from '../noAnswer.ts';
 import { normaliseProviderError } from '../providerErrors.ts';
 import type { Conversation, LastRequest, ModelTurn, RequestedCall } from './conversation.ts';
-import { noteRateLimit, patienceOf } from './laterRuns.ts';
+import { isForLater, noteRateLimit, patienceOf } from './laterRuns.ts';
 import { type LiveRun, reportRun, type RunProvider } from './reportRun.ts';
 import { createToolCaller } from './toolCaller.ts';
 
@@ -53,6 +53,8 @@ async function converse<Turn extends ModelTurn>(
     const turn = await askUntilAnswered(askInTurn, {
       patience: patienceOf(request),
       signal: deadline.signal,
+      // Nobody is waiting, and what the run has found so far has been paid for.
+      during: isForLater(request) ? deadline.excluding : undefined,
       normalise: (failure) => normaliseProviderError(provider, failure),
       onRetry(retry, failure) {
         if (failureClassOf(failure) === 'RATE_LIMIT') noteRateLimit(provider);
