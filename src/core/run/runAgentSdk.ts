@@ -1,4 +1,4 @@
-import { setImmediate as messagesRead } from 'node:timers/promises';
+import { setImmediate as messagesRead, setTimeout as wait } from 'node:timers/promises';
 
 import type {
   SDKAssistantMessage,
@@ -25,7 +25,11 @@ import { AnswerInterrupted, NoAnswer } from '../providers/noAnswer.ts';
 import type { ModelTurn } from '../providers/toolLoop/conversation.ts';
 import { isForLater, noteRateLimit, patienceOf } from '../providers/toolLoop/laterRuns.ts';
 import { type LiveRun, reportRun } from '../providers/toolLoop/reportRun.ts';
-import { runTimeoutMs, startRunDeadline } from '../providers/toolLoop/runDeadline.ts';
+import {
+  type RunDeadline,
+  runTimeoutMs,
+  startRunDeadline,
+} from '../providers/toolLoop/runDeadline.ts';
 import { createToolCaller } from '../providers/toolLoop/toolCaller.ts';
 import { type SdkBits, toMcpServer } from '../tools/toMcpServer.ts';
 import { shortToolName, TOOL_NAME_PREFIX } from '../tools/toolTypes.ts';
@@ -56,7 +60,7 @@ export function runAgentSdk(request: ToolLoopRequest, host: AgentSdkHost): Promi
       try {
         // The time may already be up, and nothing would stop a child that starts after that.
         deadline.signal.throwIfAborted();
-        await converse(sdk, child, request, host, run);
+        await converse(sdk, child, request, { ...host, deadline }, run);
       } finally {
         await child.end();
       }
@@ -83,7 +87,7 @@ async function converse(
   sdk: SdkBits,
   child: AgentProcess,
   request: ToolLoopRequest,
-  { apiKey, cliPath }: AgentSdkHost,
+  { apiKey, cliPath, deadline }: AgentSdkHost & { readonly deadline: RunDeadline },
   run: LiveRun<ModelTurn>,
 ): Promise<void> {
   const { state } = run;
@@ -133,6 +137,7 @@ async function converse(
     for await (const message of query(model)) {
       if (message.type === 'system' && message.subtype === 'api_retry') {
         if (message.error === 'rate_limit') noteRateLimit('anthropic');
+        if (isForLater(request)) void deadline.excluding(() => wait(message.retry_delay_ms));
         const rejection =
           message.error_status === 401 && (await findRejection(apiKey, model, sent));
         if (rejection) {
