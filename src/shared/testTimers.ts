@@ -18,6 +18,16 @@ export function holdTimers(): void {
   });
 }
 
+/**
+ * Until the test ends, the program's waits take no time, such as those before it sends a request again.
+ * Time limits are real.
+ */
+export function skipWaits(): void {
+  const { setTimeout: realWait } = timersPromises;
+  replaceWait((_ms, value) => timersPromises.setImmediate(value!));
+  onTestFinished(() => replaceWait(realWait));
+}
+
 function replaceWait(wait: typeof timersPromises.setTimeout): void {
   timersPromises.setTimeout = wait;
   // Updates modules that import it by name.

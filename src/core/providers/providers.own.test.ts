@@ -9,6 +9,7 @@ import { DROP, type Reply } from '../../../standins/models/scriptedServer.ts';
 import { createTestRouter } from '../../bridge/testRouter.ts';
 import type { ServiceKey } from '../../data/secureStore/serviceKeys.ts';
 import { PROVIDER_IDS } from '../../models/providerIds.ts';
+import { skipWaits } from '../../shared/testTimers.ts';
 import { createEnrichmentLlm } from '../run/enrichmentLlm.ts';
 import { registerValidateIpc } from './channels.ts';
 import { createComplete } from './createComplete.ts';
@@ -38,6 +39,7 @@ afterAll(() => standins.close());
 beforeEach(() => {
   for (const provider of PROVIDER_IDS) standins[provider].reset();
   vi.clearAllMocks();
+  skipWaits();
 });
 
 test.each(PROVIDER_IDS)('makes a completion on %s without printing any of it', async (provider) => {

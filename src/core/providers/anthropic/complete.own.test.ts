@@ -7,7 +7,7 @@ import {
   startScriptedServer,
 } from '../../../../standins/models/scriptedServer.ts';
 import { classifyLlmError } from '../../../shared/llmErrors.ts';
-import { holdTimers } from '../../../shared/testTimers.ts';
+import { skipWaits } from '../../../shared/testTimers.ts';
 import { createAnthropicComplete } from './complete.ts';
 
 let server: ScriptedServer;
@@ -70,16 +70,10 @@ test.each([
   ['OVERLOADED', 5, anthropicFailures.overloaded()],
   ['ERROR', 5, anthropicFailures.internal()],
 ])('a failure with class %s takes %i request(s)', async (code, requests, reply) => {
-  holdTimers();
+  skipWaits();
   server.script(...Array<HttpReply>(6).fill(reply));
   const complete = createAnthropicComplete('the-key', 'claude-x');
-  const failed = complete({ prompt: 'hi' }).catch((error: unknown) => error);
-  await vi.waitFor(() => {
-    // The waits before the last request take eight seconds.
-    vi.advanceTimersByTime(500);
-    expect(server.requests).toHaveLength(requests);
-  });
-  const failure = await failed;
+  const failure: unknown = await complete({ prompt: 'hi' }).catch((error: unknown) => error);
   expect(failure).toBeInstanceOf(Error);
   expect(classifyLlmError(failure)).toBe(code);
   expect(server.requests).toHaveLength(requests);

@@ -14,7 +14,7 @@ import {
 } from '../../../../standins/models/scriptedServer.ts';
 import { classifyLlmError } from '../../../shared/llmErrors.ts';
 import type { TelemetryEvent, TelemetryKind } from '../../../shared/telemetry.ts';
-import { holdTimers } from '../../../shared/testTimers.ts';
+import { holdTimers, skipWaits } from '../../../shared/testTimers.ts';
 import type { KelvoTool, ToolContentResult } from '../../tools/toolTypes.ts';
 import type { AgentChunk, ToolLoopRequest } from '../contracts.ts';
 import { createGoogleClient } from './client.ts';
@@ -371,6 +371,7 @@ test('if a call fails, the model gets the reason, and telemetry doesn’t', asyn
 });
 
 test('a broken connection is retried, and an unknown model is replaced by the built-in one', async () => {
+  skipWaits();
   server.script(
     geminiAnswer(lookUp),
     DROP,
@@ -435,12 +436,10 @@ test.each([
 ] as const)(
   '%s fails the run with its class, and is reported once',
   async (_name, failure, code, requests) => {
-    holdTimers();
+    skipWaits();
     server.script(...Array<Reply>(6).fill(failure));
     const { result, events, chunks } = start();
-    const failed = failureOf(result);
-    await vi.waitFor(() => expect(server.requests).toHaveLength(requests));
-    const error = await failed;
+    const error = await failureOf(result);
     expect(classifyLlmError(error)).toBe(code);
     expect(chunks.at(-1)).toEqual({ kind: 'error', text: error.message });
     expect(ofKind(events, 'agent_run').slice(1)).toStrictEqual([

@@ -14,7 +14,7 @@ import {
 } from '../../../../standins/models/scriptedServer.ts';
 import { classifyLlmError } from '../../../shared/llmErrors.ts';
 import type { TelemetryEvent } from '../../../shared/telemetry.ts';
-import { holdTimers } from '../../../shared/testTimers.ts';
+import { skipWaits } from '../../../shared/testTimers.ts';
 import type { KelvoTool } from '../../tools/toolTypes.ts';
 import type { AgentChunk, ToolLoopRequest } from '../contracts.ts';
 import { runLocalToolLoop } from '../local/toolLoop.ts';
@@ -227,12 +227,10 @@ test.each([
   ['AUTH', openaiFailures.invalidKey(), /^401 invalid api key: /],
   ['ERROR', openaiFailedResponse('server_error', 'It broke down'), /It broke down/],
 ])('a run fails with the class %s and quotes no key', async (code, reply, words) => {
-  holdTimers();
+  skipWaits();
   server.script(...Array<Reply>(5).fill(reply));
   const { result, events, chunks } = start();
-  const failed = result.catch((error: unknown) => error);
-  await vi.waitFor(() => expect(chunks.at(-1)?.kind).toBe('error'));
-  const failure = (await failed) as Error;
+  const failure = (await result.catch((error: unknown) => error)) as Error;
   expect(classifyLlmError(failure)).toBe(code);
   expect(failure.message).toMatch(words);
   expect(chunks.at(-1)).toEqual({ kind: 'error', text: failure.message });
