@@ -74,49 +74,58 @@ export async function olderStashes(root: string, gitDir: string): Promise<Refs> 
   return new Map(older.map((commit) => [`refs/stash-${commit.slice(0, 10)}`, commit]));
 }
 
-interface RunRefs {
+interface OwnRefs {
   /** All of the run's. */
   readonly all: Refs;
+  /** The branch that is checked out. Empty if there is none. */
+  readonly branch: string;
+}
+
+/** Returns none if a command has broken the repository. */
+async function readOwnRefs(root: string, folder: string): Promise<OwnRefs> {
+  // Marks the branch that is checked out with a "*", and the others with a space.
+  const marked = ['for-each-ref', '--format=%(HEAD)%(objectname) %(refname)'];
+  const list = await gitOf(root, folder)(...marked).catch(() => '');
+  const [, branch = ''] = /^\*\S+ (.+)$/m.exec(list) ?? [];
+  return { all: parseRefs(list.replaceAll(/^[* ]/gm, '')), branch };
+}
+
+interface RunRefs extends OwnRefs {
   /** The engineer's, as they are now. */
   readonly theirs: Refs;
   /** Those that the run has created or moved. */
   readonly changed: Refs;
   /** The names that the run's branches have in the engineer's repository. */
   readonly names: Refs;
-  /** The branch that is checked out. Empty if there is none. */
-  readonly branch: string;
 }
 
 /** A command can create any number. The others are left behind. */
 export const MAX_BRANCHES = 200;
 
 export async function readRunRefs(root: string, folder: string): Promise<RunRefs> {
-  const runsGit = gitOf(root, folder);
-  const [refs, theirs, before, branch, fetched] = await Promise.all([
-    readRefs(root, folder).catch(() => new Map<string, string>()),
+  const [{ all, branch }, theirs, before, fetched] = await Promise.all([
+    readOwnRefs(root, folder),
     readEngineersRefs(root, worktreeGitDir(folder)),
     readFile(refsFile(folder), 'utf8').then(parseRefs),
-    runsGit('symbolic-ref', '-q', 'HEAD').catch(() => ''),
     readFetched(folder),
   ]);
-  const current = branch.trim();
   const nameOf = runBranchName(`refs/heads/kelvo/${basename(root)}`);
   const isChanged = ([ref, commit]: [string, string]) => {
-    if (before.get(ref) !== commit || (ref === current && !theirs.has(ref))) return true;
+    if (before.get(ref) !== commit || (ref === branch && !theirs.has(ref))) return true;
     // The run has taken back what the engineer's repository already has.
     const latest = theirs.get(nameOf(ref));
     return latest !== undefined && latest !== commit && fetched.includes(latest);
   };
-  const changed = new Map([...refs].filter(isChanged));
+  const changed = new Map([...all].filter(isChanged));
   const branches = [...changed.keys()].filter((ref) => /^refs\/(heads\/|stash$)/.test(ref));
   const names = new Map<string, string>();
-  for (const ref of branches.filter((each, at) => at < MAX_BRANCHES || each === current)) {
+  for (const ref of branches.filter((each, at) => at < MAX_BRANCHES || each === branch)) {
     let name = nameOf(ref);
     while ([...names.values()].includes(name)) name += '-2';
     names.set(ref, name);
   }
-  if (!names.has(current) && nameOf(current) === current) names.set(current, current);
-  return { all: refs, theirs, changed, names, branch: current };
+  if (!names.has(branch) && nameOf(branch) === branch) names.set(branch, branch);
+  return { all, theirs, changed, names, branch };
 }
 
 /**
@@ -188,27 +197,32 @@ export async function fetchCommits(
   folder: string,
 ): Promise<{ head: string; name: string | undefined; seen: Refs }> {
   const runsGit = gitOf(root, folder);
-  const [refs, head] = await Promise.all([
+  const [refs, commitOfHead] = await Promise.all([
     readRunRefs(root, folder),
     runsGit('rev-parse', '-q', '--verify', 'HEAD^{commit}').catch(() => ''),
   ]);
+  const head = commitOfHead.trim();
   const { all: seen, theirs, changed, names, branch } = refs;
   const gitDir = worktreeGitDir(folder);
   await keepLargeFiles(folder, await commonFolder(gitDir));
   if (!head) return { head, name: undefined, seen };
   const branches = [...names].flatMap(([from, name]) => {
     const commit = changed.get(from);
-    return commit === undefined ? [] : [{ from, name, commit }];
+    const isFetched = commit === theirs.get(name);
+    return commit === undefined || isFetched ? [] : [{ from, name, commit }];
   });
+  const others = branches.map(({ commit }) => commit).filter((commit) => commit !== head);
   // A single branch that a command has broken would hold up all the others.
   const check = ['rev-list', '--no-walk', '--ignore-missing'];
-  const whole = await runsGit(...check, ...branches.map(({ commit }) => commit), 'HEAD', '--');
+  const whole = others.length > 0 ? await runsGit(...check, ...others, 'HEAD', '--') : head;
   const fetched = branches.filter(({ commit }) => whole.includes(commit));
   await keepOverwritten(root, folder, theirs, fetched);
-  const specs = fetched.map(({ from, name }) => `+${from}:${name}`);
-  await fetchFromRun(root, folder, ['HEAD', ...specs]);
-  const commits = fetched.map(({ commit }) => commit);
-  await gitOf(root, gitDir)('rev-list', '--no-walk', head.trim(), ...commits, '--');
+  if (fetched.length > 0 || ![...theirs.values()].includes(head)) {
+    const specs = fetched.map(({ from, name }) => `+${from}:${name}`);
+    await fetchFromRun(root, folder, ['HEAD', ...specs]);
+    const commits = fetched.map(({ commit }) => commit);
+    await gitOf(root, gitDir)('rev-list', '--no-walk', head, ...commits, '--');
+  }
 
   const tags = newTags(refs);
   if (tags.length > 0) {
@@ -220,7 +234,7 @@ export async function fetchCommits(
       console.warn('[coding-agent] some tags could not be fetched:', errorText(error)),
     );
   }
-  return { head: head.trim(), name: names.get(branch), seen };
+  return { head, name: names.get(branch), seen };
 }
 
 export async function fetchOlderStashes(root: string, folder: string): Promise<void> {
@@ -237,10 +251,12 @@ export async function fetchOlderStashes(root: string, folder: string): Promise<v
  * being fetched. Nothing can keep them from doing that.
  */
 export async function fetchLateRefs(root: string, folder: string, seen: Refs): Promise<void> {
-  const { all, names } = await readRunRefs(root, folder);
+  const { all } = await readOwnRefs(root, folder);
   const late = [...all].filter(
     ([ref, commit]) => /^refs\/(heads|tags)\//.test(ref) && seen.get(ref) !== commit,
   );
+  if (late.length === 0) return;
+  const { names } = await readRunRefs(root, folder);
   const specs = late
     .filter(([ref]) => names.has(ref) || ref.startsWith('refs/tags/'))
     .map(([ref]) => `${ref}:${names.get(ref) ?? ref}`);

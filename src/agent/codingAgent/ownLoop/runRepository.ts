@@ -278,8 +278,9 @@ async function giveBack(root: string, folder: string): Promise<string | undefine
     if (seen.has('refs/stash')) await fetchOlderStashes(root, folder);
     if (head) {
       const engineersGit = gitOf(root, gitDir);
+      const before = await readFile(join(gitDir, 'HEAD'), 'utf8');
       if (name === undefined) await engineersGit('update-ref', '--no-deref', 'HEAD', head);
-      else await engineersGit('symbolic-ref', 'HEAD', name);
+      else if (before !== `ref: ${name}\n`) await engineersGit('symbolic-ref', 'HEAD', name);
       notes.push(await moveUnfinishedWork(root, folder));
     }
     await cleanUp(root, gitDir);
