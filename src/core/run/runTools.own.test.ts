@@ -5,7 +5,7 @@ import { mkdtempSync, readdirSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 
-import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { afterAll, beforeAll, beforeEach, describe, expect, test, vi } from 'vitest';
 import { z } from 'zod';
 
 import type { ModelAsk, PreparedAnswer } from '../../../standins/models/answers.ts';
@@ -23,13 +23,15 @@ import {
   type HttpReply,
   type Reply,
   type Responder,
+  type ScriptedServer,
   STALL,
+  startScriptedServer,
 } from '../../../standins/models/scriptedServer.ts';
 import { PROVIDER_IDS, type ProviderId } from '../../models/providerIds.ts';
 import { MAX_REPLY_BYTES } from '../../shared/http.ts';
 import { classifyLlmError, type FailureClass, failureClassOf } from '../../shared/llmErrors.ts';
 import type { TelemetryEvent } from '../../shared/telemetry.ts';
-import { holdTimers } from '../../shared/testTimers.ts';
+import { holdTimers, skipWaits } from '../../shared/testTimers.ts';
 import { PATIENCE } from '../providers/askUntilAnswered.ts';
 import type { AgentChunk } from '../providers/contracts.ts';
 import { createComplete } from '../providers/createComplete.ts';
@@ -184,6 +186,7 @@ const overloaded = {
 test.each(PROVIDER_IDS)(
   'if %s refuses a request for now, only that one is sent again, and no tool runs twice',
   async (provider) => {
+    skipWaits();
     const usage = { input: 100, output: 10 };
     answer = (ask) =>
       ask.toolResults.length > 0
@@ -349,9 +352,6 @@ const badRequest = (tool: string): Reply => ({
 test.each<[ProviderId, string, Reply]>([
   ['anthropic', 'AUTH', anthropicFailures.invalidKey()],
   ['anthropic', 'CREDITS', anthropicFailures.outOfCredits()],
-  ['anthropic', 'RATE_LIMIT', anthropicFailures.rateLimited()],
-  ['anthropic', 'NETWORK', DROP],
-  ['anthropic', 'QUERY_THREW', anthropicFailures.overloaded()],
   ['anthropic', 'QUERY_THREW', badRequest('find_payment')],
   ['anthropic', 'TIMEOUT', HANG],
   ['anthropic', 'TIMEOUT', STALL],
@@ -364,8 +364,44 @@ test.each<[ProviderId, string, Reply]>([
   ['local', 'NETWORK', DROP],
   ['local', 'TIMEOUT', HANG],
 ])('a run on %s fails with %s and returns no answer', async (provider, code, reply) => {
+  skipWaits();
   standins[provider].script(...Array<Reply>(ATTEMPTS).fill(reply));
-  const { run, chunks, events } = start(provider, code === 'TIMEOUT' ? { timeLimitMs: 1000 } : {});
+  await expectFailure(start(provider, code === 'TIMEOUT' ? { timeLimitMs: 1000 } : {}), code);
+});
+
+describe('a run on anthropic whose requests all fail', () => {
+  const refusals = {
+    RATE_LIMIT: anthropicFailures.rateLimited(),
+    NETWORK: DROP,
+    QUERY_THREW: anthropicFailures.overloaded(),
+  } as const;
+  let vendor: ScriptedServer;
+  beforeAll(async () => {
+    vendor = await startScriptedServer({
+      usually: ({ json }) => refusals[json.messages[0].content[0].text as keyof typeof refusals],
+    });
+    vi.stubEnv('ANTHROPIC_BASE_URL', vendor.url);
+  });
+  afterAll(async () => {
+    vi.stubEnv('ANTHROPIC_BASE_URL', standins.anthropic.url);
+    await vendor.close();
+  });
+
+  // The agent SDK waits for 8 s between its requests, so these runs do that at the same time.
+  test.concurrent.each(Object.keys(refusals))(
+    'fails with %s and returns no answer',
+    async (code) => {
+      await expectFailure(start('anthropic', { userPrompt: code }), code);
+      const sent = vendor.requests.filter(({ body }) => body.includes(code));
+      expect(sent).toHaveLength(ATTEMPTS);
+    },
+  );
+});
+
+async function expectFailure(
+  { run, chunks, events }: ReturnType<typeof start>,
+  code: string,
+): Promise<void> {
   const failure = (await run.catch((error: unknown) => error)) as Error;
   expect(failureCode(failure, CODES)).toBe(code);
   expect(chunks).toEqual([
@@ -374,7 +410,7 @@ test.each<[ProviderId, string, Reply]>([
   ]);
   expect(events.at(-1)).toMatchObject({ phase: 'end', ok: false });
   await vi.waitFor(() => expect(readdirSync(temporary)).toEqual([]));
-});
+}
 
 test.each(PROVIDER_IDS.flatMap((id) => [200, 403].map((status) => [status, id] as const)))(
   'a web page with status %i instead of an answer from %s says nothing about the key',
