@@ -53,11 +53,8 @@ export type PlantableKind =
   | 'repositoryPointer'
   | 'repositorySettings';
 
-/** Returns all files that a command could plant, whether or not they are new. */
-export async function findPlantable(
-  root: string,
-  gitDir: string,
-): Promise<ReadonlyMap<string, PlantableKind>> {
+/** Returns all files but hooks that a command could plant, whether or not they are new. */
+export async function findPlantable(root: string): Promise<ReadonlyMap<string, PlantableKind>> {
   const found = new Map<string, PlantableKind>();
   const add = (paths: readonly string[], kind: PlantableKind) =>
     paths.forEach((path) => found.set(path, kind));
@@ -79,14 +76,13 @@ export async function findPlantable(
     } else if (name === 'config.worktree') add([path], 'repositorySettings');
     else add([path], 'repositoryPointer');
   }
-  add(await findHooks(root, gitDir), 'hook');
   return found;
 }
 
 /** Returns those that git runs when the engineer commits in the worktree. */
-export async function findHooks(root: string, gitDir: string): Promise<string[]> {
+export async function findHooks(root: string, folders: readonly string[]): Promise<string[]> {
   const found: string[] = [];
-  for (const configured of await hooksFolders(root, gitDir)) {
+  for (const configured of folders) {
     // Husky's own hooks run those with the same names one folder up.
     const folder = basename(configured) === '_' ? dirname(configured) : configured;
     found.push(...(await linksInPath(root, folder)));
@@ -190,7 +186,7 @@ async function listAsText(folder: string): Promise<Dirent[]> {
   return await listFolder(folder);
 }
 
-/** Returns the folders from all settings, because each setting applies once a later one is gone. */
+/** Returns the hooks' folders from all settings, because each setting applies once a later one is gone. */
 export async function hooksFolders(root: string, gitDir: string): Promise<string[]> {
   const list = ['--git-dir', gitDir, 'config', '--type=path', '-z', '--get-all', 'core.hooksPath'];
   const paths = (await runSafeGit(root, list).catch(() => '')).split('\0').filter(Boolean);

@@ -5,7 +5,6 @@ import { basename, dirname, join, relative } from 'node:path';
 import { isWithin, realPathOf } from '../../../data/localRepoServer/services/repoPathGuard.ts';
 import { errorText } from '../../../shared/errors.ts';
 import { runSafeGit } from '../safeGit.ts';
-import { hooksFolders } from './findPlantable.ts';
 
 /** One of these is there once packages are installed. */
 const PACKAGES = ['node_modules', '.pnp.cjs'];
@@ -20,12 +19,12 @@ const INSTALLED = '_';
  */
 export async function addMissingHooks(
   root: string,
-  gitDir: string,
+  hooksFolders: readonly string[],
   checkout: string,
 ): Promise<void> {
   try {
     const realRoot = await realpath(root);
-    for (const folder of await hooksFolders(root, gitDir)) {
+    for (const folder of hooksFolders) {
       if (folder === root || !hasPackages(root, folder)) continue;
       const installed = basename(folder) === INSTALLED ? folder : join(folder, INSTALLED);
       const path = `:(literal)${relative(root, installed)}`;

@@ -10,7 +10,13 @@ import { cp, lstat, mkdir, readFile, readlink, rename, rm } from 'node:fs/promis
 import { dirname, join } from 'node:path';
 
 import { runSafeGit } from '../safeGit.ts';
-import { findHooks, findPlantable, isObeyed, type PlantableKind } from './findPlantable.ts';
+import {
+  findHooks,
+  findPlantable,
+  hooksFolders,
+  isObeyed,
+  type PlantableKind,
+} from './findPlantable.ts';
 import { addMissingHooks } from './missingHooks.ts';
 import { createMover } from './movedFiles.ts';
 import { cleanGitSettings, leadsToRepository } from './nestedRepositories.ts';
@@ -39,8 +45,9 @@ export async function notePlantableFiles(root: string, gitDir: string): Promise<
   const unfinished = `${notes}.new`;
   await rm(unfinished, { recursive: true, force: true });
   await mkdir(unfinished, { recursive: true });
-  const paths = [...(await findPlantable(root, gitDir)).keys()];
-  for (const path of paths) {
+  const found = await findPlantable(root);
+  const hooks = await findHooks(root, await hooksFolders(root, gitDir));
+  for (const path of new Set([...found.keys(), ...hooks])) {
     await copy(join(root, path), join(unfinished, path)).catch((error) => {
       // No program can read it either.
       if ((error as NodeJS.ErrnoException).code !== 'EACCES') throw error;
@@ -56,7 +63,7 @@ export async function notePlantableFiles(root: string, gitDir: string): Promise<
  */
 export async function removePlantedFiles(root: string, gitDir: string): Promise<void> {
   if (!hasNotes(gitDir)) return;
-  await undoChanges(root, gitDir, gitDir, await findPlantable(root, gitDir));
+  await undoChanges(root, gitDir, gitDir, await findPlantable(root));
   await rm(notesIn(gitDir), { recursive: true, force: true });
 }
 
@@ -69,12 +76,13 @@ export async function removePlantedHooks(
   gitDir: string,
   runGitDir: string,
 ): Promise<void> {
-  const hooks = await findHooks(root, runGitDir);
-  const found = new Map(hooks.map((path) => [path, 'hook'] as const));
-  await undoChanges(root, gitDir, runGitDir, found);
+  await undoChanges(root, gitDir, runGitDir, new Map());
 }
 
-/** `currentGitDir` is the git folder that the worktree has now. Rejects if it failed for any file. */
+/**
+ * Undoes what has changed in all hooks and in the files in `found`. `currentGitDir` is the git folder that
+ * the worktree has now. Rejects if it failed for any file.
+ */
 async function undoChanges(
   root: string,
   gitDir: string,
@@ -83,13 +91,12 @@ async function undoChanges(
 ): Promise<void> {
   const notes = notesIn(gitDir);
   const checkout = checkoutOf(gitDir);
-  const addHooks = async () => {
-    if (checkout !== undefined) await addMissingHooks(root, currentGitDir, checkout);
-  };
+  const folders = await hooksFolders(root, currentGitDir);
+  const hooks = (await findHooks(root, folders)).map((path) => [path, 'hook'] as const);
   // Also before the search, because one of these files may make git ignore the others.
-  await addHooks();
+  if (checkout !== undefined) await addMissingHooks(root, folders, checkout);
   const changed: [path: string, kind: PlantableKind][] = [];
-  for (const [path, kind] of found) {
+  for (const [path, kind] of new Map([...found, ...hooks])) {
     if (!(await isKnown(root, gitDir, path))) changed.push([path, kind]);
   }
 
@@ -127,7 +134,9 @@ async function undoChanges(
       if (isHidden) hidden.push([path, kind]);
     }
     await undoAll(hidden);
-    await addHooks();
+    if (checkout !== undefined) {
+      await addMissingHooks(root, await hooksFolders(root, currentGitDir), checkout);
+    }
   }
   if (failures.length > 0) throw failures[0];
 }
