@@ -9,7 +9,7 @@ import { WITHOUT_LARGE_FILES, writeLargeFiles } from '../largeFiles.ts';
 import { filtersInSandbox, runSafeGit } from '../safeGit.ts';
 import { createBorrower } from './borrower.ts';
 import { gitOf, keepLargeFiles, readEngineersRefs } from './fetchCommits.ts';
-import { gitPath } from './gitFolders.ts';
+import { type Checkout, findCheckout } from './gitFolders.ts';
 import { readSettings } from './nestedRepositories.ts';
 import {
   checkoutFile,
@@ -50,9 +50,9 @@ export async function addSubmodules(checkout: string, worktree: string): Promise
   }
 
   try {
-    const gitDir = await gitPath(worktree, '--git-dir');
-    if (gitDir === undefined) return [];
-    await addBelow(await realpath(checkout), await realpath(worktree), modulesOf(gitDir));
+    const found = await findCheckout(worktree);
+    if (!found) return [];
+    await addBelow(await realpath(checkout), await realpath(worktree), modulesOf(found.gitDir));
   } catch (error) {
     notes.push(`Some submodules may be empty. ${errorText(error)}`);
   }
@@ -95,20 +95,15 @@ async function listSubmodules(root: string, checkout: string): Promise<Listed[]>
 const PATH_KEYS = String.raw`^submodule\..*\.path$`;
 const INITIALISED = String.raw`^submodule\..*\.(url|active)$`;
 
-interface OwnRepository {
+interface OwnRepository extends Checkout {
   readonly checkout: string;
-  readonly gitDir: string;
-  readonly common: string;
 }
 
 /** Returns undefined if no repository is there. */
 async function ownRepository(checkout: string): Promise<OwnRepository | undefined> {
   if (!(await isInPlace(checkout)) || !existsSync(join(checkout, '.git'))) return undefined;
-  const [gitDir, common] = await Promise.all([
-    gitPath(checkout, '--git-dir'),
-    gitPath(checkout, '--git-common-dir'),
-  ]);
-  return gitDir && common ? { checkout, gitDir, common } : undefined;
+  const found = await findCheckout(checkout);
+  return found && { checkout, ...found };
 }
 
 const isEmptyFolder = async (path: string) =>

@@ -36,11 +36,20 @@ export async function readGitDir(root: string): Promise<string | undefined> {
   return gitDir && resolve(root, gitDir);
 }
 
+export interface Checkout {
+  /** Git's folder for this checkout. */
+  readonly gitDir: string;
+  /** Where its repository keeps its objects. The same folder if it isn't a worktree. */
+  readonly common: string;
+}
+
 /** Returns undefined if the folder isn't a repository. */
-export async function gitPath(root: string, which: string): Promise<string | undefined> {
+export async function findCheckout(root: string): Promise<Checkout | undefined> {
   try {
-    const args = ['rev-parse', '--path-format=absolute', which];
-    return await realpath((await runSafeGit(root, args)).replace(/\n$/, ''));
+    const args = ['rev-parse', '--path-format=absolute', '--git-dir'];
+    const gitDir = await realpath((await runSafeGit(root, args)).replace(/\n$/, ''));
+    const isWorktree = existsSync(join(gitDir, 'commondir'));
+    return { gitDir, common: isWorktree ? await realpath(await commonFolder(gitDir)) : gitDir };
   } catch {
     return undefined;
   }

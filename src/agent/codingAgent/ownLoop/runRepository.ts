@@ -41,7 +41,7 @@ import {
 import {
   commonFolder,
   engineersGitDir,
-  gitPath,
+  findCheckout,
   readGitDir,
   isRunRepository,
   RUN_REPOSITORY,
@@ -86,11 +86,9 @@ export async function continueRunRepository(root: string): Promise<void> {
 }
 
 async function takeWorktree(root: string): Promise<GitFolders> {
-  const [gitDir, common] = await Promise.all([
-    gitPath(root, '--git-dir'),
-    gitPath(root, '--git-common-dir'),
-  ]);
-  if (gitDir === undefined || common === undefined) return { gitCommonDir: undefined };
+  const checkout = await findCheckout(root);
+  if (!checkout) return { gitCommonDir: undefined };
+  const { gitDir, common } = checkout;
   if (isRunRepository(gitDir)) {
     const engineers = worktreeGitDir(gitDir);
     const submodules = await findSubmodules(engineers);
