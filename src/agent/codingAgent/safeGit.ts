@@ -201,6 +201,7 @@ const WITHOUT_FILES = [
   'rev-parse',
   'symbolic-ref',
   'update-ref',
+  'var',
 ];
 
 /**
@@ -210,7 +211,8 @@ const WITHOUT_FILES = [
 function mayFilter(args: readonly string[]): boolean {
   const subcommand = args[subcommandAt(args)] ?? '';
   return (
-    !WITHOUT_FILES.includes(subcommand) && !(subcommand === 'diff' && args.includes('--cached'))
+    !WITHOUT_FILES.includes(subcommand) &&
+    !(/^diff(-index)?$/.test(subcommand) && args.includes('--cached'))
   );
 }
 

@@ -1,5 +1,5 @@
 /** Repositories that borrow the engineer's commits, so that they take neither time nor space. */
-import { cp, mkdir, writeFile } from 'node:fs/promises';
+import { cp, mkdir, readFile, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 
 import { quotedSetting } from '../gitSetting.ts';
@@ -16,8 +16,7 @@ export async function createBorrower(
   refs: Refs,
   settings: readonly string[],
 ): Promise<void> {
-  const list = ['config', '--file', join(common, 'config'), '--get-regexp', EXTENSIONS];
-  const extensions = await runSafeGit('/', list).catch(() => '');
+  const extensions = await readExtensions(join(common, 'config'));
   await mkdir(join(folder, 'objects', 'info'), { recursive: true, mode: 0o700 });
   // Commands can't create submodules there. If they could create the folder, git would be left with half.
   for (const name of ['refs', 'modules']) await mkdir(join(folder, name));
@@ -40,6 +39,13 @@ export async function createBorrower(
 
 export const borrowFrom = (common: string, folder: string): Promise<void> =>
   writeFile(join(folder, 'objects', 'info', 'alternates'), `${join(common, 'objects')}\n`);
+
+async function readExtensions(config: string): Promise<string> {
+  // Most repositories have none.
+  if (!/extensions/i.test(await readFile(config, 'utf8').catch(() => ''))) return '';
+  const list = ['config', '--file', config, '--get-regexp', EXTENSIONS];
+  return await runSafeGit('/', list).catch(() => '');
+}
 
 /** How objects are named and found. The other extensions say how branches and settings are stored. */
 const EXTENSIONS = '^extensions\\.(objectformat|partialclone)$';

@@ -68,7 +68,6 @@ export async function createSnapshots({
     GIT_ALTERNATE_OBJECT_DIRECTORIES: JSON.stringify(join(gitCommonDir, 'objects')),
   };
   const options = { env, signal, timeoutMs: GIT_MS, graceMs: 0 };
-  const git = async (...args: string[]) => (await runSafeGit(root, args, options)).trim();
 
   /** The tree of the last snapshot. Undefined before the first. */
   let tree: string | undefined;
@@ -77,8 +76,9 @@ export async function createSnapshots({
    * Starts with a copy of the real index, which tells git which files it doesn't need to read again.
    */
   async function start(): Promise<string> {
-    const where = ['rev-parse', '--path-format=absolute', '--git-path', 'index'];
-    const index = (await runSafeGit(root, where)).replace(/\n$/, '');
+    const where = ['rev-parse', '--path-format=absolute', '--git-path', 'index', 'HEAD^{tree}'];
+    const found = await runSafeGit(root, where);
+    const [, index = '', head = ''] = /^([^]+)\n(\w+)\n$/.exec(found) ?? [];
     await mkdir(objects, { recursive: true });
     if (existsSync(index)) {
       const { atime, mtime } = await stat(index);
@@ -87,8 +87,8 @@ export async function createSnapshots({
       // second, would pass for unchanged.
       await utimes(env.GIT_INDEX_FILE, atime, mtime);
     }
-    await git('read-tree', '--reset', 'HEAD');
-    return await git('rev-parse', 'HEAD^{tree}');
+    await runSafeGit(root, ['read-tree', '--reset', head], options);
+    return head;
   }
 
   const withFilters = (filters: Readonly<Record<string, string>>) => ({

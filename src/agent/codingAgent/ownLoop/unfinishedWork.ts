@@ -104,19 +104,18 @@ export async function readFiles(
 /** Returns how the index differs from the commit, as `git update-index` reads it. */
 async function stagedEntries(root: string, folder: string): Promise<string[]> {
   const runsGit = gitOf(root, folder);
-  const [changes, unmerged] = await Promise.all([
-    runsGit(
-      'diff-index',
-      '--cached',
-      '--raw',
-      '-z',
-      '--no-renames',
-      '--ita-invisible-in-index',
-      'HEAD',
-      '--',
-    ),
-    runsGit('ls-files', '-u', '-z'),
-  ]);
+  const changes = await runsGit(
+    'diff-index',
+    '--cached',
+    '--raw',
+    '-z',
+    '--no-renames',
+    '--ita-invisible-in-index',
+    'HEAD',
+    '--',
+  );
+  // The letter U marks a file with conflicts.
+  const unmerged = changes.includes(' U\0') ? await runsGit('ls-files', '-u', '-z') : '';
   // For each file, a colon, the old and new mode, the old and new content, and a letter; then its path.
   const staged = changes.matchAll(/:\d+ (\d+) \S+ (\S+) \w+\0([^\0]+)\0/g);
   return [
