@@ -19,6 +19,10 @@ const GIT_ENVIRONMENT = {
   LC_ALL: 'C',
 };
 
+/** Returns the whole environment in which git runs. */
+export const gitEnvironment = (added: Readonly<Record<string, string>> = {}) =>
+  childEnvironment(process.env, { ...GIT_ENVIRONMENT, ...added });
+
 /** Runs git in a folder. Never rejects. */
 export function runGit(
   folder: string,
@@ -28,7 +32,7 @@ export function runGit(
   return runProgram('git', args, {
     ...options,
     cwd: folder,
-    env: childEnvironment(process.env, { ...GIT_ENVIRONMENT, ...env }),
+    env: gitEnvironment(env),
     timeoutMs,
   });
 }

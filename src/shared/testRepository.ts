@@ -1,8 +1,8 @@
 import { mkdir, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 
-import { gitOutput } from './git.ts';
 import { newTestFolder } from './testFolder.ts';
+import { testGit } from './testGit.ts';
 
 /** A git repository for the current test. */
 export interface TestRepository {
@@ -19,7 +19,7 @@ export async function newTestRepository(): Promise<TestRepository> {
   const author = ['-c', 'user.name=Åse Berg', '-c', 'user.email=aase@example.com'];
   // Each commit would start another git, which looks for maintenance that so few commits never need.
   const settings = [...author, '-c', 'maintenance.auto=false'];
-  const git = (...args: string[]) => gitOutput(folder, [...settings, ...args]);
+  const git = (...args: string[]) => testGit(folder, [...settings, ...args]);
   const write = async (files: Readonly<Record<string, string | Uint8Array>>) => {
     for (const [path, content] of Object.entries(files)) {
       await mkdir(dirname(join(folder, path)), { recursive: true });

@@ -9,7 +9,7 @@ import { type ModelStandins, startModelStandins } from '../../standins/models/mo
 import { connectSampleRepository } from '../../standins/repository/sampleRepository.ts';
 import { codingAnswers } from '../../standins/sampleMeeting/codingAnswers.ts';
 import { startWebServer, type WebServer } from '../../web/server.ts';
-import { gitOutput } from '../shared/git.ts';
+import { testGit } from '../shared/testGit.ts';
 import { createChromiumShell } from '../shell/chromium/chromiumShell.ts';
 import type { ShellWindow } from '../shell/types.ts';
 import { composeApp } from './composeApp.ts';
@@ -102,10 +102,10 @@ test('a request from the page is committed on a branch, next to an untouched che
   );
   const repository = join(folder, 'data/standins/order-service');
   const branch = 'kelvo/do-ord-423-please';
-  expect(await gitOutput(repository, ['diff', '--name-only', 'main', branch])).toBe(
+  expect(await testGit(repository, ['diff', '--name-only', 'main', branch])).toBe(
     'README.md\nmigrations/013_unique_request.sql\n',
   );
-  expect(await gitOutput(repository, ['status', '--short', '--branch'])).toBe('## main\n');
+  expect(await testGit(repository, ['status', '--short', '--branch'])).toBe('## main\n');
 
   await click('#pop-out');
   await until(`document.querySelector('#steps li')`, 2);
@@ -140,7 +140,7 @@ test('a request from the page is committed on a branch, next to an untouched che
     'home/Kelvo/coding/worktrees/order-service',
     `${branch.slice(6)}-2`,
   );
-  expect(
-    await gitOutput(worktree, ['rev-parse', '--path-format=absolute', '--git-common-dir']),
-  ).toBe(`${join(repository, '.git')}\n`);
+  expect(await testGit(worktree, ['rev-parse', '--path-format=absolute', '--git-common-dir'])).toBe(
+    `${join(repository, '.git')}\n`,
+  );
 });

@@ -16,9 +16,9 @@ import {
   createRunRepository,
 } from '../../src/agent/codingAgent/ownLoop/runRepository.ts';
 import { sandboxEnv, sandboxProfile } from '../../src/agent/codingAgent/ownLoop/sandbox.ts';
-import { gitOutput } from '../../src/shared/git.ts';
 import { runProgram } from '../../src/shared/runProgram.ts';
 import { newTestFolder } from '../../src/shared/testFolder.ts';
+import { testGit } from '../../src/shared/testGit.ts';
 import { newTestRepository } from '../../src/shared/testRepository.ts';
 import { HAS_SANDBOX, HAS_SOCKET_SCOPES, newTestHome, newTestSandbox } from './testSandbox.ts';
 
@@ -291,11 +291,11 @@ test.skipIf(!HAS_SANDBOX)(
     const command = run('touch started; until [ -e go ]; do sleep 0.05; done; git worktree list');
     await vi.waitFor(() => expect(existsSync(started)).toBe(true));
     const args = ['-C', join(home, 'src/shop'), 'worktree', 'add', '-q', '-b', 'kelvo/y', other];
-    await gitOutput(home, args);
+    await testGit(home, args);
     await writeFile(join(home, 'src/shop/.git/hooks/pre-push'), 'exit 0');
     await writeFile(join(worktree, 'go'), '');
     expect(await command).toMatchObject({ code: 0, stderr: '' });
-    expect(await gitOutput(other, ['status', '--porcelain'])).toBe('');
+    expect(await testGit(other, ['status', '--porcelain'])).toBe('');
     expect(existsSync(join(home, 'src/shop/.git/hooks/pre-push'))).toBe(true);
   },
 );

@@ -6,7 +6,7 @@ import { afterAll, beforeAll, expect, test } from 'vitest';
 
 import { HAS_SANDBOX, newTestSandbox } from '../../../standins/sandbox/testSandbox.ts';
 import { resultText, shortToolName } from '../../core/tools/toolTypes.ts';
-import { gitOutput } from '../../shared/git.ts';
+import { testGit } from '../../shared/testGit.ts';
 import { newTestRepository } from '../../shared/testRepository.ts';
 import type { CodingDraft } from './codingSession.ts';
 import { createCodingTools } from './ownLoop/codingTools.ts';
@@ -105,8 +105,7 @@ test.skipIf(!HAS_SANDBOX).each(REPOSITORIES)(
     await writeFile(join(home, '.gitconfig'), '[user]\nname = Åse Berg\nemail = a@example.com\n');
     const { folder, write } = await newTestRepository();
     const PATH = (await terminalPath()) ?? '';
-    const engineers = (where: string, ...args: string[]) =>
-      gitOutput(where, args, { env: { PATH } });
+    const engineers = (where: string, ...args: string[]) => testGit(where, args, { env: { PATH } });
     await write({
       '.git/git-crypt/key': 'hidden',
       '.gitattributes': `*.x filter=${driver}\n`,

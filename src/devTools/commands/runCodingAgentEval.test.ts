@@ -10,8 +10,8 @@ import { SERVICES_VARIABLE } from '../../../standins/services/sampleKeys.ts';
 import { startServiceStandins } from '../../../standins/services/serviceStandins.ts';
 import { makeTestWorld } from '../../../standins/testWorld/makeTestWorld.ts';
 import { storefrontAnswers } from '../../../standins/testWorld/storefrontAnswers.ts';
-import { gitOutput } from '../../shared/git.ts';
 import { newTestFolder } from '../../shared/testFolder.ts';
+import { testGit } from '../../shared/testGit.ts';
 import type { TicketResult } from '../codingEval/codingAgentEval.ts';
 import { runTool } from '../toolkit/testTool.ts';
 
@@ -62,8 +62,8 @@ test.skipIf(!HAS_SANDBOX)(
     expect(tickets[3]).toMatchObject({ commits: 1, commands: 1, questions: { length: 1 } });
     expect(stdout).toMatch(/^WEB-34 +pass +yes +1 +1 +\d +1 +\d +4 +\$0\.\d+ +ok$/m);
     expect(readFileSync(join(out, 'WEB-31.phone.txt'), 'utf8')).toContain('▶ npm test  (exit 0)');
-    expect(await gitOutput(repo, ['status', '--porcelain'])).toBe('');
-    expect(await gitOutput(repo, ['branch', '--list', 'kelvo/*'])).toMatch(/web-31-\d+T\d+/);
+    expect(await testGit(repo, ['status', '--porcelain'])).toBe('');
+    expect(await testGit(repo, ['branch', '--list', 'kelvo/*'])).toMatch(/web-31-\d+T\d+/);
     // The next run needs a new folder.
     expect((await run('')).stderr).toContain('an earlier run would be overwritten');
   },
@@ -83,9 +83,9 @@ test.skipIf(!HAS_SANDBOX)(
         testsPass: true,
         commits: 1,
       });
-      expect(await gitOutput(worktree, ['status', '--porcelain'])).toBe('');
+      expect(await testGit(worktree, ['status', '--porcelain'])).toBe('');
     }
-    expect(await gitOutput(repo, ['worktree', 'list'])).toMatch(/^(?:.+\n){3}$/);
+    expect(await testGit(repo, ['worktree', 'list'])).toMatch(/^(?:.+\n){3}$/);
   },
 );
 
@@ -122,7 +122,7 @@ test.skipIf(!HAS_SANDBOX)(
       join(repo, 'tests', 'page.test.js'),
       'throw new Error(process.env.GOOGLE_API_KEY)',
     );
-    await gitOutput(repo, ['commit', '-qam', 'Break the tests']);
+    await testGit(repo, ['commit', '-qam', 'Break the tests']);
     const refused = await run('');
     expect(refused).toMatchObject({
       code: 1,

@@ -8,6 +8,7 @@ import { beforeEach, expect, test, vi } from 'vitest';
 import { gitOutput } from '../../../shared/git.ts';
 import { runProgram } from '../../../shared/runProgram.ts';
 import { newTestFolder } from '../../../shared/testFolder.ts';
+import { testGit } from '../../../shared/testGit.ts';
 import { newTestRepository, type TestRepository } from '../../../shared/testRepository.ts';
 import { fetchCommits, fetchLateRefs } from './fetchCommits.ts';
 import {
@@ -33,7 +34,7 @@ beforeEach(async () => {
   await engineers.git('worktree', 'add', '-q', '-b', 'kelvo/fix', worktree);
 });
 
-const git = (...args: string[]) => gitOutput(worktree, args);
+const git = (...args: string[]) => testGit(worktree, args);
 
 async function commit(message: string, content: string): Promise<void> {
   await writeFile(join(worktree, 'a'), content);
@@ -252,7 +253,7 @@ test('while a run waits, the worktree is the engineer’s, and then the run goes
   await commit('reviewed', '4\n');
   await engineers.commit('meanwhile', { b: '' });
   // A process that the engineer started earlier.
-  const late = gitOutput(worktree, ['--git-dir', gitCommonDir, 'commit', '-qam', 'lost']);
+  const late = testGit(worktree, ['--git-dir', gitCommonDir, 'commit', '-qam', 'lost']);
   await expect(late).rejects.toThrow(/\.lock/);
 
   await continueRunRepository(worktree);
@@ -290,8 +291,8 @@ test('commits of a killed program are kept, even if the engineer has moved and r
   await commit('run', '2\n');
   const moved = join(newTestFolder(), 'moved');
   await rename(engineers.folder, moved);
-  await gitOutput(moved, ['worktree', 'repair']);
-  await gitOutput(moved, ['worktree', 'repair', worktree]);
+  await testGit(moved, ['worktree', 'repair']);
+  await testGit(moved, ['worktree', 'repair', worktree]);
   await closeRunRepository(worktree);
   expect(await git('log', '-1', '--format=%D: %s')).toBe('HEAD -> kelvo/fix: run\n');
   expect(await git('status', '--porcelain')).toBe('');
@@ -318,14 +319,14 @@ test.each([
   'in %s, a commit that stands for millions of files is taken back, but not the work before it',
   async (_where, folderOf) => {
     const root = folderOf();
-    const run = (args: string[], input?: string) => gitOutput(root, args, { input });
+    const run = (args: string[]) => testGit(root, args);
     await createRunRepository(root);
     await writeFile(join(root, 'a'), 'done\n');
     await run(['commit', '-qam', 'work']);
     let entry = `100644 blob ${(await run(['rev-parse', 'HEAD:a'])).trim()}`;
     for (let level = 0; level < 7; level += 1) {
       const names = Array.from({ length: 10 }, (_, name) => `${entry}\t${name}\n`);
-      entry = `040000 tree ${(await run(['mktree'], names.join(''))).trim()}`;
+      entry = `040000 tree ${(await gitOutput(root, ['mktree'], { input: names.join('') })).trim()}`;
     }
     const [, , tree = ''] = entry.split(' ');
     const huge = await run(['commit-tree', tree, '-p', 'HEAD', '-m', 'huge']);

@@ -9,8 +9,8 @@ import {
   newTestHome,
   newTestSandbox,
 } from '../../../../standins/sandbox/testSandbox.ts';
-import { gitOutput } from '../../../shared/git.ts';
 import { runProgram } from '../../../shared/runProgram.ts';
+import { testGit } from '../../../shared/testGit.ts';
 import type { CodingSessionRecord } from '../codingSession.ts';
 import { removeWorkFolder } from '../sessions/workFolder.ts';
 import { addAll } from './addAll.ts';
@@ -39,7 +39,7 @@ beforeEach(async () => {
 
 const ALLOWED = ['user.name=Åse Berg', 'user.email=aase@example.com', 'protocol.file.allow=always'];
 const git = (...args: string[]) =>
-  gitOutput(home, [...ALLOWED.flatMap((setting) => ['-c', setting]), ...args]);
+  testGit(home, [...ALLOWED.flatMap((setting) => ['-c', setting]), ...args]);
 
 async function commit(folder: string, content: string): Promise<void> {
   await writeFile(join(folder, 'file'), `${content}\n`);

@@ -4,8 +4,8 @@ import { basename, join, relative } from 'node:path';
 
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 
-import { gitOutput } from '../../../shared/git.ts';
 import { newTestFolder } from '../../../shared/testFolder.ts';
+import { testGit } from '../../../shared/testGit.ts';
 import type { CodingStepEvent } from '../codingStep.ts';
 import { MACHINE } from '../engineerName.ts';
 import { createRunRepository } from '../ownLoop/runRepository.ts';
@@ -183,7 +183,7 @@ test('a key in a request reaches neither the log nor a name or a commit', async 
     title: 'Use *** in the client',
     worktreeName: 'use-in-the-client',
   });
-  expect(await gitOutput(worktreePath, ['log', '--format=%B'])).toContain(title);
+  expect(await testGit(worktreePath, ['log', '--format=%B'])).toContain(title);
   expect(logged.mock.calls.join()).toContain(title);
 });
 
