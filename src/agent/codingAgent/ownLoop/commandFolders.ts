@@ -72,9 +72,12 @@ async function removeUnused(all: string): Promise<void> {
       continue;
     }
     for (const path of [...macFolders(systemTmp, macSuffix(name)), removed]) {
-      // Some package managers leave folders that can't be written to.
-      await runProgram('chmod', ['-R', 'u+rwX', path], { timeoutMs: CHMOD_MS });
-      await rm(path, { recursive: true, force: true });
+      const remove = () => rm(path, { recursive: true, force: true });
+      await remove().catch(async () => {
+        // Some package managers leave folders that can't be written to.
+        await runProgram('chmod', ['-R', 'u+rwX', path], { timeoutMs: CHMOD_MS });
+        await remove();
+      });
     }
   }
 }
