@@ -74,20 +74,29 @@ export async function olderStashes(root: string, gitDir: string): Promise<Refs> 
   return new Map(older.map((commit) => [`refs/stash-${commit.slice(0, 10)}`, commit]));
 }
 
-interface OwnRefs {
+export interface OwnRefs {
   /** All of the run's. */
   readonly all: Refs;
   /** The branch that is checked out. Empty if there is none. */
   readonly branch: string;
+  /** What is checked out. A command may have removed that commit, or named something else. */
+  readonly head: string;
 }
 
 /** Returns none if a command has broken the repository. */
-async function readOwnRefs(root: string, folder: string): Promise<OwnRefs> {
+export async function readOwnRefs(root: string, gitDir: string): Promise<OwnRefs> {
   // Marks the branch that is checked out with a "*", and the others with a space.
   const marked = ['for-each-ref', '--format=%(HEAD)%(objectname) %(refname)'];
-  const list = await gitOf(root, folder)(...marked).catch(() => '');
-  const [, branch = ''] = /^\*\S+ (.+)$/m.exec(list) ?? [];
-  return { all: parseRefs(list.replaceAll(/^[* ]/gm, '')), branch };
+  const list = await gitOf(root, gitDir)(...marked).catch(() => '');
+  const [, head, branch = ''] = /^\*(\S+) (.+)$/m.exec(list) ?? [];
+  const all = parseRefs(list.replaceAll(/^[* ]/gm, ''));
+  return { all, branch, head: head ?? (await readHead(root, gitDir)) };
+}
+
+/** Returns the commit that is checked out. Empty if there is none. */
+async function readHead(root: string, gitDir: string): Promise<string> {
+  const verify = ['rev-parse', '-q', '--verify', 'HEAD^{commit}'];
+  return (await gitOf(root, gitDir)(...verify).catch(() => '')).trim();
 }
 
 interface RunRefs extends OwnRefs {
@@ -102,9 +111,9 @@ interface RunRefs extends OwnRefs {
 /** A command can create any number. The others are left behind. */
 export const MAX_BRANCHES = 200;
 
-export async function readRunRefs(root: string, folder: string): Promise<RunRefs> {
-  const [{ all, branch }, theirs, before, fetched] = await Promise.all([
-    readOwnRefs(root, folder),
+export async function readRunRefs(root: string, folder: string, own?: OwnRefs): Promise<RunRefs> {
+  const [{ all, branch, head }, theirs, before, fetched] = await Promise.all([
+    own ?? readOwnRefs(root, folder),
     readEngineersRefs(root, worktreeGitDir(folder)),
     readFile(refsFile(folder), 'utf8').then(parseRefs),
     readFetched(folder),
@@ -125,7 +134,7 @@ export async function readRunRefs(root: string, folder: string): Promise<RunRefs
     names.set(ref, name);
   }
   if (!names.has(branch) && nameOf(branch) === branch) names.set(branch, branch);
-  return { all, theirs, changed, names, branch };
+  return { all, branch, head, theirs, changed, names };
 }
 
 /**
@@ -190,21 +199,23 @@ export async function fetchSafely(
 /**
  * Fetches the run's commits. Returns the commit that is checked out, and its branch's name in the
  * engineer's repository. Without a commit, nothing was ever committed, or a command has broken the
- * repository.
+ * repository. `own` is what has just been read there.
  */
 export async function fetchCommits(
   root: string,
   folder: string,
+  own?: OwnRefs,
 ): Promise<{ head: string; name: string | undefined; seen: Refs }> {
   const runsGit = gitOf(root, folder);
-  const [refs, commitOfHead] = await Promise.all([
-    readRunRefs(root, folder),
-    runsGit('rev-parse', '-q', '--verify', 'HEAD^{commit}').catch(() => ''),
-  ]);
-  const head = commitOfHead.trim();
-  const { all: seen, theirs, changed, names, branch } = refs;
+  const refs = await readRunRefs(root, folder, own);
+  const { all: seen, branch, theirs, changed, names } = refs;
   const gitDir = worktreeGitDir(folder);
   await keepLargeFiles(folder, await commonFolder(gitDir));
+  // One of the engineer's branches ends there, so it is a commit, and whole.
+  const isKnown = [...theirs].some(
+    ([ref, commit]) => commit === refs.head && ref.startsWith('refs/heads/'),
+  );
+  const head = isKnown ? refs.head : await readHead(root, folder);
   if (!head) return { head, name: undefined, seen };
   const branches = [...names].flatMap(([from, name]) => {
     const commit = changed.get(from);
@@ -217,7 +228,7 @@ export async function fetchCommits(
   const whole = others.length > 0 ? await runsGit(...check, ...others, 'HEAD', '--') : head;
   const fetched = branches.filter(({ commit }) => whole.includes(commit));
   await keepOverwritten(root, folder, theirs, fetched);
-  if (fetched.length > 0 || ![...theirs.values()].includes(head)) {
+  if (fetched.length > 0 || !isKnown) {
     const specs = fetched.map(({ from, name }) => `+${from}:${name}`);
     await fetchFromRun(root, folder, ['HEAD', ...specs]);
     const commits = fetched.map(({ commit }) => commit);

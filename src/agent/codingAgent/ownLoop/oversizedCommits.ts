@@ -13,8 +13,9 @@ import {
   gitOf,
   MAX_BRANCHES,
   parseRefs,
+  type OwnRefs,
   readEngineersRefs,
-  readRefs,
+  readOwnRefs,
   refsFile,
 } from './fetchCommits.ts';
 import { isRunRepository, worktreeGitDir } from './gitFolders.ts';
@@ -77,22 +78,25 @@ const MAX_TAKEN_BACK = 100;
 
 /**
  * Ends each branch on which a run has worked before its oversized commits. The worktree's files stay as
- * they are. Returns what the engineer and the agent have to know about it, if there is anything.
+ * they are. Returns what the engineer and the agent have to know about it, if there is anything. `own` is
+ * what has just been read there.
  */
-export async function takeBackOversized(root: string, gitDir: string): Promise<string | undefined> {
+export async function takeBackOversized(
+  root: string,
+  gitDir: string,
+  own?: OwnRefs,
+): Promise<string | undefined> {
   const git = gitOf(root, gitDir);
-  const [refs, theirs, checkedOut] = await Promise.all([
-    readRefs(root, gitDir).catch(() => new Map<string, string>()),
+  const [{ all, head }, theirs] = await Promise.all([
+    own ?? readOwnRefs(root, gitDir),
     isRunRepository(gitDir) ? readEngineersRefs(root, worktreeGitDir(gitDir)) : undefined,
-    git('rev-parse', '-q', '--verify', 'HEAD^{commit}').catch(() => ''),
   ]);
   const known = new Set(theirs?.values());
   const isTooLarge = async (commit: string): Promise<boolean> =>
     // If git can't read it, it can't be fetched either.
     !known.has(commit) && (await isOversized(gitDir, commit).catch(() => false));
 
-  const head = checkedOut.trim();
-  const branches = [...refs].filter(
+  const branches = [...all].filter(
     ([ref, commit]) => /^refs\/(heads\/|stash$)/.test(ref) && !known.has(commit) && commit !== head,
   );
   const notes: string[] = [];

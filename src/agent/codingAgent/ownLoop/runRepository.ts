@@ -35,6 +35,7 @@ import {
   gitOf,
   parseRefs,
   readEngineersRefs,
+  readOwnRefs,
   readRunRefs,
   refsFile,
 } from './fetchCommits.ts';
@@ -260,9 +261,8 @@ async function lostRunRepository(root: string): Promise<string | undefined> {
 async function giveBack(root: string, folder: string): Promise<string | undefined> {
   const gitDir = worktreeGitDir(folder);
   // A command may have removed permissions, and git would wait forever at a pipe.
-  const limit = { timeoutMs: CLEAN_MS };
-  await runProgram('chmod', ['-R', 'u+rwX', folder], limit);
-  await runProgram('find', [folder, '!', '-type', 'f', '!', '-type', 'd', '-delete'], limit);
+  const clean = 'chmod -R u+rwX "$0"; find "$0" ! -type f ! -type d -delete';
+  await runProgram('sh', ['-c', clean, folder], { timeoutMs: CLEAN_MS });
   try {
     // The engineer may have moved their repository.
     await mkdir(join(folder, 'objects', 'info'), { recursive: true });
@@ -297,7 +297,7 @@ async function giveBack(root: string, folder: string): Promise<string | undefine
   }
 }
 
-const CLEAN_MS = 60_000;
+const CLEAN_MS = 2 * 60_000;
 const LOCKS = ['HEAD.lock', 'index.lock'];
 const LOCK_TRIES = 20;
 const LOCK_RETRY_MS = 50;
@@ -347,8 +347,12 @@ export function createCommitSharer(root: string): () => Promise<string | undefin
     const now = await where.catch(() => undefined);
     if (now === last) return undefined;
     last = now;
-    const note = await takeBackOversized(root, folder);
-    if (isRunRepository(folder)) await fetchCommits(root, folder).catch(() => undefined);
+    const own = await readOwnRefs(root, folder);
+    const note = await takeBackOversized(root, folder, own);
+    if (isRunRepository(folder)) {
+      const latest = note === undefined ? own : undefined;
+      await fetchCommits(root, folder, latest).catch(() => undefined);
+    }
     return note;
   };
 }
