@@ -20,7 +20,7 @@ import { runProgram } from '../../src/shared/runProgram.ts';
 import { newTestFolder } from '../../src/shared/testFolder.ts';
 import { testGit } from '../../src/shared/testGit.ts';
 import { newTestRepository } from '../../src/shared/testRepository.ts';
-import { HAS_SANDBOX, HAS_SOCKET_SCOPES, newTestHome, newTestSandbox } from './testSandbox.ts';
+import { HAS_SANDBOX, HAS_SOCKET_SCOPES, newTestHome, testSandbox } from './testSandbox.ts';
 
 let home: string;
 let worktree: string;
@@ -76,7 +76,7 @@ async function run(
 ) {
   const folders = { ...own, hidden: [data], commands, systemTmp: '/tmp' };
   const profile = sandboxProfile(folders) + more;
-  return await runProgram(await newTestSandbox(), ['-p', profile, '/bin/bash', '-c', command], {
+  return await runProgram(await testSandbox(), ['-p', profile, '/bin/bash', '-c', command], {
     cwd: own.worktree,
     env: {
       ...sandboxEnv({ ...process.env, OPENAI_API_KEY: 'secret' }, undefined, commands),

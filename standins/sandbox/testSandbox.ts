@@ -1,5 +1,8 @@
 import { spawnSync } from 'node:child_process';
-import { realpathSync } from 'node:fs';
+import { mkdtempSync, realpathSync } from 'node:fs';
+import { join } from 'node:path';
+
+import { inject } from 'vitest';
 
 import { buildSandbox } from '../../scripts/bundles/standins.ts';
 import { newTestFolder } from '../../src/shared/testFolder.ts';
@@ -22,5 +25,8 @@ if (!HAS_SANDBOX) {
  */
 export const newTestHome = (): string => newTestFolder(realpathSync('/var/tmp'));
 
-/** Returns the stand-in for the current test. */
-export const newTestSandbox = (): Promise<string> => buildSandbox(newTestFolder());
+let built: Promise<string> | undefined;
+
+/** Returns the stand-in, which all of a worker's tests share. */
+export const testSandbox = (): Promise<string> =>
+  (built ??= buildSandbox(mkdtempSync(join(inject('buildFolder'), 'sandbox-'))));

@@ -4,7 +4,7 @@ import { join } from 'node:path';
 
 import { afterAll, beforeAll, expect, test } from 'vitest';
 
-import { HAS_SANDBOX, newTestSandbox } from '../../../standins/sandbox/testSandbox.ts';
+import { HAS_SANDBOX, testSandbox } from '../../../standins/sandbox/testSandbox.ts';
 import { resultText, shortToolName } from '../../core/tools/toolTypes.ts';
 import { testGit } from '../../shared/testGit.ts';
 import { newTestRepository } from '../../shared/testRepository.ts';
@@ -127,7 +127,7 @@ test.skipIf(!HAS_SANDBOX).each(REPOSITORIES)(
     expect(await readFile(join(worktreePath, 'a.x'), 'utf8')).toMatch(shown);
     const tools = await createCodingTools({
       worktree: worktreePath,
-      sandboxExec: await newTestSandbox(),
+      sandboxExec: await testSandbox(),
       shellPath: PATH,
     });
     const call = async (name: string, args: Record<string, string>): Promise<string> => {

@@ -4,11 +4,7 @@ import { dirname, join } from 'node:path';
 
 import { afterEach, beforeEach, expect, test } from 'vitest';
 
-import {
-  HAS_SANDBOX,
-  newTestHome,
-  newTestSandbox,
-} from '../../../../standins/sandbox/testSandbox.ts';
+import { HAS_SANDBOX, newTestHome, testSandbox } from '../../../../standins/sandbox/testSandbox.ts';
 import { resultText } from '../../../core/tools/toolTypes.ts';
 import { newTestRepository } from '../../../shared/testRepository.ts';
 import { createCodingTools } from './codingTools.ts';
@@ -82,7 +78,7 @@ beforeEach(async () => {
 async function startRun() {
   const { tools, dispose } = await createCodingTools({
     worktree: join(home, WORKTREE),
-    sandboxExec: await newTestSandbox(),
+    sandboxExec: await testSandbox(),
   });
   const use = async (name: string, args: object) =>
     resultText(await tools.find((tool) => tool.name.endsWith(name))!.execute({ ...args }));

@@ -6,11 +6,7 @@ import { afterEach, expect, test } from 'vitest';
 
 import { geminiAnswer } from '../../../../standins/models/gemini.ts';
 import { startScriptedServer } from '../../../../standins/models/scriptedServer.ts';
-import {
-  HAS_SANDBOX,
-  newTestHome,
-  newTestSandbox,
-} from '../../../../standins/sandbox/testSandbox.ts';
+import { HAS_SANDBOX, newTestHome, testSandbox } from '../../../../standins/sandbox/testSandbox.ts';
 import { createGoogleClient } from '../../../core/providers/google/client.ts';
 import { newTestRepository } from '../../../shared/testRepository.ts';
 import { nodeExec } from '../safeGit.ts';
@@ -93,7 +89,7 @@ test.skipIf(!HAS_SANDBOX)(
         model: 'gemini-3.8-flash',
         contextTools: [],
         capUsd: 2,
-        sandboxExec: await newTestSandbox(),
+        sandboxExec: await testSandbox(),
       });
       expect(await done).toMatchObject({ status: 'finished', message: 'Done.', modelTurns: 9 });
 

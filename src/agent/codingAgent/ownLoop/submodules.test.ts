@@ -4,11 +4,7 @@ import { join } from 'node:path';
 
 import { beforeEach, expect, test } from 'vitest';
 
-import {
-  HAS_SANDBOX,
-  newTestHome,
-  newTestSandbox,
-} from '../../../../standins/sandbox/testSandbox.ts';
+import { HAS_SANDBOX, newTestHome, testSandbox } from '../../../../standins/sandbox/testSandbox.ts';
 import { runProgram } from '../../../shared/runProgram.ts';
 import { testGit } from '../../../shared/testGit.ts';
 import type { CodingSessionRecord } from '../codingSession.ts';
@@ -62,7 +58,7 @@ async function run(command: string): Promise<string> {
   await writeFile(join(commands.home, '.gitconfig'), SETTINGS);
   const profile = sandboxProfile({ worktree, ...folders, commands, systemTmp: '/tmp' });
   const sandboxed = ['-p', profile, '/bin/bash', '-c', command];
-  const { stdout, stderr } = await runProgram(await newTestSandbox(), sandboxed, {
+  const { stdout, stderr } = await runProgram(await testSandbox(), sandboxed, {
     cwd: worktree,
     env: sandboxEnv(process.env, undefined, commands),
     timeoutMs: 60_000,
