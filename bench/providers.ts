@@ -1,6 +1,6 @@
 /** What a run with tools adds to the vendor's client alone, and how many requests failures cost. */
 import { GoogleGenAI } from '@google/genai';
-import { z } from 'zod';
+import * as z from 'zod';
 
 import { createGoogleClient } from '../src/core/providers/google/client.ts';
 import { runGoogleToolLoop } from '../src/core/providers/google/toolLoop.ts';

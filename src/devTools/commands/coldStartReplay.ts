@@ -2,7 +2,7 @@ import { existsSync } from 'node:fs';
 import { mkdir, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 
-import { z } from 'zod';
+import * as z from 'zod';
 
 import type { VoiceprintStore } from '../../agent/speaker/voiceprintStore.ts';
 import { corpusPaths, corpusRoot } from '../../data/recording/corpusBundle.ts';

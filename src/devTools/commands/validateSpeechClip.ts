@@ -1,4 +1,4 @@
-import { z } from 'zod';
+import * as z from 'zod';
 
 import { readTranscript } from '../../data/recording/corpusBundle.ts';
 import { roundTo } from '../../shared/figures.ts';

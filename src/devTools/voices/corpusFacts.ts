@@ -2,7 +2,7 @@ import { existsSync } from 'node:fs';
 import { readdir } from 'node:fs/promises';
 import { join } from 'node:path';
 
-import { z } from 'zod';
+import * as z from 'zod';
 
 import { kelvoCorpusRoot } from '../../data/recording/corpusRoot.ts';
 import { asMeetingId, type MeetingId } from '../../shared/ids.ts';

@@ -1,4 +1,4 @@
-import { z } from 'zod';
+import * as z from 'zod';
 
 import { writtenBy } from '../toolkit/inputFile.ts';
 import { readJsonFile } from './jsonFile.ts';

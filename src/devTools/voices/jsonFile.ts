@@ -1,6 +1,6 @@
 import { readFile } from 'node:fs/promises';
 
-import { z } from 'zod';
+import * as z from 'zod';
 
 /**
  * Reads a file that was written by people or other tools. Throws an error that says what is wrong with

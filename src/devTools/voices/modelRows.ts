@@ -1,7 +1,7 @@
 import { readdir, readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 
-import { z } from 'zod';
+import * as z from 'zod';
 
 import type { AsrUtterance } from '../../agent/asr/types.ts';
 import { parseJsonAs, readJsonFile } from './jsonFile.ts';

@@ -1,7 +1,7 @@
 import { existsSync } from 'node:fs';
 import { basename, dirname, join, resolve } from 'node:path';
 
-import { z } from 'zod';
+import * as z from 'zod';
 
 import { corpusDir, readMeta } from '../../data/recording/corpusBundle.ts';
 import type { PcmAudio } from '../../shared/encodeWav.ts';
