@@ -6,6 +6,7 @@ import { isDeepStrictEqual } from 'node:util';
 
 import { errorText } from '../../../shared/errors.ts';
 import { AS_KELVO } from '../authorship.ts';
+import { filterVariables } from '../safeGit.ts';
 import { addAll } from './addAll.ts';
 import { fetchFromRun, gitOf } from './fetchCommits.ts';
 import { worktreeGitDir } from './gitFolders.ts';
@@ -43,7 +44,9 @@ export async function moveUnfinishedWork(
   folder: string,
 ): Promise<string | undefined> {
   const gitDir = worktreeGitDir(folder);
-  const engineersGit = gitOf(root, gitDir);
+  // Once for all commands, because no command of the run can change the engineer's filters.
+  const env = await filterVariables(root, ['--git-dir', gitDir]);
+  const engineersGit = gitOf(root, gitDir, { env });
   await engineersGit('reset', '-q');
   const rebases = REBASES.filter((state) => !existsSync(join(folder, state)));
   const states = [...MERGE_STATE, 'sequencer', ...rebases];
@@ -56,7 +59,8 @@ export async function moveUnfinishedWork(
     if (entries.length === 0 && files.size === 0) return undefined;
     await commitUnfinishedWork(root, folder, entries, files);
     await fetchFromRun(root, folder, [UNFINISHED_REF]);
-    await gitOf(root, gitDir, { input: entries.join('') })('update-index', '-z', '--index-info');
+    const add = gitOf(root, gitDir, { env, input: entries.join('') });
+    await add('update-index', '-z', '--index-info');
     // Otherwise git refuses to take the merge back, because it doesn't know these files yet. Conflicts
     // count as a failure.
     await engineersGit('update-index', '-q', '--refresh').catch(() => undefined);
@@ -137,7 +141,8 @@ async function commitUnfinishedWork(
   const contents = entries
     .filter((entry) => !entry.startsWith('000000'))
     .map((entry, number) => entry.replace(/ \d\t[^]*/, ` 0\t${number}\0`));
-  const git = gitOf(root, folder, { env: { GIT_INDEX_FILE: index }, input: contents.join('') });
+  const env = { GIT_INDEX_FILE: index, ...(await filterVariables(root)) };
+  const git = gitOf(root, folder, { env, input: contents.join('') });
   await git('update-index', '-z', '--index-info');
   const tree = (await git('write-tree')).trim();
   const needed = WITH_COMMITS.flatMap((name) => [...(files.get(name) ?? '').matchAll(COMMIT)]);
