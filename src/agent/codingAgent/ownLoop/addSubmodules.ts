@@ -9,7 +9,7 @@ import { WITHOUT_LARGE_FILES, writeLargeFiles } from '../largeFiles.ts';
 import { filtersInSandbox, runSafeGit } from '../safeGit.ts';
 import { createBorrower } from './borrower.ts';
 import { gitOf, keepLargeFiles, readEngineersRefs } from './fetchCommits.ts';
-import { type Checkout, findCheckout } from './gitFolders.ts';
+import { type Checkout, findCheckout, readGitDir } from './gitFolders.ts';
 import { readSettings } from './nestedRepositories.ts';
 import {
   checkoutFile,
@@ -50,9 +50,10 @@ export async function addSubmodules(checkout: string, worktree: string): Promise
   }
 
   try {
-    const found = await findCheckout(worktree);
-    if (!found) return [];
-    await addBelow(await realpath(checkout), await realpath(worktree), modulesOf(found.gitDir));
+    const gitDir = await readGitDir(worktree);
+    if (gitDir === undefined) return [];
+    const modules = modulesOf(await realpath(gitDir));
+    await addBelow(await realpath(checkout), await realpath(worktree), modules);
   } catch (error) {
     notes.push(`Some submodules may be empty. ${errorText(error)}`);
   }

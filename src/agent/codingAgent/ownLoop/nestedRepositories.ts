@@ -3,6 +3,7 @@
  * `git status` in the worktree starts another git in each, which runs what these settings name.
  */
 import { isUtf8 } from 'node:buffer';
+import { existsSync } from 'node:fs';
 import { chmod, lstat, readFile, readlink, realpath, writeFile } from 'node:fs/promises';
 import { basename, dirname, join, resolve } from 'node:path';
 
@@ -56,6 +57,7 @@ const UNREADABLE: GitSetting = { key: '', value: undefined };
 
 /** Returns undefined if git can't read the file. */
 export async function readSettings(path: string): Promise<readonly GitSetting[] | undefined> {
+  if (!existsSync(path)) return undefined;
   const list = ['config', '--file', path, '--no-includes', '--list', '-z'];
   // Runs elsewhere, because git would first look at the repository around it.
   const options = { cwd: '/', env: safeGitEnv(), timeoutMs: READ_MS };
