@@ -94,7 +94,8 @@ async function passOn(worktree: string, { gitDir, original }: Submodule): Promis
     const isOwn = /^refs\/(heads\/|stash$)/.test(from) && !tips.has(commit);
     if (isOwn) tips.set(commit, { from, name: runBranchName(session)(from) });
   }
-  for (const [stash, commit] of await olderStashes(worktree, gitDir)) {
+  const older = refs.has('refs/stash') ? await olderStashes(worktree, gitDir) : [];
+  for (const [stash, commit] of older) {
     tips.set(commit, { from: commit, name: runBranchName(session)(stash) });
   }
   for (const commit of await missingCommits(worktree, original, [...tips.keys()])) {
