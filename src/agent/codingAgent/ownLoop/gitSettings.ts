@@ -34,10 +34,7 @@ export async function readGitSettings(
   borrowed = gitDir,
 ): Promise<GitSettings> {
   const git = gitOf(root, gitDir);
-  const [list, author] = await Promise.all([
-    git('config', '--list', '--show-scope', '--show-origin', '-z'),
-    authorOptions(root),
-  ]);
+  const list = await git('config', '--list', '--show-scope', '--show-origin', '-z');
   const config: string[] = [];
   const files = new Set<string>();
   const absolute = (path: string) =>
@@ -67,7 +64,9 @@ export async function readGitSettings(
       config.push(settingText({ key, value }));
     }
   }
-  if (author.length > 0) {
+  // Git may find a name elsewhere too.
+  const isNamed = /\0user\.name\n[^\0]*\p{L}/u.test(list) && /\0user\.email\n[^\0]/.test(list);
+  if (!isNamed && (await authorOptions(root)).length > 0) {
     config.push(...Object.entries(KELVO).map(([key, value]) => settingText({ key, value })));
   }
   return { config: config.join(''), files: [...files] };
