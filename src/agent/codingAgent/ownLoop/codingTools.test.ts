@@ -9,11 +9,21 @@ import { makeUnguardedSandbox } from '../../../../standins/sandbox/unguardedSand
 import { type KelvoTool, resultText, shortToolName } from '../../../core/tools/toolTypes.ts';
 import type { UnknownRecord } from '../../../shared/input.ts';
 import { newTestFolder } from '../../../shared/testFolder.ts';
-import { newTestRepository, type TestRepository } from '../../../shared/testRepository.ts';
+import {
+  newTestRepository,
+  testRepositories,
+  type TestRepository,
+} from '../../../shared/testRepository.ts';
 import type { CodingStep } from '../codingStep.ts';
 import { type CodingTools, createCodingTools } from './codingTools.ts';
 import { renderForPhone } from './stepText.ts';
 import type { CodingToolOptions } from './workbench.ts';
+
+const newRepository = testRepositories(async ({ git, commit }) => {
+  await git('config', 'user.name', 'Åse Berg');
+  await git('config', 'user.email', 'aase@example.com');
+  await commit('first', { 'src/a.ts': 'one\ntwo\ntwo\n' });
+});
 
 let repository: TestRepository;
 let codingTools: CodingTools;
@@ -27,10 +37,7 @@ async function start(options: Partial<CodingToolOptions> = {}): Promise<void> {
 }
 
 beforeEach(async () => {
-  repository = await newTestRepository();
-  await repository.git('config', 'user.name', 'Åse Berg');
-  await repository.git('config', 'user.email', 'aase@example.com');
-  await repository.commit('first', { 'src/a.ts': 'one\ntwo\ntwo\n' });
+  repository = await newRepository();
 });
 
 async function call(name: string, args: UnknownRecord = {}): Promise<string> {

@@ -8,20 +8,20 @@ import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { makeUnguardedSandbox } from '../../../../standins/sandbox/unguardedSandbox.ts';
 import { resultText } from '../../../core/tools/toolTypes.ts';
 import { newTestFolder } from '../../../shared/testFolder.ts';
-import { newTestRepository, type TestRepository } from '../../../shared/testRepository.ts';
+import { testRepositories, type TestRepository } from '../../../shared/testRepository.ts';
 import { createCodingTools } from './codingTools.ts';
 import { movedFolder } from './movedFiles.ts';
+
+const newRepository = testRepositories(({ commit }) =>
+  commit('first', { 'hooks/pre-commit': 'exit 0\n', '.gitignore': '/build/\n*.log\n' }),
+);
 
 let repository: TestRepository;
 let bash: (command: string) => Promise<string>;
 let ask: () => Promise<unknown>;
 
 beforeEach(async () => {
-  repository = await newTestRepository();
-  await repository.commit('first', {
-    'hooks/pre-commit': 'exit 0\n',
-    '.gitignore': '/build/\n*.log\n',
-  });
+  repository = await newRepository();
 });
 
 async function start(

@@ -8,15 +8,22 @@ import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { makeUnguardedSandbox } from '../../../../standins/sandbox/unguardedSandbox.ts';
 import { resultText } from '../../../core/tools/toolTypes.ts';
 import { newTestFolder } from '../../../shared/testFolder.ts';
-import { newTestRepository, type TestRepository } from '../../../shared/testRepository.ts';
+import {
+  newTestRepository,
+  testRepositories,
+  type TestRepository,
+} from '../../../shared/testRepository.ts';
 import { createCodingTools } from './codingTools.ts';
 import { movedFolder } from './movedFiles.ts';
+
+const newRepository = testRepositories(({ commit }) =>
+  commit('first', { '.gitignore': '.vscode/\n.zed\n/clones/\n' }),
+);
 
 let repository: TestRepository;
 let worktree: string;
 beforeEach(async () => {
-  repository = await newTestRepository();
-  await repository.commit('first', { '.gitignore': '.vscode/\n.zed\n/clones/\n' });
+  repository = await newRepository();
   worktree = join(newTestFolder(), 'fix');
   await repository.git('worktree', 'add', '-q', '-b', 'kelvo/fix', worktree);
 });

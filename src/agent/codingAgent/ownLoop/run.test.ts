@@ -7,19 +7,22 @@ import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { makeUnguardedSandbox } from '../../../../standins/sandbox/unguardedSandbox.ts';
 import type { GoogleResponse } from '../../../core/providers/google/client.ts';
 import { newTestFolder } from '../../../shared/testFolder.ts';
-import { newTestRepository, type TestRepository } from '../../../shared/testRepository.ts';
+import { testRepositories, type TestRepository } from '../../../shared/testRepository.ts';
 import { holdTimers } from '../../../shared/testTimers.ts';
 import type { CodingProgress } from '../relayContract.ts';
 import { type CodingRunOptions, startCodingRun } from './run.ts';
+
+const newRepository = testRepositories(async ({ git, commit }) => {
+  await git('config', 'user.name', 'Åse Berg');
+  await git('config', 'user.email', 'aase@example.com');
+  await commit('first', { 'a.txt': 'a\n' });
+});
 
 let repository: TestRepository;
 let sandboxExec: string;
 beforeEach(async () => {
   vi.spyOn(console, 'error').mockReturnValue();
-  repository = await newTestRepository();
-  await repository.git('config', 'user.name', 'Åse Berg');
-  await repository.git('config', 'user.email', 'aase@example.com');
-  await repository.commit('first', { 'a.txt': 'a\n' });
+  repository = await newRepository();
   // Unguarded, because the sandbox has its own tests.
   sandboxExec = await makeUnguardedSandbox(newTestFolder());
 });

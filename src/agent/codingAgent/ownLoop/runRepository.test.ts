@@ -9,7 +9,7 @@ import { gitOutput } from '../../../shared/git.ts';
 import { runProgram } from '../../../shared/runProgram.ts';
 import { newTestFolder } from '../../../shared/testFolder.ts';
 import { testGit } from '../../../shared/testGit.ts';
-import { newTestRepository, type TestRepository } from '../../../shared/testRepository.ts';
+import { testRepositories, type TestRepository } from '../../../shared/testRepository.ts';
 import { fetchCommits, fetchLateRefs } from './fetchCommits.ts';
 import {
   closeRunRepository,
@@ -19,17 +19,20 @@ import {
   pauseRunRepository,
 } from './runRepository.ts';
 
+const newEngineers = testRepositories(async ({ git, write, commit }) => {
+  await git('config', 'user.name', 'Åse Berg');
+  await git('config', 'user.email', 'aase@example.com');
+  await commit('first', { a: '1\n' });
+  await git('branch', 'develop');
+  await git('tag', 'v1');
+  await write({ a: 'unfinished\n' });
+  await git('stash', '-q');
+});
+
 let engineers: TestRepository;
 let worktree: string;
 beforeEach(async () => {
-  engineers = await newTestRepository();
-  await engineers.git('config', 'user.name', 'Åse Berg');
-  await engineers.git('config', 'user.email', 'aase@example.com');
-  await engineers.commit('first', { a: '1\n' });
-  await engineers.git('branch', 'develop');
-  await engineers.git('tag', 'v1');
-  await engineers.write({ a: 'unfinished\n' });
-  await engineers.git('stash', '-q');
+  engineers = await newEngineers();
   worktree = join(newTestFolder(), 'fix');
   await engineers.git('worktree', 'add', '-q', '-b', 'kelvo/fix', worktree);
 });

@@ -7,6 +7,7 @@ import { beforeEach, expect, test } from 'vitest';
 import { HAS_SANDBOX, newTestHome, testSandbox } from '../../../../standins/sandbox/testSandbox.ts';
 import { runProgram } from '../../../shared/runProgram.ts';
 import { testGit } from '../../../shared/testGit.ts';
+import { testRepositories } from '../../../shared/testRepository.ts';
 import type { CodingSessionRecord } from '../codingSession.ts';
 import { removeWorkFolder } from '../sessions/workFolder.ts';
 import { addAll } from './addAll.ts';
@@ -17,6 +18,11 @@ import { sandboxEnv, sandboxProfile } from './sandbox.ts';
 
 const SETTINGS = '[user]\nname = Åse Berg\nemail = aase@example.com\n[submodule]\nrecurse = true\n';
 
+const newRepository = testRepositories(async ({ commit }) => {
+  await commit('first', { file: 'first\n' });
+  await commit('second', { file: 'second\n' });
+});
+
 /** Contains the engineer's checkout `shop`, and `lib`, which becomes its submodule `vendor/my lib`. */
 let home: string;
 let checkout: string;
@@ -26,11 +32,7 @@ beforeEach(async () => {
   checkout = join(home, 'shop');
   worktree = join(home, 'worktrees/fix');
   await writeFile(join(home, '.gitconfig'), SETTINGS);
-  for (const name of ['deep', 'lib', 'shop']) {
-    await git('init', '-q', '-b', 'main', join(home, name));
-    await commit(join(home, name), 'first');
-    await commit(join(home, name), 'second');
-  }
+  for (const name of ['deep', 'lib', 'shop']) await newRepository(join(home, name));
 });
 
 const ALLOWED = ['user.name=Åse Berg', 'user.email=aase@example.com', 'protocol.file.allow=always'];

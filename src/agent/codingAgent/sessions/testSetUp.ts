@@ -5,7 +5,7 @@ import { onTestFinished, vi } from 'vitest';
 import type { UserId } from '../../../shared/ids.ts';
 import type { TelemetryEvent } from '../../../shared/telemetry.ts';
 import { newTestFolder } from '../../../shared/testFolder.ts';
-import { newTestRepository } from '../../../shared/testRepository.ts';
+import { testRepositories, type TestRepository } from '../../../shared/testRepository.ts';
 import type { CodingRunOutcome, CodingRunRequest } from '../codingRun.ts';
 import type { CodingAgentEvent, DesktopRow } from '../relayContract.ts';
 import { createSessionLog } from '../sessionLog.ts';
@@ -27,18 +27,19 @@ interface Posted {
   readonly data: Readonly<Record<string, unknown>>;
 }
 
+const newRepository = testRepositories(({ commit }) => commit('first', { 'a.txt': 'a\n' }));
+
 /**
  * Creates sessions with real files and a real repository, `QPX`. Using the same folder again stands for
  * the next start.
  */
 export async function setUpSessions({
   folder = newTestFolder(),
-  repository = undefined as Awaited<ReturnType<typeof newTestRepository>> | undefined,
+  repository = undefined as TestRepository | undefined,
   /** The account whose phone can be reached. */
   userId = 'aase' as UserId | undefined,
 } = {}) {
-  const repo = repository ?? (await newTestRepository());
-  if (!repository) await repo.commit('first', { 'a.txt': 'a\n' });
+  const repo = repository ?? (await newRepository());
   const store = await createCodingAgentStore(fileStorePersistence(codingAgentStorePath(folder)));
   await store.setEnabled(true);
   await store.setRepo('QPX', repo.folder);
