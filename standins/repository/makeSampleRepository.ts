@@ -1,4 +1,4 @@
-import { mkdir, rm, writeFile } from 'node:fs/promises';
+import { appendFile, mkdir, rm, writeFile } from 'node:fs/promises';
 import { devNull } from 'node:os';
 import { dirname, join } from 'node:path';
 
@@ -17,8 +17,8 @@ export async function makeSampleRepository(
   await mkdir(folder, { recursive: true });
   await gitOutput(folder, ['init', '-q', '-b', 'main']);
   // Somebody who tries the coding agent may not have set their name in git yet.
-  await gitOutput(folder, ['config', 'user.name', MIRA.name]);
-  await gitOutput(folder, ['config', 'user.email', EMAIL]);
+  const user = `[user]\n\tname = ${MIRA.name}\n\temail = ${EMAIL}\n`;
+  await appendFile(join(folder, '.git/config'), user);
   for (const { author, date, message, files } of commits) {
     for (const [path, content] of Object.entries(files)) {
       await mkdir(dirname(join(folder, path)), { recursive: true });

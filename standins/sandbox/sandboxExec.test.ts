@@ -19,8 +19,10 @@ import { sandboxEnv, sandboxProfile } from '../../src/agent/codingAgent/ownLoop/
 import { runProgram } from '../../src/shared/runProgram.ts';
 import { newTestFolder } from '../../src/shared/testFolder.ts';
 import { testGit } from '../../src/shared/testGit.ts';
-import { newTestRepository } from '../../src/shared/testRepository.ts';
+import { testRepositories } from '../../src/shared/testRepository.ts';
 import { HAS_SANDBOX, HAS_SOCKET_SCOPES, newTestHome, testSandbox } from './testSandbox.ts';
+
+const newRepository = testRepositories(({ commit }) => commit('first', { 'a.txt': 'a\n' }));
 
 let home: string;
 let worktree: string;
@@ -28,7 +30,7 @@ let repository: GitFolders;
 let data: string;
 let commands: CommandFolders;
 beforeEach(async () => {
-  const { folder, git, commit } = await newTestRepository();
+  const { folder, git } = await newRepository();
   home = newTestHome();
   data = newTestHome();
   await writeFile(join(data, 'secret.key'), 'secret');
@@ -59,7 +61,6 @@ beforeEach(async () => {
     await mkdir(join(home, path, '..'), { recursive: true });
     await writeFile(join(home, path), content);
   }
-  await commit('first', { 'a.txt': 'a\n' });
   const source = join(home, 'src/shop');
   await git('clone', '-q', folder, source);
   worktree = join(home, 'Kelvo/coding/worktrees/shop/blåbær');
