@@ -87,18 +87,14 @@ export async function takeBackOversized(
   own?: OwnRefs,
 ): Promise<string | undefined> {
   const git = gitOf(root, gitDir);
-  const [{ all, head }, theirs] = await Promise.all([
-    own ?? readOwnRefs(root, gitDir),
-    isRunRepository(gitDir) ? readEngineersRefs(root, worktreeGitDir(gitDir)) : undefined,
-  ]);
-  const known = new Set(theirs?.values());
+  const { all, head } = own ?? (await readOwnRefs(root, gitDir));
+  const ends = [...all].filter(([ref]) => /^refs\/(heads\/|stash$)/.test(ref));
+  const known = await knownCommits(root, gitDir, [head, ...ends.map(([, commit]) => commit)]);
   const isTooLarge = async (commit: string): Promise<boolean> =>
     // If git can't read it, it can't be fetched either.
     !known.has(commit) && (await isOversized(gitDir, commit).catch(() => false));
 
-  const branches = [...all].filter(
-    ([ref, commit]) => /^refs\/(heads\/|stash$)/.test(ref) && !known.has(commit) && commit !== head,
-  );
+  const branches = ends.filter(([, commit]) => !known.has(commit) && commit !== head);
   const notes: string[] = [];
   for (const [ref, commit] of [['HEAD', head] as const, ...branches.slice(0, MAX_BRANCHES)]) {
     if (!commit || !(await isTooLarge(commit))) continue;
@@ -122,6 +118,19 @@ export async function takeBackOversized(
     await git('reset', '-q');
   }
   return notes.join('\n') || undefined;
+}
+
+/** Returns commits of the engineer's branches and tags, including any of these that they have. */
+async function knownCommits(
+  root: string,
+  gitDir: string,
+  commits: readonly string[],
+): Promise<ReadonlySet<string>> {
+  if (!isRunRepository(gitDir)) return new Set();
+  const before = new Set(parseRefs(await readFile(refsFile(gitDir), 'utf8')).values());
+  // Without new commits, there is no need to look again.
+  if (commits.every((commit) => before.has(commit))) return before;
+  return new Set((await readEngineersRefs(root, worktreeGitDir(gitDir))).values());
 }
 
 async function createEmptyCommit(root: string, gitDir: string): Promise<string> {
