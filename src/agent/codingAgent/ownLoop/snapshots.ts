@@ -119,14 +119,18 @@ export async function createSnapshots({
     async reportChanges(onFile) {
       const before = (tree ??= await start());
       const filters = await stage();
-      const reader = createDiffReader(maxLines, onFile);
-      const diff = runSafeGit(root, ['diff', '--cached', ...DIFF_FORMAT, before, '--'], {
+      let hasChanges = false;
+      const reader = createDiffReader(maxLines, (diff) => {
+        hasChanges = true;
+        onFile(diff);
+      });
+      await runSafeGit(root, ['diff', '--cached', ...DIFF_FORMAT, before, '--'], {
         ...options,
         maxOutputBytes: Infinity,
         onStdout: reader.take,
       });
-      [tree] = await Promise.all([writeTree(filters), diff]);
       reader.finish();
+      if (hasChanges) tree = await writeTree(filters);
     },
     async absorb(path) {
       const isFirst = tree === undefined;
