@@ -58,5 +58,5 @@ async function readUntil(end: string, stream: Readable): Promise<string> {
     text += more;
     if (text.endsWith(end)) return text.slice(0, -end.length);
   }
-  throw new Error(`git was stopped: ${text}`);
+  throw new Error('git was stopped because it took too long');
 }
