@@ -208,7 +208,9 @@ add() {
   fi
   mv -f "$now" "$seen"
 }
-for folder in ${words(PACKAGES)}; do [ -d "$from/$folder" ] && add "$folder" & done
+for folder in ${words(PACKAGES)}; do
+  if [ -d "$from/$folder" ]; then add "$folder" & fi
+done
 find "$TMPDIR" -mindepth 1 -maxdepth 1 -mtime +7 -exec rm -rf {} +
 wait
 `;
