@@ -34,7 +34,10 @@ export async function readGitSettings(
   borrowed = gitDir,
 ): Promise<GitSettings> {
   const git = gitOf(root, gitDir);
-  const list = await git('config', '--list', '--show-scope', '--show-origin', '-z');
+  const [list, author] = await Promise.all([
+    git('config', '--list', '--show-scope', '--show-origin', '-z'),
+    authorOptions(root),
+  ]);
   const config: string[] = [];
   const files = new Set<string>();
   const absolute = (path: string) =>
@@ -64,9 +67,7 @@ export async function readGitSettings(
       config.push(settingText({ key, value }));
     }
   }
-  // Git may find a name elsewhere too.
-  const isNamed = /\0user\.name\n[^\0]*\p{L}/u.test(list) && /\0user\.email\n[^\0]/.test(list);
-  if (!isNamed && (await authorOptions(root)).length > 0) {
+  if (author.length > 0) {
     config.push(...Object.entries(KELVO).map(([key, value]) => settingText({ key, value })));
   }
   return { config: config.join(''), files: [...files] };
