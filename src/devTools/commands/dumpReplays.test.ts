@@ -96,9 +96,11 @@ test('an adapter is compared with the plain model, and a dead server leaves the 
   });
   expect(new Set(scales)).toEqual(new Set([0, 1]));
   models.local.script(HANG, HANG);
-  const slow = await run('replayShadowDump', `--dump ${dump} --limit 1 --timeoutMs 300`);
+  const [slow, dead] = await Promise.all([
+    run('replayShadowDump', `--dump ${dump} --limit 1 --timeoutMs 300`),
+    run('replayShadowDump', `--dump ${dump} --server http://127.0.0.1:9`),
+  ]);
   expect(slow).toMatchObject({ code: 1, stderr: expect.stringContaining('timeout') });
-  const dead = await run('replayShadowDump', `--dump ${dump} --server http://127.0.0.1:9`);
   expect(dead.code).toBe(1);
   expect(readFileSync(join(root, 'shadow-m1.json'), 'utf8')).toBe(report);
 });
@@ -117,22 +119,20 @@ test('a badly named meeting is rebuilt in the memory, or left untouched', async 
 
   const refused = await Promise.all(
     [
-      '--meeting m2 --user u',
-      '--meeting m1 --user nobody',
-      `--meeting m1 --db ${root}/none.db`,
-      '--meeting m1 --user u --limit 1',
-    ].map((args) => run('replayIngest', `${dump} ${args}`)),
+      `${dump} --meeting m2 --user u`,
+      `${dump} --meeting m1 --user nobody`,
+      `${dump} --meeting m1 --db ${root}/none.db`,
+      `${dump} --meeting m1 --user u --limit 1`,
+      `${later} --meeting m1 --user u`,
+    ].map((args) => run('replayIngest', args)),
   );
   expect(refused).toMatchObject([
     { code: 1, stderr: expect.stringContaining('has no meeting "m2"') },
     { code: 1, stderr: expect.stringContaining('has no memory') },
     { code: 1, stderr: expect.stringContaining('there is no memory') },
     { code: 1, stderr: expect.stringContaining('would leave 3 windows out') },
+    { code: 1, stderr: expect.stringContaining('the recording is from 2026-08-17') },
   ]);
-  expect(await run('replayIngest', `${later} --meeting m1 --user u`)).toMatchObject({
-    code: 1,
-    stderr: expect.stringContaining('the recording is from 2026-08-17'),
-  });
   expect(models.google.requests).toHaveLength(0);
   expect(existsSync(join(root, 'none.db')) || existsSync(join(root, 'memory', 'nobody'))).toBe(
     false,

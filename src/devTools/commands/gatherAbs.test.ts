@@ -109,14 +109,15 @@ test('a cheaper model that loses cards is shown as such, with what both models l
 
 test('the beginning of a prompt is cached for one case at a time, and read in each of its turns', async () => {
   const folder = newTestFolder();
-  const bare = await run('runCacheAb', ['--cases', CASES], folder);
+  const [bare, stamped] = await Promise.all([
+    run('runCacheAb', ['--cases', CASES], folder),
+    run('stampHead', ['--cases', CASES, '--out', 'stamped.json'], folder),
+  ]);
   // Its head is empty, so no cache was requested.
   expect(bare).toMatchObject({
     code: 0,
     stdout: expect.stringContaining('cache created:         0/3'),
   });
-
-  const stamped = await run('stampHead', ['--cases', CASES, '--out', 'stamped.json'], folder);
   expect(stamped.stdout).toContain('repos 41 · jira 12 · spaces 8 · archMap 2268 chars');
   models.google.reset();
   const cached = await run('runCacheAb', ['--cases', 'stamped.json', '--ttl', '120'], folder);
@@ -175,9 +176,9 @@ test('a model that reads on after a search is distinguished from one that doesn�
   await writeSampleDump(join(folder, 'meeting.jsonl'), await readRecording());
   const probe = (model: string) =>
     run('probeDrillDownAdoption', ['meeting.jsonl', '--model', model], folder);
-  const adopted = await probe(READS_ON);
+  const [adopted, ignored] = await Promise.all([probe(READS_ON), probe('gemini-3.5-flash')]);
   expect(adopted).toMatchObject({ code: 0, stderr: '' });
   expect(adopted.stdout).toContain('search_jira → get_jira_ticket → emit_surfacing_card');
   expect(adopted.stdout).toMatch(/DRILL-DOWN CALLS: 1 .*\nADOPTED/);
-  expect((await probe('gemini-3.5-flash')).stdout).toContain('NOT ADOPTED');
+  expect(ignored.stdout).toContain('NOT ADOPTED');
 });

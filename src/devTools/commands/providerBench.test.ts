@@ -68,9 +68,9 @@ test('a recorded meeting is priced and judged with another provider, stage by st
 });
 
 test('failed windows are no verdict, and a mistyped option costs nothing', async () => {
-  for (const mistyped of ['--stage brian', '--efforts hihg', '--detectLimit -1', '--model x']) {
-    expect(await run(mistyped)).toMatchObject({ code: 1 });
-  }
+  const mistyped = ['--stage brian', '--efforts hihg', '--detectLimit -1', '--model x'];
+  const refusals = await Promise.all(mistyped.map(run));
+  expect(refusals.map(({ code }) => code)).toEqual([1, 1, 1, 1]);
   expect(models.openai.requests).toEqual([]);
 
   // No model is asked about this window, so it must not make a failing model look like one that

@@ -168,8 +168,10 @@ test('a replay that was cut off continues where it was, and keeps the times of i
 
 test('a judge compares a local run with the reference, and continues where it was cut off', async () => {
   const args = `--corpus ${BUNDLE}`;
-  await run('fusedReplay', args);
-  await run('fusedReplay', `${args} --backend local --windowMs 30000`);
+  await Promise.all([
+    run('fusedReplay', args),
+    run('fusedReplay', `${args} --backend local --windowMs 30000`),
+  ]);
   const refusal = { status: 401, body: { error: { message: 'invalid x-api-key' } } };
   const answer = (text: string) => anthropicAnswer({ text });
   models.anthropic.script(answer('{"worthSurfacing":1,"topicAccuracy":2}'), refusal);
@@ -244,8 +246,9 @@ test('a live session hears the meeting at its own pace, and is scored by the mom
   const { oracleJson, transcriptJson } = corpusPaths(BUNDLE, root);
   const inStep = { [LISTENER_VARIABLE]: models.local.url };
   const play = () => run('runReplay', `${args} --approach fused --speed 20`, inStep);
-  expect(await play()).toMatchObject({ code: 1, stderr: expect.stringContaining('runOracle') });
-  expect(await run('runOracle', args)).toMatchObject({
+  const [unscored, unheard] = await Promise.all([play(), run('runOracle', args)]);
+  expect(unscored).toMatchObject({ code: 1, stderr: expect.stringContaining('runOracle') });
+  expect(unheard).toMatchObject({
     code: 1,
     stderr: expect.stringContaining('transcript is empty'),
   });

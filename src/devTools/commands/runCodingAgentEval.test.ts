@@ -104,8 +104,10 @@ test.skipIf(!HAS_SANDBOX)('a cap, a fake model and a mistyped option cost nothin
     expect(mistyped).toMatchObject({ code: 1, stdout: '' });
   }
   const fake = join(folder, 'fake');
-  const capped = await run('--tickets web-31 --per-ticket-cap 0');
-  const faked = await run('--fake --tickets WEB-33', fake);
+  const [capped, faked] = await Promise.all([
+    run('--tickets web-31 --per-ticket-cap 0'),
+    run('--fake --tickets WEB-33', fake),
+  ]);
   expect(capped.stdout).toMatch(/ NO .* cap:run$/m);
   expect(results()[0]).toMatchObject({ capHit: 'run', modelCalls: 0, testsPass: true });
   expect(faked.stdout).toContain('FAKE model (no spend)');
