@@ -88,7 +88,7 @@ export async function readOwnRefs(root: string, gitDir: string): Promise<OwnRefs
   // Marks the branch that is checked out with a "*", and the others with a space.
   const marked = ['for-each-ref', '--format=%(HEAD)%(objectname) %(refname)'];
   const list = await gitOf(root, gitDir)(...marked).catch(() => '');
-  const [, head, branch = ''] = /^\*(\S+) (.+)$/m.exec(list) ?? [];
+  const [, head, branch = ''] = /^\*(\S+) ([^\n]+)/m.exec(list) ?? [];
   const all = parseRefs(list.replaceAll(/^[* ]/gm, ''));
   return { all, branch, head: head ?? (await readHead(root, gitDir)) };
 }

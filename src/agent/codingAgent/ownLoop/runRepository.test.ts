@@ -153,6 +153,14 @@ test('a branch that the engineer creates while the commits are being fetched is 
   expect(await refs()).toContain('kelvo/fix.late');
 });
 
+test('a branch stays checked out, even if JavaScript would find two lines in its name', async () => {
+  await createRunRepository(worktree);
+  await git('checkout', '-q', '-b', 'kelvo/fix\u{2028}again');
+  await commit('again', '2\n');
+  await closeRunRepository(worktree);
+  expect(await git('log', '-1', '--format=%s')).toBe('again\n');
+});
+
 test('new tags arrive, unless the engineer’s git would take them for something else', async () => {
   await createRunRepository(worktree);
   await commit('release', '2\n');
