@@ -261,8 +261,9 @@ async function lostRunRepository(root: string): Promise<string | undefined> {
 async function giveBack(root: string, folder: string): Promise<string | undefined> {
   const gitDir = worktreeGitDir(folder);
   // A command may have removed permissions, and git would wait forever at a pipe.
-  const clean = 'chmod -R u+rwX "$0"; find "$0" ! -type f ! -type d -delete';
-  await runProgram('sh', ['-c', clean, folder], { timeoutMs: CLEAN_MS });
+  const limit = { timeoutMs: CLEAN_MS };
+  await runProgram('chmod', ['-R', 'u+rwX', folder], limit);
+  await runProgram('find', [folder, '!', '-type', 'f', '!', '-type', 'd', '-delete'], limit);
   try {
     // The engineer may have moved their repository.
     await mkdir(join(folder, 'objects', 'info'), { recursive: true });
@@ -297,7 +298,7 @@ async function giveBack(root: string, folder: string): Promise<string | undefine
   }
 }
 
-const CLEAN_MS = 2 * 60_000;
+const CLEAN_MS = 60_000;
 const LOCKS = ['HEAD.lock', 'index.lock'];
 const LOCK_TRIES = 20;
 const LOCK_RETRY_MS = 50;
