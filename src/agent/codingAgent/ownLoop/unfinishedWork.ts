@@ -141,7 +141,7 @@ async function commitUnfinishedWork(
   const contents = entries
     .filter((entry) => !entry.startsWith('000000'))
     .map((entry, number) => entry.replace(/ \d\t[^]*/, ` 0\t${number}\0`));
-  const env = { GIT_INDEX_FILE: index, ...(await filterVariables(root)) };
+  const env = { GIT_INDEX_FILE: index, ...(await filterVariables(root, ['--git-dir', folder])) };
   const git = gitOf(root, folder, { env, input: contents.join('') });
   await git('update-index', '-z', '--index-info');
   const tree = (await git('write-tree')).trim();
