@@ -4,16 +4,24 @@ import { existsSync, mkdtempSync, openSync, readlinkSync, rmSync, writeFileSync 
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 
-import { expect, test, vi } from 'vitest';
+import { expect, inject, test, vi } from 'vitest';
 
+import { buildScripts } from '../../scripts/bundles/program.ts';
 import { isRunning } from '../shared/testProcess.ts';
+
+/** Built, the programs of these tests start several times faster. */
+const built = mkdtempSync(join(inject('buildFolder'), 'shell-'));
+await buildScripts(built, {
+  openShell: join(import.meta.dirname, 'openShell.ts'),
+  instanceLock: join(import.meta.dirname, '../shell/chromium/instanceLock.ts'),
+});
 
 /**
  * A separate program that shows a window and would run forever, whatever fails. It logs to a full disk,
  * where the system has one.
  */
 const PROGRAM = `
-  const { openDesktopShell } = await import(${JSON.stringify(join(import.meta.dirname, 'openShell.ts'))});
+  const { openDesktopShell } = await import(${JSON.stringify(join(built, 'openShell.js'))});
   const shell = await openDesktopShell();
   shell.app.on('will-quit', () => console.log('quits'));
   await shell.app.whenReady();
@@ -23,7 +31,7 @@ const PROGRAM = `
   setTimeout(() => console.log('shown'));`;
 
 const ONLY_COPY = `
-  const { acquireInstanceLock } = await import(${JSON.stringify(join(import.meta.dirname, '../shell/chromium/instanceLock.ts'))});
+  const { acquireInstanceLock } = await import(${JSON.stringify(join(built, 'instanceLock.js'))});
   process.stdout.write(String(acquireInstanceLock(process.argv.at(-1))));
   setInterval(() => undefined, 1000);`;
 
@@ -40,14 +48,10 @@ test.concurrent.each([
 ] as const)('%s', async (_name, target, signal, said, exitCode) => {
   const folder = mkdtempSync(join(tmpdir(), 'kelvo-life-'));
   const log = existsSync('/dev/full') ? openSync('/dev/full', 'w') : 'ignore';
-  const program = spawn(
-    process.execPath,
-    ['--import', 'tsx', '--input-type=module', '--eval', PROGRAM],
-    {
-      env: { ...process.env, KELVO_USER_DATA: folder, KELVO_HEADLESS: '1' },
-      stdio: ['ignore', 'pipe', log],
-    },
-  );
+  const program = spawn(process.execPath, ['--input-type=module', '--eval', PROGRAM], {
+    env: { ...process.env, KELVO_USER_DATA: folder, KELVO_HEADLESS: '1' },
+    stdio: ['ignore', 'pipe', log],
+  });
   try {
     let output = '';
     program.stdout!.on('data', (chunk) => (output += String(chunk)));
@@ -78,11 +82,9 @@ test.each([
   const folder = mkdtempSync(join(tmpdir(), 'kelvo-copies-'));
   writeFileSync(join(folder, 'running.lock'), content);
   const start = () => {
-    const copy = spawn(
-      process.execPath,
-      ['--import', 'tsx', '--input-type=module', '--eval', ONLY_COPY, folder],
-      { stdio: ['ignore', 'pipe', 'inherit'] },
-    );
+    const copy = spawn(process.execPath, ['--input-type=module', '--eval', ONLY_COPY, folder], {
+      stdio: ['ignore', 'pipe', 'inherit'],
+    });
     return { copy, says: once(copy.stdout, 'data').then(String) };
   };
   try {
