@@ -370,15 +370,16 @@ test.each<[ProviderId, string, Reply]>([
 });
 
 describe('a run on anthropic whose requests all fail', () => {
-  const refusals = {
+  /** By the run's prompt, which is the code that it fails with. */
+  const replies: Readonly<Record<string, Reply>> = {
     RATE_LIMIT: anthropicFailures.rateLimited(),
     NETWORK: DROP,
     QUERY_THREW: anthropicFailures.overloaded(),
-  } as const;
+  };
   let vendor: ScriptedServer;
   beforeAll(async () => {
     vendor = await startScriptedServer({
-      usually: ({ json }) => refusals[json.messages[0].content[0].text as keyof typeof refusals],
+      usually: ({ json }) => replies[json.messages[0].content[0].text]!,
     });
     vi.stubEnv('ANTHROPIC_BASE_URL', vendor.url);
   });
@@ -388,7 +389,7 @@ describe('a run on anthropic whose requests all fail', () => {
   });
 
   // The agent SDK waits for 8 s between its requests, so these runs do that at the same time.
-  test.concurrent.each(Object.keys(refusals))(
+  test.concurrent.each(Object.keys(replies))(
     'fails with %s and returns no answer',
     async (code) => {
       await expectFailure(start('anthropic', { userPrompt: code }), code);
