@@ -1,5 +1,5 @@
 import { afterAll, expect, test } from 'vitest';
-import { z } from 'zod';
+import * as z from 'zod';
 
 import { readWav } from '../../src/agent/asr/audio/wav.ts';
 import { CALLOUT_PROBE_JSON_SCHEMA, probeCallout } from '../../src/agent/asr/calloutProbe.ts';

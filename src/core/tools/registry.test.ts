@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { z } from 'zod';
+import * as z from 'zod';
 
 import type { ServiceKey } from '../../data/secureStore/serviceKeys.ts';
 import { TOOL_ACCESS, toolsOver } from './definitions/access.ts';

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { z } from 'zod';
+import * as z from 'zod';
 
 import { toGeminiFunctionDeclarations } from './toGeminiFunctionDeclarations.ts';
 import type { KelvoTool } from './toolTypes.ts';

@@ -3,7 +3,7 @@ import { link, mkdir, readFile, symlink, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
-import { z } from 'zod';
+import * as z from 'zod';
 
 import { makeUnguardedSandbox } from '../../../../standins/sandbox/unguardedSandbox.ts';
 import { type KelvoTool, resultText, shortToolName } from '../../../core/tools/toolTypes.ts';

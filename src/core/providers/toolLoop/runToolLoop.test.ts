@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { z } from 'zod';
+import * as z from 'zod';
 
 import type { ModelTurn } from './conversation.ts';
 import { startRunDeadline } from './runDeadline.ts';
