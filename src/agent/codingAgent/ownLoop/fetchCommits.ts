@@ -219,8 +219,9 @@ export async function fetchCommits(
   if (!head) return { head, name: undefined, seen };
   const branches = [...names].flatMap(([from, name]) => {
     const commit = changed.get(from);
-    const isFetched = commit === theirs.get(name);
-    return commit === undefined || isFetched ? [] : [{ from, name, commit }];
+    // What is already there may be the engineer's own, which must not count as fetched.
+    const isThere = commit === theirs.get(name);
+    return commit === undefined || isThere ? [] : [{ from, name, commit }];
   });
   const others = branches.map(({ commit }) => commit).filter((commit) => commit !== head);
   // A single branch that a command has broken would hold up all the others.

@@ -270,6 +270,7 @@ test('while a run waits, the worktree is the engineer’s, and then the run goes
   await continueRunRepository(worktree);
   expect(await git('status', '--porcelain', '-b')).toBe('## topic\n');
   expect(await git('log', '-3', '--format=%s')).toBe('reviewed\nof the run\nstashed\n');
+  await createCommitSharer(worktree)();
   await git('rebase', '-q', 'main');
   expect(await git('log', '-4', '--format=%s')).toContain('stashed\nmeanwhile\n');
   expect(await git('log', '-1', '--format=%s', 'origin/main')).toBe('stashed\n');
@@ -278,6 +279,7 @@ test('while a run waits, the worktree is the engineer’s, and then the run goes
   await closeRunRepository(worktree);
   expect(await git('status', '--porcelain', '-b')).toBe('## kelvo/fix\n M a\n');
   expect(await refs()).toContain('kelvo/fix.topic: reviewed');
+  expect(await refs()).toMatch(/kelvo\/fix\.topic\.was-\w+: reviewed/);
   expect(existsSync(gitCommonDir)).toBe(false);
 });
 
