@@ -211,12 +211,12 @@ export async function fetchCommits(
   const { all: seen, branch, theirs, changed, names } = refs;
   const gitDir = worktreeGitDir(folder);
   await keepLargeFiles(folder, await commonFolder(gitDir));
-  // One of the engineer's branches ends there, so it is a commit, and whole.
-  const isKnown = [...theirs].some(
-    ([ref, commit]) => commit === refs.head && ref.startsWith('refs/heads/'),
-  );
-  const head = isKnown ? refs.head : await readHead(root, folder);
+  const head = await readHead(root, folder);
   if (!head) return { head, name: undefined, seen };
+  // One of the engineer's branches ends there, so they have it with its history.
+  const isKnown = [...theirs].some(
+    ([ref, commit]) => commit === head && ref.startsWith('refs/heads/'),
+  );
   const branches = [...names].flatMap(([from, name]) => {
     const commit = changed.get(from);
     // What is already there may be the engineer's own, which must not count as fetched.

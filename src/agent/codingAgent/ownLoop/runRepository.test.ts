@@ -161,6 +161,14 @@ test('a branch stays checked out, even if JavaScript would find two lines in its
   expect(await git('log', '-1', '--format=%s')).toBe('again\n');
 });
 
+test('a worktree is given back even if a command has made its commit unreadable', async () => {
+  await createRunRepository(worktree);
+  const head = (await git('rev-parse', 'HEAD')).trim();
+  await git('update-ref', `refs/replace/${head}`, head);
+  await closeRunRepository(worktree);
+  expect(await git('log', '-1', '--format=%s')).toBe('first\n');
+});
+
 test('new tags arrive, unless the engineer’s git would take them for something else', async () => {
   await createRunRepository(worktree);
   await commit('release', '2\n');
