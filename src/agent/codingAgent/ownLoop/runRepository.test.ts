@@ -161,12 +161,16 @@ test('a branch stays checked out, even if JavaScript would find two lines in its
   expect(await git('log', '-1', '--format=%s')).toBe('again\n');
 });
 
-test('a worktree is given back even if a command has made its commit unreadable', async () => {
-  await createRunRepository(worktree);
+test('a worktree is given back even if its last commit has become unreadable', async () => {
   const head = (await git('rev-parse', 'HEAD')).trim();
-  await git('update-ref', `refs/replace/${head}`, head);
+  await createRunRepository(worktree);
+  for (const each of [git, engineers.git]) {
+    await each('update-ref', `refs/replace/${head}`, head);
+  }
   await closeRunRepository(worktree);
+  await engineers.git('update-ref', '-d', `refs/replace/${head}`);
   expect(await git('log', '-1', '--format=%s')).toBe('first\n');
+  expect(await git('rev-parse', '--git-dir')).not.toContain('kelvo/git');
 });
 
 test('new tags arrive, unless the engineer’s git would take them for something else', async () => {
