@@ -15,8 +15,21 @@ const common = {
 const testsIn = (folder: string) =>
   readdirSync(join(import.meta.dirname, folder)).filter((name) => name.endsWith('.test.ts'));
 
+const filesIn = (...folders: string[]) =>
+  folders.flatMap((folder) =>
+    testsIn(folder).map((name) => join(import.meta.dirname, folder, name)),
+  );
+
+/** Tests that start git hundreds of times. */
+const gitTests = filesIn(
+  'src/agent/codingAgent',
+  'src/agent/codingAgent/ownLoop',
+  'src/agent/codingAgent/sessions',
+  'standins/sandbox',
+);
+
 /** Tests that start browsers and whole programs, which take many processes each. */
-const journeys = [
+const journeys = filesIn(
   'src/agent/codingAgent/page',
   'src/devTools/commands',
   'src/shell/chromium',
@@ -24,10 +37,13 @@ const journeys = [
   'standins/browser',
   'standins/services',
   'web',
-].flatMap((folder) => testsIn(folder).map((name) => join(import.meta.dirname, folder, name)));
+);
 
-/** Deals the journeys out evenly among the other files, so that few of them run at a time. */
-class SpreadJourneys extends BaseSequencer {
+/**
+ * Puts the tests of git first, because a worker grows with each file, and the larger a process is, the
+ * longer its starts take. Deals the journeys out evenly among the rest, so that few of them run at a time.
+ */
+class SpreadStarts extends BaseSequencer {
   override async sort(files: TestSpecification[]): Promise<TestSpecification[]> {
     // Many tests keep the machine busy, and mustn't fail because of that. A few find a mistake sooner.
     const isBusy = files.length > availableParallelism() || Boolean(process.env['CI']);
@@ -37,20 +53,24 @@ class SpreadJourneys extends BaseSequencer {
     const projects = new Set(sorted.map(({ project }) => project));
     return [...projects].flatMap((project) => {
       const all = sorted.filter((file) => file.project === project);
+      const first = all.filter(({ moduleId }) => gitTests.includes(moduleId));
       const long = all.filter(({ moduleId }) => journeys.includes(moduleId));
-      const others = all.filter((file) => !long.includes(file));
-      if (long.length === 0) return others;
+      const others = all.filter((file) => !first.includes(file) && !long.includes(file));
+      if (long.length === 0) return [...first, ...others];
       const isDealtTo = (pile: number) => (_: unknown, index: number) =>
         index % long.length === pile;
-      return long.flatMap((file, pile) => [file, ...others.filter(isDealtTo(pile))]);
+      const rest = long.flatMap((file, pile) => [file, ...others.filter(isDealtTo(pile))]);
+      return [...first, ...rest];
     });
   }
 }
 
 export default defineConfig({
   test: {
-    sequence: { sequencer: SpreadJourneys },
+    sequence: { sequencer: SpreadStarts },
     globalSetup: 'scripts/testBuilds.ts',
+    // Most tests start other programs, which need the other cores.
+    maxWorkers: '60%',
     // Tests bundle the window's page themselves, so no import shows that they depend on it.
     watchTriggerPatterns: [
       {
