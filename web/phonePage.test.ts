@@ -149,6 +149,11 @@ test('a browser is paired by a link, asks, and reads the evening’s bundle', as
     const shows = async (selector: string) =>
       expect(await evaluate(`document.querySelector('${selector}') !== null`)).toBe(true);
     await vi.waitFor(() => shows('.pairing'));
+    // It looks for news ten times as often.
+    await evaluate(`{
+      const wait = setTimeout;
+      globalThis.setTimeout = (task, ms) => wait(task, ms === 1500 ? 150 : ms);
+    }`);
     await says('has expired');
     await enter(phone.newPairingCode(tomas).toLowerCase());
     await says('Tomas Okoro’s desktop');
@@ -177,7 +182,7 @@ test('a browser is paired by a link, asks, and reads the evening’s bundle', as
     // Requests in progress may still finish.
     const before = await vi.waitFor(async () => {
       const count = await asked();
-      await pause(2000);
+      await pause(500);
       expect(await asked()).toBe(count);
       return count;
     });
