@@ -10,6 +10,8 @@ const ownModuleTests = ['**/*.own.test.ts'];
 const common = {
   environment: 'node',
   setupFiles: ['scripts/patientTests.ts'],
+  // A process with fewer threads starts others faster.
+  execArgv: ['--v8-pool-size=1'],
 };
 
 const testsIn = (folder: string) =>
