@@ -33,7 +33,7 @@ interface AskingOptions {
   /** Ends the wait. */
   readonly signal?: AbortSignal | undefined;
   /** Makes each wait, for example so that it doesn't count towards a time limit. */
-  readonly during?: ((wait: () => Promise<void>) => Promise<void>) | undefined;
+  readonly makeWait?: ((wait: () => Promise<void>) => Promise<void>) | undefined;
   /** Called before each wait, with the number of the retry, starting at 1. */
   readonly onRetry?: ((retry: number, failure: Error) => void) | undefined;
   /** Adds the class to what `ask` throws. */
@@ -55,7 +55,7 @@ export async function askUntilAnswered<Answer>(
   {
     patience = 'seconds',
     signal,
-    during = (pause) => pause(),
+    makeWait = (pause) => pause(),
     onRetry,
     normalise = toError,
   }: AskingOptions = {},
@@ -78,7 +78,7 @@ export async function askUntilAnswered<Answer>(
       leftMs -= delayMs;
       if (leftMs < 0) throw thrown;
       onRetry?.(retry, failure);
-      await during(() => wait(delayMs, undefined, { signal }));
+      await makeWait(() => wait(delayMs, undefined, { signal }));
     }
   }
 }

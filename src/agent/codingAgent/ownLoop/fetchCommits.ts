@@ -99,7 +99,7 @@ async function readHead(root: string, gitDir: string): Promise<string> {
   return (await gitOf(root, gitDir)(...verify).catch(() => '')).trim();
 }
 
-interface RunRefs extends OwnRefs {
+interface RunRefs extends Omit<OwnRefs, 'head'> {
   /** The engineer's, as they are now. */
   readonly theirs: Refs;
   /** Those that the run has created or moved. */
@@ -112,7 +112,7 @@ interface RunRefs extends OwnRefs {
 export const MAX_BRANCHES = 200;
 
 export async function readRunRefs(root: string, folder: string, own?: OwnRefs): Promise<RunRefs> {
-  const [{ all, branch, head }, theirs, before, fetched] = await Promise.all([
+  const [{ all, branch }, theirs, before, fetched] = await Promise.all([
     own ?? readOwnRefs(root, folder),
     readEngineersRefs(root, worktreeGitDir(folder)),
     readFile(refsFile(folder), 'utf8').then(parseRefs),
@@ -134,7 +134,7 @@ export async function readRunRefs(root: string, folder: string, own?: OwnRefs): 
     names.set(ref, name);
   }
   if (!names.has(branch) && nameOf(branch) === branch) names.set(branch, branch);
-  return { all, branch, head, theirs, changed, names };
+  return { all, branch, theirs, changed, names };
 }
 
 /**
@@ -263,12 +263,12 @@ export async function fetchOlderStashes(root: string, folder: string): Promise<v
  * being fetched. Nothing can keep them from doing that.
  */
 export async function fetchLateRefs(root: string, folder: string, seen: Refs): Promise<void> {
-  const { all } = await readOwnRefs(root, folder);
-  const late = [...all].filter(
+  const own = await readOwnRefs(root, folder);
+  const late = [...own.all].filter(
     ([ref, commit]) => /^refs\/(heads|tags)\//.test(ref) && seen.get(ref) !== commit,
   );
   if (late.length === 0) return;
-  const { names } = await readRunRefs(root, folder);
+  const { names } = await readRunRefs(root, folder, own);
   const specs = late
     .filter(([ref]) => names.has(ref) || ref.startsWith('refs/tags/'))
     .map(([ref]) => `${ref}:${names.get(ref) ?? ref}`);

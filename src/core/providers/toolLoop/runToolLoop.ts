@@ -54,7 +54,7 @@ async function converse<Turn extends ModelTurn>(
       patience: patienceOf(request),
       signal: deadline.signal,
       // Nobody is waiting, and what the run has found so far has been paid for.
-      during: isForLater(request) ? deadline.excluding : undefined,
+      makeWait: isForLater(request) ? deadline.excluding : undefined,
       normalise: (failure) => normaliseProviderError(provider, failure),
       onRetry(retry, failure) {
         if (failureClassOf(failure) === 'RATE_LIMIT') noteRateLimit(provider);
