@@ -24,9 +24,9 @@ const filesIn = (...folders: string[]) =>
 
 /** Tests that start git hundreds of times. */
 const gitTests = filesIn(
-  'src/agent/codingAgent',
-  'src/agent/codingAgent/ownLoop',
-  'src/agent/codingAgent/sessions',
+  ...['', '/copy', '/git', '/run', '/sandbox', '/sessions', '/tools'].map(
+    (folder) => `src/agent/codingAgent${folder}`,
+  ),
   'standins/sandbox',
 );
 

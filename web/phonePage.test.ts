@@ -3,7 +3,7 @@ import { setTimeout as pause } from 'node:timers/promises';
 
 import { expect, test, vi } from 'vitest';
 
-import type { CodingAgentEvent } from '../src/agent/codingAgent/relayContract.ts';
+import type { CodingAgentEvent } from '../src/agent/codingAgent/record/relayContract.ts';
 import type { MobileBundleV1 } from '../src/agent/mobile/relay/bundle.ts';
 import { asRecord, recordsOf } from '../src/shared/input.ts';
 import { newTestFolder } from '../src/shared/testFolder.ts';

@@ -2,9 +2,9 @@ import { mkdtemp, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 
-import type { CodingStepEvent } from '../../src/agent/codingAgent/codingStep.ts';
 import { openCodingPage } from '../../src/agent/codingAgent/page/testCodingPage.ts';
-import { codingSession } from '../../src/agent/codingAgent/testSessions.ts';
+import type { CodingStepEvent } from '../../src/agent/codingAgent/record/codingStep.ts';
+import { codingSession } from '../../src/agent/codingAgent/sessions/testSessions.ts';
 import { launchBrowser } from '../../src/shell/chromium/browser.ts';
 import { runInPage } from '../../src/shell/chromium/testInPage.ts';
 import type { Report } from '../report.ts';

@@ -1,6 +1,6 @@
 import { setTimeout as sleep } from 'node:timers/promises';
 
-import { startCodingRun } from '../../src/agent/codingAgent/ownLoop/run.ts';
+import { startCodingRun } from '../../src/agent/codingAgent/run/run.ts';
 import type { GoogleResponse } from '../../src/core/providers/google/client.ts';
 import { percentile } from '../../src/shared/figures.ts';
 import { runProgram } from '../../src/shared/runProgram.ts';

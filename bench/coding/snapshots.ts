@@ -1,7 +1,7 @@
 import { subscribe, unsubscribe } from 'node:diagnostics_channel';
 import { join } from 'node:path';
 
-import { createSnapshots } from '../../src/agent/codingAgent/ownLoop/snapshots.ts';
+import { createSnapshots } from '../../src/agent/codingAgent/tools/snapshots.ts';
 import type { Report } from '../report.ts';
 import { longestBlock } from '../shared/longestBlock.ts';
 import { makeBenchRepository, writeSources } from './benchRepository.ts';

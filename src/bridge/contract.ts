@@ -9,8 +9,11 @@ import type { BrowseMode, BrowseSettings } from '../agent/browse/browseSettings.
 import type { CardChatResult, CardChatTurn } from '../agent/cards/cardChat.ts';
 import type { HistoryMessage } from '../agent/chat/history.ts';
 import type { PermissionDecision, PermissionRequest } from '../agent/chat/permissionRequest.ts';
-import type { CodingSessionRecord, CodingSettings } from '../agent/codingAgent/codingSession.ts';
 import type { OpenInApp } from '../agent/codingAgent/openInApps.ts';
+import type {
+  CodingSessionRecord,
+  CodingSettings,
+} from '../agent/codingAgent/record/codingSession.ts';
 import type {
   CodingConfirmView,
   CodingPageEvent,

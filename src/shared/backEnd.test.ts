@@ -2,7 +2,7 @@ import { expect, onTestFinished, test, vi } from 'vitest';
 
 import { SAMPLE_ACCOUNTS } from '../../standins/backEnd/accounts.ts';
 import { startWebServer } from '../../web/server.ts';
-import { createCodingRelay } from '../agent/codingAgent/relay.ts';
+import { createCodingRelay } from '../agent/codingAgent/sessions/relay.ts';
 import { ACK_ROUTE } from '../agent/mobile/relay/protocol.ts';
 import { createRelayClient } from '../agent/mobile/relay/relayClient.ts';
 import { createUplinkTransport } from '../agent/uplink/transport.ts';

@@ -5,7 +5,7 @@ import {
   codingAgentStorePath,
   createCodingAgentStore,
   fileStorePersistence,
-} from '../../src/agent/codingAgent/store.ts';
+} from '../../src/agent/codingAgent/sessions/store.ts';
 import { createRepoConfigService } from '../../src/data/localRepoServer/services/repoConfig.ts';
 import { makeSampleRepository } from './makeSampleRepository.ts';
 

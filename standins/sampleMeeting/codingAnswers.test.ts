@@ -1,10 +1,10 @@
 import { expect, test } from 'vitest';
 
-import type { CodingRunRequest } from '../../src/agent/codingAgent/codingRun.ts';
+import type { CodingRunRequest } from '../../src/agent/codingAgent/record/codingRun.ts';
 import {
   codingSystemPrompt,
   codingUserPrompt,
-} from '../../src/agent/codingAgent/ownLoop/codingPrompts.ts';
+} from '../../src/agent/codingAgent/run/codingPrompts.ts';
 import { codingAnswers } from './codingAnswers.ts';
 
 type Asked = Pick<CodingRunRequest, 'request' | 'ticketKey' | 'resume'>;

@@ -7,15 +7,15 @@ import { basename, join } from 'node:path';
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 
 import {
-  type CommandFolders,
-  makeCommandFolders,
-} from '../../src/agent/codingAgent/ownLoop/commandFolders.ts';
-import { prepareHome } from '../../src/agent/codingAgent/ownLoop/commandHome.ts';
-import {
   type GitFolders,
   createRunRepository,
-} from '../../src/agent/codingAgent/ownLoop/runRepository.ts';
-import { sandboxEnv, sandboxProfile } from '../../src/agent/codingAgent/ownLoop/sandbox.ts';
+} from '../../src/agent/codingAgent/copy/runRepository.ts';
+import {
+  type CommandFolders,
+  makeCommandFolders,
+} from '../../src/agent/codingAgent/sandbox/commandFolders.ts';
+import { prepareHome } from '../../src/agent/codingAgent/sandbox/commandHome.ts';
+import { sandboxEnv, sandboxProfile } from '../../src/agent/codingAgent/sandbox/sandbox.ts';
 import { runProgram } from '../../src/shared/runProgram.ts';
 import { newTestFolder } from '../../src/shared/testFolder.ts';
 import { testGit } from '../../src/shared/testGit.ts';

@@ -6,11 +6,11 @@ import type { MessageRouter } from '../../bridge/router.ts';
 import { errorText } from '../../shared/errors.ts';
 import type { UserId } from '../../shared/ids.ts';
 import { documentUrl } from '../../trust/appOrigin.ts';
-import type { CodingSessionRecord } from './codingSession.ts';
 import { OPEN_IN_APPS, type OpenInApp } from './openInApps.ts';
+import type { CodingSessionRecord } from './record/codingSession.ts';
 import type { CodingSessions } from './sessions/sessions.ts';
+import type { CodingAgentStore } from './sessions/store.ts';
 import { checkRepository } from './sessions/workFolder.ts';
-import type { CodingAgentStore } from './store.ts';
 
 /** Actions outside the page. */
 export interface CodingAgentActions {

@@ -11,23 +11,27 @@ import { kelvoCorpusRoot } from '../../data/recording/corpusRoot.ts';
 import { type Env, envText } from '../../shared/env.ts';
 import type { UserId } from '../../shared/ids.ts';
 import type { TelemetrySink } from '../../shared/telemetry.ts';
+import { terminalPath } from '../../shared/terminalPath.ts';
 import { type CodingAgentActions, isShownTo, registerCodingAgentIpc } from './channels.ts';
-import { devTicketSource } from './devTickets.ts';
+import { nodeExec } from './git/safeGit.ts';
 import { jiraTickets } from './jiraTickets.ts';
-import { codingModel } from './ownLoop/codingModel.ts';
-import { createPlanner } from './ownLoop/planner.ts';
-import { sandboxProgram } from './ownLoop/sandbox.ts';
-import { createCodingSessionReader } from './readCodingSessions.ts';
-import { createCodingRelay } from './relay.ts';
-import { createRunStarter, type RunStarterParts } from './runStarter.ts';
-import { nodeExec } from './safeGit.ts';
-import { createSessionLog, sessionLogDir } from './sessionLog.ts';
+import { codingModel } from './run/codingModel.ts';
+import { createPlanner } from './run/planner.ts';
+import { createRunStarter, type RunStarterParts } from './run/runStarter.ts';
+import { sandboxProgram } from './sandbox/sandbox.ts';
+import { devTicketSource } from './sessions/devTickets.ts';
 import { createCodingDrain } from './sessions/drain.ts';
 import { createPhoneRows } from './sessions/phoneRows.ts';
+import { createCodingSessionReader } from './sessions/readCodingSessions.ts';
+import { createCodingRelay } from './sessions/relay.ts';
+import { createSessionLog, sessionLogDir } from './sessions/sessionLog.ts';
 import { createCodingSessions } from './sessions/sessions.ts';
+import {
+  codingAgentStorePath,
+  createCodingAgentStore,
+  fileStorePersistence,
+} from './sessions/store.ts';
 import type { CodingPageEvent } from './sessions/views.ts';
-import { codingAgentStorePath, createCodingAgentStore, fileStorePersistence } from './store.ts';
-import { terminalPath } from './terminalPath.ts';
 
 interface CodingAgentParts extends Pick<RunStarterParts, 'contextTools' | 'engineerName'> {
   readonly router: MessageRouter;

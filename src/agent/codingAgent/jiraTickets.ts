@@ -1,7 +1,7 @@
 import type { JiraService } from '../../core/connectors/clients/jira.ts';
 import type { CredentialSource } from '../../core/connectors/connectorDeps.ts';
 import { resolveJiraCreds } from '../../core/connectors/credentials.ts';
-import type { FetchTicket } from './devTickets.ts';
+import type { FetchTicket } from './sessions/devTickets.ts';
 
 /**
  * Fetches tickets from the engineer's issue tracker, with the account that is connected at the time.

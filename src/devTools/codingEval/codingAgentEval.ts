@@ -2,16 +2,16 @@ import { realpath, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { setTimeout } from 'node:timers/promises';
 
-import type { CodingStepEvent } from '../../agent/codingAgent/codingStep.ts';
-import { codingUserPrompt } from '../../agent/codingAgent/ownLoop/codingPrompts.ts';
+import { runSafeGit } from '../../agent/codingAgent/git/safeGit.ts';
+import type { CodingStepEvent } from '../../agent/codingAgent/record/codingStep.ts';
+import { renderForPhone } from '../../agent/codingAgent/record/stepText.ts';
+import { codingUserPrompt } from '../../agent/codingAgent/run/codingPrompts.ts';
 import {
   CostCapExceededError,
   createCostCappedClient,
-} from '../../agent/codingAgent/ownLoop/costCap.ts';
-import { startCodingRun } from '../../agent/codingAgent/ownLoop/run.ts';
-import { renderForPhone } from '../../agent/codingAgent/ownLoop/stepText.ts';
-import { AWAY_ANSWER } from '../../agent/codingAgent/ownLoop/workbench.ts';
-import { runSafeGit } from '../../agent/codingAgent/safeGit.ts';
+} from '../../agent/codingAgent/run/costCap.ts';
+import { startCodingRun } from '../../agent/codingAgent/run/run.ts';
+import { AWAY_ANSWER } from '../../agent/codingAgent/tools/workbench.ts';
 import type { GoogleModelsClient } from '../../core/providers/google/client.ts';
 import type { KelvoTool } from '../../core/tools/toolTypes.ts';
 import { withCleanUp } from '../toolkit/commandLine.ts';

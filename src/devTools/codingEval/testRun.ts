@@ -1,5 +1,5 @@
-import { runSandboxed } from '../../agent/codingAgent/ownLoop/shellTool.ts';
-import { createWorkbench } from '../../agent/codingAgent/ownLoop/workbench.ts';
+import { runSandboxed } from '../../agent/codingAgent/tools/shellTool.ts';
+import { createWorkbench } from '../../agent/codingAgent/tools/workbench.ts';
 
 export interface TestRun {
   readonly pass: boolean;

@@ -1,7 +1,7 @@
 import { lstat, readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 
-import { runSafeGit } from '../../agent/codingAgent/safeGit.ts';
+import { runSafeGit } from '../../agent/codingAgent/git/safeGit.ts';
 
 /** What the work on a ticket is checked for. Each ticket leaves out one fact that the agent needs. */
 export interface TicketCheck {

@@ -2,8 +2,8 @@ import { existsSync, mkdirSync, readdirSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join, resolve } from 'node:path';
 
-import { codingContextTools } from '../../agent/codingAgent/ownLoop/contextTools.ts';
-import { sandboxProgram } from '../../agent/codingAgent/ownLoop/sandbox.ts';
+import { sandboxProgram } from '../../agent/codingAgent/sandbox/sandbox.ts';
+import { codingContextTools } from '../../agent/codingAgent/tools/contextTools.ts';
 import type { MeetingsDeps } from '../../core/meetings/archive.ts';
 import { createGoogleClient } from '../../core/providers/google/client.ts';
 import { MODEL_REGISTRY, type ModelRole, resolveRoleModel } from '../../models/roleModels.ts';

@@ -1,6 +1,6 @@
 import type { GenerateContentParameters } from '@google/genai';
 
-import { createCostCappedClient } from '../../agent/codingAgent/ownLoop/costCap.ts';
+import { createCostCappedClient } from '../../agent/codingAgent/run/costCap.ts';
 import type { GoogleModelsClient } from '../../core/providers/google/client.ts';
 import { estimateCostUsd, hasPrice } from '../../models/pricing.ts';
 

@@ -1,6 +1,6 @@
 import { startCodingAgent } from '../../agent/codingAgent/codingAgent.ts';
-import { codingContextTools } from '../../agent/codingAgent/ownLoop/contextTools.ts';
-import { nodeExec } from '../../agent/codingAgent/safeGit.ts';
+import { nodeExec } from '../../agent/codingAgent/git/safeGit.ts';
+import { codingContextTools } from '../../agent/codingAgent/tools/contextTools.ts';
 import type { AgentContext } from '../../core/context/agentContext.ts';
 import { connectorsOf, meetingsOf, userNameOf } from '../../core/context/runSources.ts';
 import type { UserId } from '../../shared/ids.ts';

@@ -1,10 +1,10 @@
 import { randomUUID } from 'node:crypto';
 
-import type { CodingAgentEvent } from '../../../src/agent/codingAgent/relayContract.ts';
+import type { CodingAgentEvent } from '../../../src/agent/codingAgent/record/relayContract.ts';
 import {
   PHONE_EVENT_TYPES,
   RESPONDABLE_TYPES,
-} from '../../../src/agent/codingAgent/relayContract.ts';
+} from '../../../src/agent/codingAgent/record/relayContract.ts';
 import { asRecord, isRecord, textField, textsOf } from '../../../src/shared/input.ts';
 import { type ApiReply, badRequest } from '../api.ts';
 

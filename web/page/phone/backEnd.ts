@@ -1,7 +1,7 @@
 import type {
   CodingAgentEvent,
   PHONE_EVENT_TYPES,
-} from '../../../src/agent/codingAgent/relayContract.ts';
+} from '../../../src/agent/codingAgent/record/relayContract.ts';
 import type { MobileBundleV1 } from '../../../src/agent/mobile/relay/bundle.ts';
 import type { MobileQuestionV1 } from '../../../src/agent/mobile/relay/protocol.ts';
 import type { ShownQuestion } from '../../../standins/backEnd/phone/phoneSide.ts';

@@ -2,7 +2,7 @@ import type {
   CodingAgentEvent,
   CodingProgressStep,
   DesktopEventType,
-} from '../../../src/agent/codingAgent/relayContract.ts';
+} from '../../../src/agent/codingAgent/record/relayContract.ts';
 import { recordsOf, textField, textsOf } from '../../../src/shared/input.ts';
 import { commandText } from '../../../src/shared/text.ts';
 import { isTicketPrefix } from '../../../src/shared/ticketPrefix.ts';

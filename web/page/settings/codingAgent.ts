@@ -1,4 +1,4 @@
-import type { CodingSettings } from '../../../src/agent/codingAgent/codingSession.ts';
+import type { CodingSettings } from '../../../src/agent/codingAgent/record/codingSession.ts';
 import type { RepoConfig } from '../../../src/data/localRepoServer/services/repoConfig.ts';
 import { el } from '../../../src/ui/elements.ts';
 import { runTask, taskButton } from '../../../src/ui/tasks.ts';

@@ -1,9 +1,9 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 
 import { newTestFolder } from '../../../shared/testFolder.ts';
-import type { CodingStep, CodingStepEvent } from '../codingStep.ts';
+import type { CodingStep, CodingStepEvent } from '../record/codingStep.ts';
+import { codingSession } from '../sessions/testSessions.ts';
 import type { CodingConfirmView, CodingSessionView } from '../sessions/views.ts';
-import { codingSession } from '../testSessions.ts';
 import { openCodingPage } from './testCodingPage.ts';
 
 let page: Awaited<ReturnType<typeof openCodingPage>>;

@@ -1,5 +1,5 @@
 import { el } from '../../../ui/elements.ts';
-import type { CodingSessionRecord, CodingSessionState } from '../codingSession.ts';
+import type { CodingSessionRecord, CodingSessionState } from '../record/codingSession.ts';
 
 const STATES: Readonly<Record<CodingSessionState, string>> = {
   running: '◐ working',

@@ -1,5 +1,5 @@
 import { el } from '../../../ui/elements.ts';
-import type { CodingSessionRecord } from '../codingSession.ts';
+import type { CodingSessionRecord } from '../record/codingSession.ts';
 import { showState } from './labels.ts';
 import { part } from './part.ts';
 

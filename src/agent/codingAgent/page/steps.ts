@@ -1,6 +1,6 @@
 import { el } from '../../../ui/elements.ts';
-import type { CodingStepEvent, DiffStep, LookupStep } from '../codingStep.ts';
-import { diffLines } from '../ownLoop/stepText.ts';
+import type { CodingStepEvent, DiffStep, LookupStep } from '../record/codingStep.ts';
+import { diffLines } from '../record/stepText.ts';
 
 /** Returns one entry of the timeline: its sign in the margin, then its content. */
 function entry(sign: string, className: string, ...children: (Node | string)[]): HTMLElement {

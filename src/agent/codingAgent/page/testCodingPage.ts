@@ -8,7 +8,7 @@ import { createChromiumShell } from '../../../shell/chromium/chromiumShell.ts';
 import type { Page } from '../../../shell/chromium/page.ts';
 import { borrowBrowser } from '../../../shell/chromium/testBrowser.ts';
 import { testInPage } from '../../../shell/chromium/testInPage.ts';
-import type { CodingSettings } from '../codingSession.ts';
+import type { CodingSettings } from '../record/codingSession.ts';
 import type { CodingPageEvent, CodingSessionView } from '../sessions/views.ts';
 
 /** A program that knows these sessions and does everything that the page requests. */

@@ -1,6 +1,6 @@
 import { el } from '../../../ui/elements.ts';
 import { followEnd } from '../../../ui/followEnd.ts';
-import type { CodingStepEvent, LookupStep } from '../codingStep.ts';
+import type { CodingStepEvent, LookupStep } from '../record/codingStep.ts';
 import { part } from './part.ts';
 import { showLookups, showStep } from './steps.ts';
 

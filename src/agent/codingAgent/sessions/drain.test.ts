@@ -5,7 +5,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 
 import { newTestFolder } from '../../../shared/testFolder.ts';
 import { newTestRepository } from '../../../shared/testRepository.ts';
-import type { CodingAgentEvent } from '../relayContract.ts';
+import type { CodingAgentEvent } from '../record/relayContract.ts';
 import { setUpSessions } from './testSetUp.ts';
 
 let warnings: string[];

@@ -1,12 +1,12 @@
 import { errorText } from '../../../shared/errors.ts';
 import type { UserId } from '../../../shared/ids.ts';
 import { textField } from '../../../shared/input.ts';
-import type { CodingRelay } from '../relay.ts';
-import type { CodingAgentEvent } from '../relayContract.ts';
-import { conversationRefOf } from '../runTelemetry.ts';
-import type { CodingAgentStore } from '../store.ts';
+import type { CodingAgentEvent } from '../record/relayContract.ts';
+import { conversationRefOf } from '../run/runTelemetry.ts';
 import type { PhoneRows } from './phoneRows.ts';
+import type { CodingRelay } from './relay.ts';
 import type { CodingSessions } from './sessions.ts';
+import type { CodingAgentStore } from './store.ts';
 
 interface DrainParts {
   readonly store: CodingAgentStore;

@@ -3,6 +3,7 @@ import { existsSync } from 'node:fs';
 
 import { newRunId } from '../../../core/telemetry/runId.ts';
 import { errorText } from '../../../shared/errors.ts';
+import { nodeExec } from '../git/safeGit.ts';
 import type {
   CodingApproval,
   CodingQuestion,
@@ -10,16 +11,19 @@ import type {
   CodingRunOutcome,
   CodingRunRequest,
   ResumeNotes,
-} from '../codingRun.ts';
-import type { CodingOrigin, CodingSessionRecord, ConversationRef } from '../codingSession.ts';
-import type { CodingStepEvent } from '../codingStep.ts';
-import { renderForPhone } from '../ownLoop/stepText.ts';
-import type { CodingRunFacts } from '../runTelemetry.ts';
-import { nodeExec } from '../safeGit.ts';
-import type { SessionLog } from '../sessionLog.ts';
-import { headSha, worktreeDiff } from '../worktreeState.ts';
+} from '../record/codingRun.ts';
+import type {
+  CodingOrigin,
+  CodingSessionRecord,
+  ConversationRef,
+} from '../record/codingSession.ts';
+import type { CodingStepEvent } from '../record/codingStep.ts';
+import { renderForPhone } from '../record/stepText.ts';
+import type { CodingRunFacts } from '../run/runTelemetry.ts';
 import type { PhoneRows } from './phoneRows.ts';
 import { type QuestionQueue, createQuestionQueue } from './questionQueue.ts';
+import type { SessionLog } from './sessionLog.ts';
+import { headSha, worktreeDiff } from './worktreeState.ts';
 
 /** Who asked for a run, and why. */
 export interface RunCause {

@@ -2,11 +2,11 @@ import { randomUUID } from 'node:crypto';
 
 import type { UserId } from '../../../shared/ids.ts';
 import type { UnknownRecord } from '../../../shared/input.ts';
-import type { CodingSessionRecord } from '../codingSession.ts';
-import type { CodingRelay } from '../relay.ts';
-import type { DesktopEventType } from '../relayContract.ts';
-import type { CodingAgentStore, UnsentRow } from '../store.ts';
+import type { CodingSessionRecord } from '../record/codingSession.ts';
+import type { DesktopEventType } from '../record/relayContract.ts';
+import type { CodingRelay } from './relay.ts';
 import { saved } from './sessionUpdates.ts';
+import type { CodingAgentStore, UnsentRow } from './store.ts';
 import type { CodingConfirmView } from './views.ts';
 
 /**

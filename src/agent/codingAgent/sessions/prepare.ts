@@ -3,17 +3,17 @@ import { basename } from 'node:path';
 
 import { errorText } from '../../../shared/errors.ts';
 import type { UserId } from '../../../shared/ids.ts';
-import { templateBrief } from '../brief.ts';
-import type { CodingOrigin, ConversationRef } from '../codingSession.ts';
-import type { CodingTicket, FetchTicket } from '../devTickets.ts';
-import { MACHINE } from '../engineerName.ts';
-import type { Plan } from '../ownLoop/planner.ts';
-import { nodeExec } from '../safeGit.ts';
-import { type CodingAgentStore, projectKeyOf } from '../store.ts';
-import { currentBranch } from '../worktreeState.ts';
+import { nodeExec } from '../git/safeGit.ts';
+import type { CodingOrigin, ConversationRef } from '../record/codingSession.ts';
+import { MACHINE } from '../record/engineerName.ts';
+import type { Plan } from '../run/planner.ts';
+import { templateBrief } from './brief.ts';
+import type { CodingTicket, FetchTicket } from './devTickets.ts';
 import { baseNameOf } from './names.ts';
+import { type CodingAgentStore, projectKeyOf } from './store.ts';
 import type { CodingConfirmView } from './views.ts';
 import { missingFolder, uniqueName } from './workFolder.ts';
+import { currentBranch } from './worktreeState.ts';
 
 export interface CodingRequest {
   /** The ref that the session will have. */

@@ -1,7 +1,7 @@
 import { errorText } from '../../../shared/errors.ts';
-import type { CodingSessionRecord } from '../codingSession.ts';
-import { takeMovedNote } from '../ownLoop/movedFiles.ts';
-import { closeRunRepository } from '../ownLoop/runRepository.ts';
+import { takeMovedNote } from '../copy/movedFiles.ts';
+import { closeRunRepository } from '../copy/runRepository.ts';
+import type { CodingSessionRecord } from '../record/codingSession.ts';
 import type { SessionUpdates } from './sessionUpdates.ts';
 
 /**

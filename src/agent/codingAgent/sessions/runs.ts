@@ -1,17 +1,17 @@
 import { errorText } from '../../../shared/errors.ts';
 import type { TelemetrySink } from '../../../shared/telemetry.ts';
 import { logText } from '../../../shared/text.ts';
-import type { CodingQuestion, CodingRunOutcome } from '../codingRun.ts';
-import type { CodingSessionRecord } from '../codingSession.ts';
-import { testOutcome } from '../ownLoop/progress.ts';
-import { codingRunEvent } from '../runTelemetry.ts';
-import { nodeExec } from '../safeGit.ts';
-import type { CodingAgentStore } from '../store.ts';
-import { reviewSummary } from '../worktreeState.ts';
+import { nodeExec } from '../git/safeGit.ts';
+import type { CodingQuestion, CodingRunOutcome } from '../record/codingRun.ts';
+import type { CodingSessionRecord } from '../record/codingSession.ts';
+import { testOutcome } from '../run/progress.ts';
+import { codingRunEvent } from '../run/runTelemetry.ts';
 import { type LiveRun, type LiveRunParts, type RunCause, startLiveRun } from './liveRun.ts';
 import type { PendingQuestion } from './questionQueue.ts';
 import type { SessionUpdates } from './sessionUpdates.ts';
+import type { CodingAgentStore } from './store.ts';
 import { moveSessionBranch } from './workFolder.ts';
+import { reviewSummary } from './worktreeState.ts';
 
 export interface RunsParts extends Pick<
   LiveRunParts,

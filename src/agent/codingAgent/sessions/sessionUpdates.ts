@@ -1,9 +1,9 @@
 import { errorText } from '../../../shared/errors.ts';
 import { logText } from '../../../shared/text.ts';
-import type { CodingSessionRecord } from '../codingSession.ts';
-import type { CodingStep } from '../codingStep.ts';
-import type { SessionLog } from '../sessionLog.ts';
-import type { CodingAgentStore } from '../store.ts';
+import type { CodingSessionRecord } from '../record/codingSession.ts';
+import type { CodingStep } from '../record/codingStep.ts';
+import type { SessionLog } from './sessionLog.ts';
+import type { CodingAgentStore } from './store.ts';
 import type { CodingPageEvent } from './views.ts';
 
 /** Saves changes to the sessions, and notifies the listeners. */

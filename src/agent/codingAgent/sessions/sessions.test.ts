@@ -6,9 +6,9 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 
 import { newTestFolder } from '../../../shared/testFolder.ts';
 import { testGit } from '../../../shared/testGit.ts';
-import type { CodingStepEvent } from '../codingStep.ts';
-import { MACHINE } from '../engineerName.ts';
-import { createRunRepository } from '../ownLoop/runRepository.ts';
+import { createRunRepository } from '../copy/runRepository.ts';
+import type { CodingStepEvent } from '../record/codingStep.ts';
+import { MACHINE } from '../record/engineerName.ts';
 import { setUpSessions } from './testSetUp.ts';
 
 let errors: ReturnType<typeof vi.spyOn>;

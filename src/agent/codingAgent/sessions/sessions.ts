@@ -1,23 +1,23 @@
 import type { UserId } from '../../../shared/ids.ts';
 import { logText } from '../../../shared/text.ts';
-import type { CodingQuestion } from '../codingRun.ts';
+import { nodeExec } from '../git/safeGit.ts';
+import type { CodingQuestion } from '../record/codingRun.ts';
 import type {
   CodingDraft,
   CodingOrigin,
   CodingSessionRecord,
   ConversationRef,
-} from '../codingSession.ts';
-import { nodeExec } from '../safeGit.ts';
-import { isSessionRef } from '../sessionLog.ts';
-import { headSha } from '../worktreeState.ts';
+} from '../record/codingSession.ts';
 import { titleOf } from './names.ts';
 import { type CodingRequest, type PrepareParts, prepareSession } from './prepare.ts';
 import type { PendingQuestion } from './questionQueue.ts';
 import { createRepairs, giveWorktreeBack } from './repairs.ts';
 import { createRuns, type RunsParts } from './runs.ts';
+import { isSessionRef } from './sessionLog.ts';
 import { createSessionUpdates, saved, type SessionUpdates } from './sessionUpdates.ts';
 import type { CodingConfirmView, CodingSessionView } from './views.ts';
 import { checkRemovable, createWorkFolder, removeWorkFolder } from './workFolder.ts';
+import { headSha } from './worktreeState.ts';
 
 /** The approval that the engineer had in front of them: by its own id, or by its row on the phone. */
 type SeenApproval = { readonly id: string } | { readonly row: string };

@@ -6,13 +6,13 @@ import type { UserId } from '../../../shared/ids.ts';
 import type { TelemetryEvent } from '../../../shared/telemetry.ts';
 import { newTestFolder } from '../../../shared/testFolder.ts';
 import { testRepositories, type TestRepository } from '../../../shared/testRepository.ts';
-import type { CodingRunOutcome, CodingRunRequest } from '../codingRun.ts';
-import type { CodingAgentEvent, DesktopRow } from '../relayContract.ts';
-import { createSessionLog } from '../sessionLog.ts';
-import { codingAgentStorePath, createCodingAgentStore, fileStorePersistence } from '../store.ts';
+import type { CodingRunOutcome, CodingRunRequest } from '../record/codingRun.ts';
+import type { CodingAgentEvent, DesktopRow } from '../record/relayContract.ts';
 import { createCodingDrain } from './drain.ts';
 import { createPhoneRows } from './phoneRows.ts';
+import { createSessionLog } from './sessionLog.ts';
 import { createCodingSessions } from './sessions.ts';
+import { codingAgentStorePath, createCodingAgentStore, fileStorePersistence } from './store.ts';
 
 /** A run in which the test takes the place of the model and its tools. */
 interface TestRun extends CodingRunRequest {

@@ -1,7 +1,7 @@
 /** What the local page sees of the coding sessions. */
-import type { CodingApproval } from '../codingRun.ts';
-import type { CodingSessionRecord, CodingTarget } from '../codingSession.ts';
-import type { CodingStepEvent } from '../codingStep.ts';
+import type { CodingApproval } from '../record/codingRun.ts';
+import type { CodingSessionRecord, CodingTarget } from '../record/codingSession.ts';
+import type { CodingStepEvent } from '../record/codingStep.ts';
 
 /**
  * What is going to be done, so that the engineer can decide whether to start it. The phone gets this

@@ -3,13 +3,13 @@ import { existsSync } from 'node:fs';
 import { mkdir, rm } from 'node:fs/promises';
 import { basename, dirname, join, resolve, sep } from 'node:path';
 
-import { AS_KELVO } from '../authorship.ts';
-import type { CodingDraft, CodingSessionRecord } from '../codingSession.ts';
-import { WITHOUT_LARGE_FILES, writeLargeFiles } from '../largeFiles.ts';
-import { addSubmodules } from '../ownLoop/addSubmodules.ts';
-import { movedFolder } from '../ownLoop/movedFiles.ts';
-import { rescueSubmodules } from '../ownLoop/settleSubmodules.ts';
-import { nodeExec } from '../safeGit.ts';
+import { addSubmodules } from '../copy/addSubmodules.ts';
+import { movedFolder } from '../copy/movedFiles.ts';
+import { rescueSubmodules } from '../copy/settleSubmodules.ts';
+import { AS_KELVO } from '../git/authorship.ts';
+import { WITHOUT_LARGE_FILES, writeLargeFiles } from '../git/largeFiles.ts';
+import { nodeExec } from '../git/safeGit.ts';
+import type { CodingDraft, CodingSessionRecord } from '../record/codingSession.ts';
 
 type WorkFolder = Pick<CodingSessionRecord, 'worktreeName' | 'worktreePath' | 'branch'>;
 

@@ -1,0 +1,171 @@
+/**
+ * Git passes some files through programs, for example to store large files elsewhere or to encrypt
+ * secrets. These filters start in the worktree, where a command can change what they run, such as
+ * `./tools/clean.sh` or `npx prettier`. And in the sandbox, they may lack a program or a key. A file that
+ * has changed is never added without its filter, because it may contain a secret.
+ */
+import type { Env } from '../../../shared/env.ts';
+import { runProgram } from '../../../shared/runProgram.ts';
+import { shellWord } from '../../../shared/shellWord.ts';
+import type { GitSetting } from './gitSetting.ts';
+
+interface Filter {
+  readonly name: string;
+  /** Whether the repository's own settings name it, and not only the engineer's or the system's. */
+  isOfRepository: boolean;
+  /** `clean` prepares a file for the repository, `smudge` for the worktree, and `process` does both. */
+  readonly commands: Map<string, string>;
+}
+
+const LIST = ['config', '--show-scope', '-z', '--get-regexp'];
+const FILTER_KEYS = String.raw`^filter\..*\.(clean|smudge|process)$`;
+const ENTRY = /^filter\.([^\n]+)\.(clean|smudge|process)(?:\n([^]*))?$/;
+const LIST_MS = 30_000;
+
+/** Returns the filters that git would run, or none if there is no repository yet. */
+export async function readFilters(
+  cwd: string,
+  selectors: readonly string[],
+  env: Env,
+): Promise<Filter[]> {
+  const { stdout, stderr, reason } = await runProgram('git', [...selectors, ...LIST, FILTER_KEYS], {
+    cwd,
+    env,
+    timeoutMs: LIST_MS,
+  });
+  // If the list is incomplete, the missing filters would run.
+  if (reason) throw new Error(`git's filters could not be listed (${reason}): ${stderr.trim()}`);
+  const fields = stdout.split('\0');
+  const filters = new Map<string, Filter>();
+  for (let at = 0; at + 1 < fields.length; at += 2) {
+    const [, name, kind = '', command = ''] = ENTRY.exec(fields[at + 1] ?? '') ?? [];
+    if (name === undefined) continue;
+    const filter = filters.get(name) ?? { name, isOfRepository: false, commands: new Map() };
+    filter.isOfRepository ||= ['local', 'worktree'].includes(fields[at] ?? '');
+    filter.commands.set(kind, command);
+    filters.set(name, filter);
+  }
+  return [...filters.values()];
+}
+
+const LARGE_FILES =
+  /^(?:\/\S+\/)?git[- ]lfs (?:(?:clean|smudge)(?: --skip)?(?: --)? %f|filter-process(?: --skip)?)$/;
+
+/** The filter for large files may run anywhere, because it runs nothing from the worktree. */
+const isForLargeFiles = ({ commands }: Filter) =>
+  [...commands.values()].every((command) => LARGE_FILES.test(command));
+
+/**
+ * Large files come from the engineer's own store. If one isn't there, its name takes its place. The
+ * worktree can name any other store, which git would open with the engineer's logins.
+ */
+const FROM_OWN_STORE: readonly GitSetting[] = [
+  { key: 'lfs.url', value: 'none' },
+  { key: 'lfs.skipDownloadErrors', value: 'true' },
+];
+
+/**
+ * Returns the settings for git outside the sandbox, unless it adds files for good. The repository's own
+ * filters don't run, so files are read and written as they are stored.
+ */
+export const filtersForReading = (filters: readonly Filter[]): GitSetting[] => [
+  ...FROM_OWN_STORE,
+  ...filters.flatMap((filter) => [
+    ...settingsOf(filter, (_, command) => (filter.isOfRepository ? '' : awayFromWorktree(command))),
+    required(filter, false),
+  ]),
+];
+
+/**
+ * Returns the settings for adding files for good. `sandbox` is the start of a command line that runs a
+ * shell command in the sandbox. Without it, the repository's own filters don't run.
+ */
+export const filtersForAdding = (filters: readonly Filter[], sandbox = 'false'): GitSetting[] => [
+  ...FROM_OWN_STORE,
+  { key: 'alias.kelvo-filter', value: filterScript(sandbox) },
+  ...filters.flatMap((filter) => [
+    ...settingsOf(filter, (kind, command) =>
+      filter.isOfRepository
+        ? guarded(kind, command, filter)
+        : `${guarded(kind, awayFromWorktree(command), filter)} 'sh -c'`,
+    ),
+    required(filter, true),
+  ]),
+];
+
+const SHOW_HASH = 'git hash-object --no-filters';
+
+/** Returns the settings for the git that commands use in the sandbox. */
+export const filtersForCommands = (filters: readonly Filter[]): GitSetting[] => [
+  { key: 'lfs.skipDownloadErrors', value: 'true' },
+  { key: 'alias.kelvo-filter', value: filterScript('sh -c') },
+  ...filters.flatMap((filter) => {
+    // The engineer's own must not appear as the repository's.
+    const isGuarded = filter.isOfRepository && !filter.commands.has('process');
+    const commands = isGuarded ? settingsOf(filter, guarded) : [];
+    return [
+      ...commands,
+      required(filter, true),
+      // Whatever shows the differences in an encrypted file needs the key too, and git stops if it fails.
+      ...(commands.length > 0 ? [{ key: `diff.${filter.name}.textconv`, value: SHOW_HASH }] : []),
+    ];
+  }),
+];
+
+function settingsOf(
+  filter: Filter,
+  commandFor: (kind: string, command: string, filter: Filter) => string,
+): GitSetting[] {
+  if (isForLargeFiles(filter)) return [];
+  return Array.from(filter.commands, ([kind, command]) => ({
+    key: `filter.${filter.name}.${kind}`,
+    value: commandFor(kind, command, filter),
+  }));
+}
+
+const required = ({ name }: Filter, isRequired: boolean): GitSetting => ({
+  key: `filter.${name}.required`,
+  value: String(isRequired),
+});
+
+/** From there, a filter finds no program and no module of the worktree. */
+const awayFromWorktree = (command: string) =>
+  `cd / && unset OLDPWD GIT_DIR GIT_WORK_TREE && ${command}`;
+
+const GUARD = 'git kelvo-filter';
+
+/** Git replaces `%f` with the file's path in quotes, which would end the quotes around the command. */
+function guarded(kind: string, command: string, { name }: Filter): string {
+  if (command.startsWith(GUARD)) return command;
+  const words = [shellWord(name), shellWord(command.replaceAll('%f', '"$file"'))];
+  return `${GUARD} ${kind} %f ${words.join(' ')}`;
+}
+
+/**
+ * Returns a command for git that runs a filter with what `run` is the start of. If that fails, the file
+ * is written to the worktree as it is stored, and can only be added like that. If git knew the script by
+ * anything but a name, it would quote all of it in its messages.
+ */
+const filterScript = (run: string) => `!run() {
+  ${run} "$1"
+}
+filter() {
+  file=$2
+  export file
+  if [ "$1" = process ]; then
+    \${5:-run} "$4"
+    exit
+  fi
+  kept=$(mktemp) && trap 'rm -f "$kept" "$kept.made"' EXIT && cat > "$kept" || exit 1
+  if [ "$1" = smudge ]; then
+    (\${5:-run} "$4") < "$kept" > "$kept.made" 2> /dev/null && cat "$kept.made" || cat "$kept"
+    exit
+  fi
+  now=$(git hash-object --no-filters "$kept") && [ "$now" ] || exit 1
+  stored=$(git ls-files -s -- ":(top,literal)$file" | cut -d ' ' -f 2; git rev-parse -q --verify "HEAD:$file")
+  case $stored in *"$now"*) cat "$kept"; exit ;; esac
+  (\${5:-run} "$4") < "$kept" && exit
+  echo "$file can't be added: its filter \\"$3\\" doesn't work here, and may be there to encrypt it. Undo the change, or add only other files." >&2
+  exit 1
+}
+filter`;

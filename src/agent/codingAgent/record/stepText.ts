@@ -1,0 +1,56 @@
+import type { CodingStepEvent, DiffStep } from './codingStep.ts';
+
+/**
+ * Returns the steps as plain text, from which a later run of the session learns what the earlier ones
+ * did.
+ */
+export function renderForPhone(events: readonly CodingStepEvent[]): string {
+  return events.flatMap((event) => render(event) ?? []).join('\n');
+}
+
+function render(event: CodingStepEvent): string | undefined {
+  switch (event.type) {
+    case 'message':
+      return `💬 ${event.text}`;
+    case 'input':
+      return `🗣 ${event.text}`;
+    case 'lookup': {
+      const outcome = event.ok ? (event.empty ? '  (nothing found)' : '') : '  (failed)';
+      return `🔎 ${event.tool}${event.query ? `: ${event.query}` : ''}${outcome}`;
+    }
+    case 'command':
+      return `▶ ${event.cmd}  (exit ${event.exitCode})`;
+    case 'approval':
+      return `✋ Approve? ${event.command} → ${event.approved ? 'approved' : 'denied'}`;
+    case 'question':
+      return `❓ ${event.question}\n   ↳ ${event.answer}`;
+    case 'commit':
+      return `✅ Committed ${event.sha}: ${event.message} (${event.files} ${event.files === 1 ? 'file' : 'files'})`;
+    case 'diff_block':
+      return renderDiff(event);
+    default:
+      // The log may have been written by a newer version of the program.
+      return undefined;
+  }
+}
+
+function renderDiff(step: DiffStep): string {
+  const head = `📝 ${step.file}${step.created ? ' (new)' : ''}`;
+  const lines = step.summary === undefined ? diffLines(step, ' ') : [step.summary];
+  const more = step.truncatedLines ? [`… +${step.truncatedLines} more lines`] : [];
+  return [head, ...[...lines, ...more].map((line) => `   ${line}`)].join('\n');
+}
+
+/**
+ * Returns the change line by line, whichever form the step has. `gap` goes after the sign of an edited
+ * line.
+ */
+export function diffLines(step: DiffStep, gap = ''): string[] {
+  const { patch, oldString, newString = '', created } = step;
+  if (patch !== undefined) return patch === '' ? [] : patch.split('\n');
+  const removed = created || !oldString ? [] : oldString.split('\n');
+  return [
+    ...removed.map((line) => `-${gap}${line}`),
+    ...newString.split('\n').map((line) => `+${gap}${line}`),
+  ];
+}

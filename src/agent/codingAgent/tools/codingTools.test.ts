@@ -1,0 +1,313 @@
+import { existsSync } from 'node:fs';
+import { link, mkdir, readFile, symlink, writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
+
+import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
+import * as z from 'zod';
+
+import { makeUnguardedSandbox } from '../../../../standins/sandbox/unguardedSandbox.ts';
+import { type KelvoTool, resultText, shortToolName } from '../../../core/tools/toolTypes.ts';
+import type { UnknownRecord } from '../../../shared/input.ts';
+import { newTestFolder } from '../../../shared/testFolder.ts';
+import {
+  newTestRepository,
+  testRepositories,
+  type TestRepository,
+} from '../../../shared/testRepository.ts';
+import type { CodingStep } from '../record/codingStep.ts';
+import { renderForPhone } from '../record/stepText.ts';
+import { type CodingTools, createCodingTools } from './codingTools.ts';
+import type { CodingToolOptions } from './workbench.ts';
+
+const newRepository = testRepositories(async ({ git, commit }) => {
+  await git('config', 'user.name', 'Åse Berg');
+  await git('config', 'user.email', 'aase@example.com');
+  await commit('first', { 'src/a.ts': 'one\ntwo\ntwo\n' });
+});
+
+let repository: TestRepository;
+let codingTools: CodingTools;
+
+/** Commands run unguarded here, because the sandbox has its own tests. */
+async function start(options: Partial<CodingToolOptions> = {}): Promise<void> {
+  const sandboxExec = await makeUnguardedSandbox(newTestFolder());
+  codingTools = await createCodingTools({ worktree: repository.folder, sandboxExec, ...options });
+  const { dispose } = codingTools;
+  onTestFinished(dispose);
+}
+
+beforeEach(async () => {
+  repository = await newRepository();
+});
+
+async function call(name: string, args: UnknownRecord = {}): Promise<string> {
+  const tool = codingTools.tools.find((each) => shortToolName(each.name) === name)!;
+  const result = await tool.execute(args);
+  return (result.isError ? 'refused: ' : '') + resultText(result);
+}
+const bash = (command: string) => call('bash', { command });
+
+/** Returns the steps without the fields that differ from run to run. */
+const steps = () => codingTools.events.map(({ seq: _seq, at: _at, ...step }) => step as CodingStep);
+
+test('a run’s work is recorded step by step, each change with the tool that made it', async () => {
+  await start({ startSeq: 57, answer: ({ options }) => Promise.resolve(options?.[0] ?? '') });
+  expect(await call('read_file', { path: 'src/a.ts' })).toBe('one\ntwo\ntwo\n');
+  await call('edit_file', { path: 'src/a.ts', old_string: 'one', new_string: '$& blåbær' });
+  await call('write_file', { path: 'docs/new/x.md', content: 'x\n'.repeat(45) });
+  expect(await bash('echo 3 >> src/a.ts; echo "{}" > package-lock.json; echo done; exit 3')).toBe(
+    'exit 3\ndone\n',
+  );
+  await call('write_file', { path: 'src/a.ts', content: 'whole\n' });
+  await codingTools.settled();
+  await call('ask_zarn', { question: 'Which?', options: ['', 'The first'], recommendation: '' });
+  expect(await call('commit', { message: 'Work' })).toMatch(/^Committed [0-9a-f]+: Work$/);
+  expect(await call('commit', { message: 'More' })).toContain('Nothing to commit');
+
+  const sha = (await repository.git('rev-parse', '--short', 'HEAD')).trim();
+  const file = 'src/a.ts';
+  const patch = expect.any(String) as string;
+  expect(steps()).toEqual([
+    { type: 'diff_block', file, source: 'edit', oldString: 'one', newString: '$& blåbær' },
+    {
+      type: 'diff_block',
+      file: 'docs/new/x.md',
+      source: 'write',
+      created: true,
+      newString: Array(40).fill('x').join('\n'),
+      truncatedLines: 5,
+    },
+    { type: 'command', cmd: expect.any(String) as string, exitCode: 3, outputHead: 'done\n' },
+    {
+      type: 'diff_block',
+      file: 'package-lock.json',
+      source: 'bash',
+      summary: 'package-lock.json +1 −0',
+    },
+    {
+      type: 'diff_block',
+      file,
+      source: 'bash',
+      patch: '@@ -2,2 +2,3 @@ $& blåbær\n two\n two\n+3',
+    },
+    { type: 'diff_block', file, source: 'write', patch },
+    { type: 'question', question: 'Which?', answer: 'The first' },
+    { type: 'commit', message: 'Work', sha, files: 3 },
+  ]);
+  expect(codingTools.events.map(({ seq }) => seq)).toEqual([58, 59, 60, 61, 62, 63, 64, 65]);
+  expect(renderForPhone(codingTools.events)).toContain(
+    `📝 src/a.ts\n   - one\n   + $& blåbær\n📝 docs/new/x.md (new)\n   + x\n`,
+  );
+});
+
+test('each call of a turn finds what the previous ones left', async () => {
+  await start();
+  const path = 'src/a.ts';
+  await Promise.all([
+    bash('sleep 0.2; echo made > made.txt'),
+    call('edit_file', { path, old_string: 'one', new_string: '1' }),
+    call('edit_file', { path, old_string: '1\ntwo', new_string: '1\n2' }),
+    call('commit', { message: 'All of it' }),
+  ]);
+  expect(await repository.git('show', 'HEAD:src/a.ts')).toBe('1\n2\ntwo\n');
+  expect(await repository.git('show', 'HEAD:made.txt')).toBe('made\n');
+});
+
+test('files outside the worktree can’t be reached, and git’s own can’t be written', async () => {
+  await start();
+  const outside = newTestFolder();
+  await symlink(outside, join(repository.folder, 'link'));
+  await symlink(join(outside, 'missing'), join(repository.folder, 'dangling'));
+  const content = 'x';
+  for (const path of ['../x', join(outside, 'x'), 'link/x', 'dangling', 'a/../../x']) {
+    expect(await call('write_file', { path, content })).toMatch(/^refused: .*outside the worktree/);
+    expect(await call('read_file', { path })).toMatch(/^refused: .*outside the worktree/);
+  }
+  expect(existsSync(join(outside, 'missing'))).toBe(false);
+  await writeFile(join(outside, 'shared'), 'theirs');
+  await link(join(outside, 'shared'), join(repository.folder, 'shared'));
+  await call('edit_file', { path: 'shared', old_string: 'theirs', new_string: 'ours' });
+  expect(await readFile(join(outside, 'shared'), 'utf8')).toBe('theirs');
+  expect(await call('read_file', { path: 'shared' })).toBe('ours');
+  for (const path of ['.GIT/config', 'sub/.git/hooks/pre-commit', 'a\\.git\\b']) {
+    expect(await call('write_file', { path, content })).toMatch(/^refused: .*inside \.git/);
+  }
+  expect(await call('read_file', { path: '.git/HEAD' })).toContain('refs/heads');
+  expect(steps()).toMatchObject([{ file: 'shared' }]);
+});
+
+test('a commit doesn’t write through links that a command put among git’s files', async () => {
+  const theirs = join(newTestFolder(), '.profile');
+  await writeFile(theirs, 'theirs');
+  const plant = (name: string) => `mkdir -p .git/logs; ln -sf '${theirs}' .git/${name}`;
+  // Left behind by a program that was killed.
+  await symlink(theirs, join(repository.folder, '.git/COMMIT_EDITMSG.old'));
+  await start();
+  const said = await bash(
+    [
+      ...['COMMIT_EDITMSG', 'logs/HEAD', 'index', 'objects/ff'].map(plant),
+      'mkfifo .git/gc.log; chmod 111 .git/logs',
+    ].join('; '),
+  );
+  expect(said.match(/Operation not permitted/g)).toHaveLength(5);
+  await bash('echo b > b.txt');
+  expect(await call('commit', { message: 'touch planted' })).toMatch(/^Committed/);
+  expect(await readFile(theirs, 'utf8')).toBe('theirs');
+  expect(existsSync(join(repository.folder, '.git/COMMIT_EDITMSG.old'))).toBe(false);
+});
+
+test('an edit replaces one place and leaves all other bytes unchanged', async () => {
+  await start();
+  const file = join(repository.folder, 'latin1.txt');
+  await writeFile(file, Buffer.from('bl\xe5b\xe6r one', 'latin1'));
+  const edit = (old_string: string) =>
+    call('edit_file', { path: 'latin1.txt', old_string, new_string: 'two' });
+  expect(await edit('')).toBe('refused: old_string not found in latin1.txt.');
+  expect(await edit('one')).toBe('Edited latin1.txt.');
+  expect((await readFile(file)).toString('latin1')).toBe('blåbær two');
+  const twice = { path: 'src/a.ts', old_string: 'two', new_string: '' };
+  expect(await call('edit_file', twice)).toContain('has 2 matches in src/a.ts; make it unique.');
+  expect(await call('edit_file', { path: 'none' })).toBe('refused: No such file: none');
+});
+
+test('a command ends with everything that it started, and its output stays within bounds', async () => {
+  const folder = newTestFolder();
+  const [held, mark] = [join(folder, 'held'), join(folder, 'written')];
+  await start({ bashTimeoutMs: 600_000 });
+  await bash(`mkfifo '${held}'`);
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  onTestFinished(() => void vi.useRealTimers());
+  // The read ends once no process is left that could write.
+  let survivor = readFile(held);
+  const flood = `yes blåbær | head -n 5000; touch '${mark}'; yes blåbær`;
+  const running = bash(`sleep 900 > '${held}' & ${flood}`);
+  await vi.waitFor(() => expect(existsSync(mark)).toBe(true));
+  await vi.advanceTimersByTimeAsync(600_000);
+  const text = await running;
+  expect(text).toMatch(
+    /^exit 124\n(blåbær\n)+bl[^]*\n… \[\d+ more chars\]\n\[timed out after 600000ms\]$/,
+  );
+  expect(text.length).toBeLessThan(8_200);
+  await survivor;
+  vi.useRealTimers();
+
+  survivor = readFile(held);
+  await bash(`exec 3> '${held}'; sleep 900 > /dev/null & true`);
+  await survivor;
+});
+
+test('a remote’s address is shown without its login', async () => {
+  await start();
+  await repository.git('remote', 'add', 'origin', 'https://me:a-token@git.example/x.git');
+  expect(await bash('git remote -v')).toContain('https://git.example/x.git (push)');
+});
+
+test('a stop ends the running command and lets no other one start', async () => {
+  const stop = new AbortController();
+  await start({ signal: stop.signal });
+  const mark = join(newTestFolder(), 'running');
+  const cmd = `echo started; touch '${mark}'; sleep 60`;
+  const running = [bash(cmd), bash('echo never')];
+  await vi.waitFor(() => expect(existsSync(mark)).toBe(true));
+  // What the command has written so far is read in this turn of the event loop, or in the next.
+  for (let turn = 0; turn < 3; turn += 1) await new Promise(setImmediate);
+  stop.abort();
+  const outcomes = await Promise.allSettled(running);
+  expect(steps()).toEqual([
+    {
+      type: 'command',
+      cmd,
+      exitCode: 130,
+      outputHead: 'started\n\n[stopped by the engineer]',
+    },
+  ]);
+  expect(outcomes[1]).toMatchObject({ value: 'refused: The session was stopped; nothing ran.' });
+});
+
+test('commands that reach beyond the worktree wait for the engineer, and a push is never run', async () => {
+  const asked: string[] = [];
+  await start({
+    approve: ({ command, reason }) => Promise.resolve(asked.push(reason) === 1 && command !== ''),
+  });
+  expect(await bash('echo rm ../x')).toBe('exit 0\nrm ../x\n');
+  expect(await bash('rm ../x')).toBe(
+    'refused: The engineer denied this command (deletes outside the worktree). Do not retry it.',
+  );
+  expect(await bash('git push')).toMatch(/^refused: Not run: Kelvo never pushes/);
+  expect(asked).toHaveLength(2);
+  expect(steps().map(({ type }) => type)).toEqual(['approval', 'command', 'approval', 'command']);
+
+  await start({ sandboxExec: '/no/such/sandbox' });
+  expect(await bash('echo ran')).toMatch(/^refused: Not run: Kelvo's shell sandbox/);
+  expect(steps()).toMatchObject([{ exitCode: 126, sandboxDenied: true }]);
+});
+
+test('a repository inside the worktree is left out of a commit, and the result says so', async () => {
+  await start();
+  // The second one's name is in another encoding.
+  await bash(
+    String.raw`for each in app $(printf 'bl\345'); do git init -q $each; done; echo y > y`,
+  );
+  expect(await call('commit', { message: 'y' })).toMatch(/^Committed .*\nNot in it.*: app, bl.\.$/);
+  expect(steps().at(-1)).toMatchObject({ files: 1 });
+});
+
+test('a commit contains what is committed in a submodule, and names those with more', async () => {
+  const library = await newTestRepository();
+  await library.commit('first', { a: '1' });
+  const add = ['submodule', 'add', '-q', library.folder, 'lib'];
+  await repository.git('-c', 'protocol.file.allow=always', ...add);
+  await repository.commit('with a submodule');
+  await start();
+  await bash('cd lib; echo 2 > a; git -c user.name=x -c user.email=x commit -qam second');
+  expect(await call('commit', { message: 'Second' })).toMatch(/^Committed \w+: Second$/);
+  await bash('echo 3 > lib/a');
+  expect(await call('commit', { message: 'Third' })).toMatch(/^Nothing .*\nNot in it.*: lib\.$/);
+});
+
+test('work is committed even if git doesn’t know the engineer’s name', async () => {
+  await start();
+  await call('write_file', { path: 'x', content: 'x' });
+  expect(await call('commit', { message: 'By name' })).toMatch(/^Committed/);
+  await repository.git('config', 'user.name', '');
+  await call('write_file', { path: 'x', content: 'y' });
+  expect(await call('commit', { message: 'Without' })).toMatch(/^Committed/);
+  expect(await repository.git('log', '-2', '--format=%an')).toBe('Kelvo\nÅse Berg\n');
+});
+
+test('lookups are recorded with what they looked for and whether they found it', async () => {
+  await start();
+  const results: Record<string, () => ReturnType<KelvoTool['execute']>> = {
+    found: () => Promise.resolve({ content: [{ type: 'text', text: 'QPX-7' }] }),
+    nothing: () => Promise.resolve({ content: [{ type: 'text', text: '' }], resultCount: 0 }),
+    broken: () => Promise.reject(new Error('offline')),
+  };
+  const tools = codingTools.recordLookups(
+    Object.entries(results).map(([name, execute]) => ({
+      name: `mcp__kelvo__${name}`,
+      description: '',
+      inputSchema: z.object({}),
+      gated: false,
+      execute,
+    })),
+  );
+  await tools[0]?.execute({ limit: 3, query: 'x'.repeat(90) });
+  await tools[1]?.execute({ limit: 3 });
+  await expect(tools[2]?.execute({})).rejects.toThrow('offline');
+  const lookup = { type: 'lookup' };
+  expect(steps()).toEqual([
+    { ...lookup, tool: 'found', query: `${'x'.repeat(80)}…`, ok: true, resultChars: 5 },
+    { ...lookup, tool: 'nothing', query: '{"limit":3}', ok: true, empty: true, resultChars: 0 },
+    { ...lookup, tool: 'broken', query: '', ok: false, resultChars: 0 },
+  ]);
+});
+
+test('every tool’s description fits into a request', async () => {
+  await start();
+  expect(codingTools.tools.filter(({ description }) => description.length > 700)).toEqual([]);
+  await expect(createCodingTools({ worktree: join(repository.folder, 'gone') })).rejects.toThrow(
+    'gone',
+  );
+  await mkdir(join(repository.folder, 'folder'));
+  await expect(call('read_file', { path: 'folder' })).rejects.toThrow('Not a file');
+});
