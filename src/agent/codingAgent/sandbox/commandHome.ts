@@ -6,7 +6,7 @@ import { readdir, readFile } from 'node:fs/promises';
 import { join, relative } from 'node:path';
 
 import { shellWord } from '../../../shared/shellWord.ts';
-import type { CommandFolders } from './commandFolders.ts';
+import type { RunFolders } from './runFolders.ts';
 
 /** Toolchains and settings without logins. Links lead to them. */
 const TOOLS = [
@@ -18,8 +18,6 @@ const TOOLS = [
   '.cargo/config',
   '.cargo/config.toml',
   '.cargo/env',
-  '.config/git/attributes',
-  '.config/git/ignore',
   '.deno',
   '.gem/ruby',
   '.gradle/gradle.properties',
@@ -64,6 +62,9 @@ const TOOLS = [
   'go/bin',
 ];
 
+/** What git finds without being told. Links lead to these too. */
+const GIT = ['.config/git/attributes', '.config/git/ignore'];
+
 /** Folders of large downloads, such as browsers. A link leads to each, and commands can add more. */
 const DOWNLOADS = [
   '.cache/Cypress',
@@ -107,7 +108,7 @@ const FOUND_DIRECTLY = [
 ];
 
 /** What commands may read in the engineer's home folder. */
-export const READABLE_IN_HOME = [...TOOLS, ...DOWNLOADS, ...PACKAGES, ...FOUND_DIRECTLY];
+export const READABLE_IN_HOME = [...GIT, ...TOOLS, ...DOWNLOADS, ...PACKAGES, ...FOUND_DIRECTLY];
 
 /** Some tools open these in every folder above the worktree, without looking whether they exist. */
 const SEARCHED = /^(?:package\.json|\.(?:prettier|stylelint|yarn)rc(?:\.[a-z]+)?)$/;
@@ -130,7 +131,7 @@ export async function searchedFiles(
 }
 
 /** Returns the variables that lead tools to the commands' folders. */
-export function folderVariables(commands: CommandFolders): Record<string, string> {
+export function folderVariables(commands: Omit<RunFolders, 'copy'>): Record<string, string> {
   const { engineersHome, home, tmp, macSuffix } = commands;
   return {
     HOME: home,
@@ -149,21 +150,8 @@ export function folderVariables(commands: CommandFolders): Record<string, string
 /** With more changed folders, it is faster to go through all of them at once. */
 const MANY = 300;
 
-/**
- * Returns a script that runs in the sandbox before a run's commands, and brings their home folder up to
- * date. Its input is the commands' `.gitconfig`, and `ENGINEERS_HOME` says where to look. `named` are
- * further files of the engineer's that commands may read.
- */
-export function prepareHome(engineersHome: string, named: readonly string[] = []): string {
-  const inHome = named
-    .map((path) => relative(engineersHome, path))
-    .filter((path) => !path.startsWith('..'));
-  return `
+const LINK = `
 from=$ENGINEERS_HOME
-new=$(mktemp ~/.gitconfig.XXXXXX) && cat > "$new"
-[ -d ~/.gitconfig ] && rm -rf ~/.gitconfig
-mv -f "$new" ~/.gitconfig
-
 link() {
   [ -e ~/"$1" ] && return
   # The engineer may have removed what it led to.
@@ -171,8 +159,33 @@ link() {
   [ -e "$from/$1" ] || return
   to=~/"$1"
   mkdir -p "\${to%/*}" && ln -s "$from/$1" "$to"
+}`;
+
+/**
+ * Returns a script that runs in the sandbox before anything else, and lets git work there as it does for
+ * the engineer. Its input is the commands' `.gitconfig`, and `ENGINEERS_HOME` says where to look. `named`
+ * are the files of the engineer's that it names.
+ */
+export function prepareGit(engineersHome: string, named: readonly string[] = []): string {
+  const inHome = named
+    .map((path) => relative(engineersHome, path))
+    .filter((path) => !path.startsWith('..'));
+  return `
+new=$(mktemp ~/.gitconfig.XXXXXX) && cat > "$new"
+[ -d ~/.gitconfig ] && rm -rf ~/.gitconfig
+mv -f "$new" ~/.gitconfig
+${LINK}
+for each in ${words([...GIT, ...inHome])}; do link "$each"; done
+`;
 }
-for each in ${words([...TOOLS, ...inHome])}; do link "$each"; done
+
+/**
+ * Returns a script that runs in the sandbox before a run's commands, and brings their home folder up to
+ * date. `ENGINEERS_HOME` says where to look.
+ */
+export function prepareTools(): string {
+  return `${LINK}
+for each in ${words(TOOLS)}; do link "$each"; done
 for folder in ${words(DOWNLOADS)}; do
   for each in "$from/$folder"/* ~/"$folder"/*; do link "$folder/\${each##*/}"; done
 done
@@ -215,5 +228,9 @@ find "$TMPDIR" -mindepth 1 -maxdepth 1 -mtime +7 -exec rm -rf {} +
 wait
 `;
 }
+
+/** Both at once, with the input of the first. The old way, which goes. */
+export const prepareHome = (engineersHome: string, named: readonly string[] = []): string =>
+  prepareGit(engineersHome, named) + prepareTools();
 
 const words = (texts: readonly string[]) => texts.map(shellWord).join(' ');

@@ -6,7 +6,7 @@ import { gitOf } from '../copy/fetchCommits.ts';
 import { authorOptions, KELVO } from '../git/authorship.ts';
 import { settingText } from '../git/gitSetting.ts';
 
-interface GitSettings {
+export interface GitSettings {
   /** What belongs in the commands' `~/.gitconfig`. */
   readonly config: string;
   /** Files that the settings name. Their content counts as a part of the settings. */

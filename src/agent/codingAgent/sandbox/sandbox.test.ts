@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 
-import { isGlobalInstall, sandboxEnv, sandboxProfile, sandboxProgram } from './sandbox.ts';
+import { isGlobalInstall, sandboxProfile, sandboxProgram } from './sandbox.ts';
 
 test('paths are correct in the profile, whatever characters they contain', () => {
   const profile = sandboxProfile({
@@ -26,20 +26,6 @@ test('paths are correct in the profile, whatever characters they contain', () =>
   const matches = (path: string) => control.test(`/src/c++/.git/${path}`);
   expect([inside.filter(matches), outside.filter(matches)]).toEqual([inside, []]);
   expect(control.test('/src/c++/Xgit/config')).toBe(false);
-});
-
-test('a command gets its toolchain’s variables and no others', () => {
-  const own = {
-    PATH: '/bin',
-    LC_ALL: 'C',
-    GOROOT: '/go',
-    KELVO_X: '1',
-    SSH_AUTH_SOCK: '/s',
-    TZ: undefined,
-  };
-  const common = { LC_ALL: 'C', GOROOT: '/go', PIP_REQUIRE_VIRTUALENV: '1' };
-  expect(sandboxEnv(own)).toEqual({ ...common, PATH: '/bin' });
-  expect(sandboxEnv(own, '/opt/bin')).toEqual({ ...common, PATH: '/opt/bin' });
 });
 
 test('only a development build accepts another sandbox', () => {

@@ -4,21 +4,14 @@
  */
 import { dirname } from 'node:path';
 
-import { type Env, envText } from '../../../shared/env.ts';
+import type { Env } from '../../../shared/env.ts';
 import { escapePattern } from '../../../shared/text.ts';
 import type { Submodule } from '../copy/submodules.ts';
 import { type CommandFolders, macFolders } from './commandFolders.ts';
 import { folderVariables, READABLE_IN_HOME } from './commandHome.ts';
+import { commandVariables } from './commandVariables.ts';
 
-export const SANDBOX_EXEC = '/usr/bin/sandbox-exec';
-
-/**
- * Returns the program that runs the sandbox. A development build may use another one that understands
- * the same profile.
- */
-export function sandboxProgram(isPackaged: boolean, env: Env = process.env): string {
-  return (isPackaged ? undefined : envText(env, 'KELVO_SANDBOX_EXEC')) ?? SANDBOX_EXEC;
-}
+export { SANDBOX_EXEC, sandboxProgram } from './profile.ts';
 
 /** None of the paths may contain links, because the sandbox checks where they lead. */
 interface SandboxFolders {
@@ -143,53 +136,13 @@ function controlFiles(gitCommonDir: string): string {
   return `^${folder}/(${names.replace(/[a-z]/g, (letter) => `[${letter}${letter.toUpperCase()}]`)})$`;
 }
 
-const ENV_ALLOW: ReadonlySet<string> = new Set([
-  'PATH',
-  'HOME',
-  'USER',
-  'LOGNAME',
-  'SHELL',
-  'TMPDIR',
-  'TERM',
-  'TZ',
-  'LANG',
-  'NVM_DIR',
-  'JAVA_HOME',
-  'ANDROID_HOME',
-  'ANDROID_SDK_ROOT',
-  'GOROOT',
-  'RUSTUP_HOME',
-  'PYENV_ROOT',
-  'DENO_INSTALL',
-  'VOLTA_HOME',
-  'SDKMAN_DIR',
-  'ASDF_DIR',
-  'ASDF_DATA_DIR',
-  'HOMEBREW_PREFIX',
-  'HOMEBREW_CELLAR',
-  'HOMEBREW_REPOSITORY',
-]);
-
-/**
- * Returns a command's environment. `loginPath` is the search path of the engineer's terminal, which a
- * program started from the Dock doesn't have.
- */
+/** The old way. */
 export function sandboxEnv(
   env: Env,
   loginPath?: string,
   commands?: CommandFolders,
 ): Record<string, string> {
-  const kept = Object.entries(env).filter(
-    (entry): entry is [string, string] =>
-      entry[1] !== undefined && (ENV_ALLOW.has(entry[0]) || entry[0].startsWith('LC_')),
-  );
-  return {
-    ...Object.fromEntries(kept),
-    ...(loginPath && { PATH: loginPath }),
-    ...(commands && folderVariables(commands)),
-    // The tool's own error says what to do, unlike a bare permission error.
-    PIP_REQUIRE_VIRTUALENV: '1',
-  };
+  return commandVariables(env, loginPath, commands ? folderVariables(commands) : {});
 }
 
 export function isSandboxDenial(output: string): boolean {

@@ -1,5 +1,5 @@
 /** What is checked in a command's text before it runs. The sandbox takes care of the rest. */
-import { settingVariables } from '../git/gitSetting.ts';
+export { GIT_ENV, PUSH_BREAKERS } from '../sandbox/commandVariables.ts';
 
 /** A word of the shell, including quotes. */
 const WORD = String.raw`(?:"[^"]*"|'[^']*'|\\.|[^\s"'\\])+`;
@@ -16,33 +16,6 @@ const RM_OPTIONS = /(?<=\brm)(?:\s+-[A-Za-z]+)+/g;
 export function isPush(command: string): boolean {
   return /\bgit\s+push\b/.test(command.replace(GIT_OPTIONS, ''));
 }
-
-/**
- * Keeps git from pushing if the command is worded in some other way. Git reads these settings before it
- * looks for an address, and fails if their value is neither yes nor no. The second one is for `git
- * send-pack`, which doesn't need `push`.
- */
-export const PUSH_BREAKERS = {
-  followTags: 'Kelvo never pushes',
-  gpgSign: 'Kelvo never pushes',
-};
-
-/** Git's settings in every repository that a command uses. */
-const GIT_SETTINGS = {
-  'push.followTags': PUSH_BREAKERS.followTags,
-  'push.gpgSign': PUSH_BREAKERS.gpgSign,
-  // Commands can't read the engineer's keys.
-  'commit.gpgSign': 'false',
-  'tag.gpgSign': 'false',
-  'tag.forceSignAnnotated': 'false',
-  'merge.verifySignatures': 'false',
-  'log.showSignature': 'false',
-};
-
-/** The same as variables, which override every file. */
-export const GIT_ENV = settingVariables(
-  Object.entries(GIT_SETTINGS).map(([key, value]) => ({ key, value })),
-);
 
 const NEEDS_APPROVAL: readonly (readonly [pattern: RegExp, reason: string])[] = [
   [

@@ -1,0 +1,194 @@
+/** A shell that stays open, because starting a sandbox takes much longer than most of what git does. */
+import { type ChildProcess, spawn } from 'node:child_process';
+import { randomUUID } from 'node:crypto';
+import type { Readable } from 'node:stream';
+
+import { endWithThisProgram } from '../../../shared/endWithThisProgram.ts';
+import { clampTimerMs } from '../../../shared/env.ts';
+import { createQueue } from '../../../shared/queue.ts';
+import { shellWord } from '../../../shared/shellWord.ts';
+
+export interface ScriptOptions {
+  /** The script's `$1`, `$2` and so on. */
+  readonly args?: readonly string[];
+  readonly env?: Readonly<Record<string, string>>;
+  /** Defaults to nothing. */
+  readonly input?: string | Buffer;
+  /**
+   * Receives the output as it arrives; `stdout` then stays empty. The script waits while a returned
+   * promise is pending.
+   */
+  readonly onStdout?: (bytes: Buffer) => void | Promise<void>;
+  /** Defaults to 15 minutes. */
+  readonly timeoutMs?: number;
+  readonly signal?: AbortSignal;
+}
+
+export interface ScriptResult {
+  readonly code: number;
+  readonly stdout: Buffer;
+  /** Only its beginning if it is very long. */
+  readonly stderr: string;
+}
+
+export interface OpenShell {
+  /**
+   * Runs one script after the other, each in a process of its own. Rejects if the shell can't be started
+   * or was stopped, for example at the time limit. The next call then starts another one.
+   */
+  run(script: string, options?: ScriptOptions): Promise<ScriptResult>;
+  /** Ends the shell and what it has started. No other script runs. */
+  close(): void;
+}
+
+export interface ShellStart {
+  /** What comes before bash on the command line, such as the sandbox. */
+  readonly launcher: readonly string[];
+  readonly cwd: string;
+  /** Its `TMPDIR` takes the input of scripts. */
+  readonly env: Readonly<Record<string, string>>;
+}
+
+const SCRIPT_MS = 15 * 60_000;
+const MAX_STDERR_BYTES = 1024 * 1024;
+
+/** Only uses what bash 3.2 has, which is the version on a Mac. */
+const LOOP = `while IFS= read -r -d '' each; do eval "$each"; done`;
+
+export function createOpenShell(start: ShellStart): OpenShell {
+  const inTurn = createQueue();
+  let shell: ChildProcess | undefined;
+  let isClosed = false;
+
+  function open(): ChildProcess {
+    const [command = '/bin/bash', ...args] = [...start.launcher, '/bin/bash', '-c', LOOP];
+    const { cwd, env } = start;
+    // In a separate group, so that it can be killed with everything that it starts.
+    const child = spawn(command, args, { cwd, env, detached: true });
+    child.stdin.on('error', () => undefined);
+    const watcher = child.pid === undefined ? undefined : endWithThisProgram(-child.pid);
+    child.once('error', () => undefined);
+    child.once('close', () => watcher?.kill('SIGKILL'));
+    child.once('exit', () => end(child));
+    return child;
+  }
+
+  function end(child: ChildProcess): void {
+    if (shell === child) shell = undefined;
+    try {
+      if (child.pid !== undefined) process.kill(-child.pid, 'SIGKILL');
+    } catch {
+      // Everything in it has already ended.
+    }
+    // A process that left the group may keep them open. What has already been written is read first.
+    setImmediate(() => {
+      child.stdout?.destroy();
+      child.stderr?.destroy();
+    });
+  }
+
+  async function run(script: string, options: ScriptOptions): Promise<ScriptResult> {
+    const { timeoutMs = SCRIPT_MS, signal } = options;
+    if (isClosed || signal?.aborted) throw new Error('The command was stopped.');
+    const child = (shell ??= open());
+    let why = 'The shell in the sandbox ended.';
+    const stop = (reason: string) => {
+      why = reason;
+      end(child);
+    };
+    const abort = () => stop('The command was stopped.');
+    const limit = setTimeout(() => stop('The command took too long.'), clampTimerMs(timeoutMs));
+    signal?.addEventListener('abort', abort, { once: true });
+    // New each time, so nothing that is printed can look like the end.
+    const mark = randomUUID();
+    const stdout: Buffer[] = [];
+    const stderr: Buffer[] = [];
+    let room = MAX_STDERR_BYTES;
+    const { onStdout = (bytes) => void stdout.push(bytes) } = options;
+    try {
+      const ended = Promise.all([
+        readUntil(mark, child.stdout!, onStdout),
+        readUntil(mark, child.stderr!, (bytes) => {
+          if (room > 0) stderr.push(bytes.subarray(0, room));
+          room -= bytes.length;
+        }),
+      ]);
+      child.stdin!.write(request(script, options, mark));
+      if (options.input?.length) child.stdin!.write(options.input);
+      const [code] = await ended;
+      return {
+        code,
+        stdout: Buffer.concat(stdout),
+        stderr: Buffer.concat(stderr).toString(),
+      };
+    } catch (error) {
+      // Also if `onStdout` failed, because the rest of the output is still to come.
+      end(child);
+      const words = Buffer.concat(stderr).toString().trim();
+      throw error instanceof ShellEnded ? new Error([why, words].filter(Boolean).join(' ')) : error;
+    } finally {
+      clearTimeout(limit);
+      signal?.removeEventListener('abort', abort);
+    }
+  }
+
+  return {
+    run: (script, options = {}) => inTurn(() => run(script, options)),
+    close() {
+      isClosed = true;
+      if (shell) end(shell);
+    },
+  };
+}
+
+class ShellEnded extends Error {}
+
+/** Returns what the shell reads to run a script: some lines, a NUL, and then the script's input. */
+function request(script: string, options: ScriptOptions, mark: string): string {
+  const { args = [], env = {}, input = '' } = options;
+  const size = Buffer.byteLength(input);
+  // Through a file, because a script may end without reading everything.
+  const file = size > 0 ? `"$TMPDIR"/${mark}` : '/dev/null';
+  const variables = Object.entries(env).map(([name, value]) => `${name}=${shellWord(value)}`);
+  const lines = [
+    // Without an end here, a full disk would turn the rest of the input into scripts.
+    ...(size > 0 ? [`head -c ${size} > ${file} || exit`] : []),
+    '(',
+    ...(variables.length > 0 ? [`export ${variables.join(' ')}`] : []),
+    ['set --', ...args.map(shellWord)].join(' '),
+    `eval ${shellWord(script)}`,
+    `) < ${file}`,
+    'code=$?',
+    ...(size > 0 ? [`rm -f ${file}`] : []),
+    `printf '%s%03d\\n' ${mark} $code`,
+    `printf '%s%03d\\n' ${mark} $code >&2`,
+  ];
+  return `${lines.join('\n')}\0`;
+}
+
+const CODE_LENGTH = 3;
+
+/** Passes on what comes before the mark, and returns the exit code after it. */
+async function readUntil(
+  mark: string,
+  stream: Readable,
+  take: (bytes: Buffer) => void | Promise<void>,
+): Promise<number> {
+  const chunks = stream.iterator({ destroyOnReturn: false });
+  let rest: Buffer = Buffer.alloc(0);
+  for (;;) {
+    const next = (await chunks.next().catch(() => undefined)) as
+      | IteratorResult<Buffer, undefined>
+      | undefined;
+    if (!next || next.done) throw new ShellEnded();
+    rest = Buffer.concat([rest, next.value]);
+    const at = rest.indexOf(mark);
+    const end = at + mark.length;
+    if (at >= 0 && rest.length < end + CODE_LENGTH) continue;
+    // The last bytes may be the beginning of the mark.
+    const sure = at >= 0 ? at : Math.max(0, rest.length - mark.length);
+    if (sure > 0) await take(rest.subarray(0, sure));
+    if (at >= 0) return Number(rest.subarray(end, end + CODE_LENGTH));
+    rest = rest.subarray(sure);
+  }
+}

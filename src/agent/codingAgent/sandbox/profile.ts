@@ -1,0 +1,97 @@
+/** What the operating system lets commands write and read. */
+import { dirname } from 'node:path';
+
+import { type Env, envText } from '../../../shared/env.ts';
+import { READABLE_IN_HOME } from './commandHome.ts';
+import { macFolders, type RunFolders } from './runFolders.ts';
+
+export const SANDBOX_EXEC = '/usr/bin/sandbox-exec';
+
+/**
+ * Returns the program that runs the sandbox. A development build may use another one that understands
+ * the same profile.
+ */
+export function sandboxProgram(isPackaged: boolean, env: Env = process.env): string {
+  return (isPackaged ? undefined : envText(env, 'KELVO_SANDBOX_EXEC')) ?? SANDBOX_EXEC;
+}
+
+/** None of the paths may contain links, because the sandbox checks where they lead. */
+interface ProfileOptions {
+  readonly folders: RunFolders;
+  /** Files and folders that commands may read besides. */
+  readonly lent: readonly string[];
+  /** Folders outside the engineer's home folder that commands may not read either. */
+  readonly hidden: readonly string[];
+  /** Where other programs write their temporary files. */
+  readonly systemTmp: string;
+}
+
+/**
+ * Where other programs listen, besides the home folder. They log in for the engineer, start containers
+ * that can change any file, or run whatever is typed into a terminal.
+ */
+const SOCKET_FOLDERS = [
+  '/opt/homebrew/var/run/watchman',
+  '/private/tmp',
+  '/private/var/folders',
+  '/private/var/run/docker.sock',
+  '/usr/local/var/run/watchman',
+  '/var/lib/incus',
+  '/var/lib/lxd',
+  '/var/snap/lxd/common/lxd',
+];
+/** Tests need these. */
+const MAC_DATABASES = String.raw`^/private/tmp/(\.s\.PGSQL\.[0-9]+|mysqlx?\.sock)$`;
+
+/** Returns the sandbox's profile, with one rule per line. If two rules conflict, the later one wins. */
+export function runProfile({ folders, lent, hidden, systemTmp }: ProfileOptions): string {
+  const { engineersHome, copy, home, tmp, macSuffix } = folders;
+  const own = [copy, home, tmp];
+  const writable = [...own, ...macFolders(systemTmp, macSuffix)];
+  const readable = [...own, ...READABLE_IN_HOME.map((path) => `${engineersHome}/${path}`), ...lent];
+  const closed = subpaths([engineersHome, ...hidden]);
+  const open = subpaths(readable);
+  const above = literals(foldersAbove(readable, engineersHome));
+  return [
+    '(version 1)',
+    '(allow default)',
+    '(deny file-write*)',
+    rule('allow file-write*', subpaths([...writable, '/dev'])),
+    // Kelvo starts the next command in these folders, so no link may take their place.
+    rule('deny file-write*', literals(own)),
+    // Tools look for settings in each folder above the copy, and many fail if they find a file there
+    // that they can't read. So no command learns that it exists.
+    rule('deny file-read*', closed),
+    rule('allow file-read*', open),
+    rule('allow file-read-metadata', above),
+    `(if (defined? 'file-test-existence) (begin ${rule('deny file-test-existence', closed)} ${rule('allow file-test-existence', [...open, ...above])}))`,
+    // The keychain is reached through a service, not as a file.
+    '(deny mach-lookup (global-name "com.apple.SecurityServer"))',
+    // Anything that the system starts for a command runs outside the sandbox, and `open`, `osascript`
+    // and `launchctl` ask it to. A name that this version of macOS doesn't know would make it reject
+    // the whole profile.
+    ...['lsopen', 'appleevent-send', 'job-creation'].map(
+      (name) => `(if (defined? '${name}) (deny ${name}))`,
+    ),
+    // At a certain signal, a Node program starts to take orders from anybody who connects to it. That
+    // includes this program.
+    "(if (defined? 'same-sandbox) (begin (deny signal) (allow signal (target same-sandbox))))",
+    rule('deny network-outbound', [...closed, ...subpaths(SOCKET_FOLDERS)]),
+    rule('allow network-outbound', [...subpaths(writable), `(regex ${quoted(MAC_DATABASES)})`]),
+  ].join('\n');
+}
+
+/** Returns the folders that lead to these paths, from the home folder on. */
+function foldersAbove(paths: readonly string[], home: string): string[] {
+  const above = new Set<string>();
+  for (const path of paths) {
+    let folder = dirname(path);
+    for (; `${folder}/`.startsWith(`${home}/`); folder = dirname(folder)) above.add(folder);
+  }
+  return [...above];
+}
+
+const rule = (head: string, entries: readonly string[]) => `(${[head, ...entries].join(' ')})`;
+const subpaths = (paths: readonly string[]) => paths.map((path) => `(subpath ${quoted(path)})`);
+const literals = (paths: readonly string[]) => paths.map((path) => `(literal ${quoted(path)})`);
+const quoted = (text: string) => `"${text.replace(/[\\"]/g, String.raw`\$&`)}"`;

@@ -1,0 +1,101 @@
+/** Where a run's commands work, and Kelvo's own git with them. */
+import { existsSync } from 'node:fs';
+import { realpath } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+
+import { type ProgramOptions, type ProgramResult, runProgram } from '../../../shared/runProgram.ts';
+import { folderVariables, prepareGit, prepareTools, searchedFiles } from './commandHome.ts';
+import { commandVariables } from './commandVariables.ts';
+import type { GitSettings } from './gitSettings.ts';
+import { createOpenShell, type ScriptOptions, type ScriptResult } from './openShell.ts';
+import { runProfile, SANDBOX_EXEC } from './profile.ts';
+import type { RunFolders } from './runFolders.ts';
+
+export type { ScriptOptions, ScriptResult } from './openShell.ts';
+
+export interface RunSandbox {
+  readonly folders: RunFolders;
+  /** Whether there is a sandbox. Without one, no command runs; Kelvo's own scripts run directly. */
+  readonly isGuarded: boolean;
+  /** Runs one of the model's commands in the copy, in a sandbox of its own. */
+  runCommand(
+    command: string,
+    options: Pick<ProgramOptions, 'timeoutMs' | 'signal' | 'onStdout' | 'onStderr'>,
+  ): Promise<ProgramResult>;
+  /**
+   * Runs a script of Kelvo's own in the copy, in the shell that stays open. One at a time, in order.
+   * Rejects only if the shell can't be started or was stopped.
+   */
+  run(script: string, options?: ScriptOptions): Promise<ScriptResult>;
+  /** Ends everything that is still running there. */
+  close(): Promise<void>;
+}
+
+interface SandboxOptions {
+  readonly folders: RunFolders;
+  /** What commands may read besides: the objects that the copy borrows. */
+  readonly lent: readonly string[];
+  /** The commands' `~/.gitconfig`, and the files that it names. */
+  readonly git: GitSettings;
+  /** Folders outside the engineer's home folder that commands may not read, such as the program's data. */
+  readonly hidden?: readonly string[];
+  readonly sandboxExec?: string | undefined;
+  /** The search path of the engineer's terminal. */
+  readonly shellPath?: string | undefined;
+}
+
+/** The engineer's caches may hold hundreds of thousands of files. */
+const PREPARE_MS = 10 * 60_000;
+
+/** Rejects if the sandbox can't be started. */
+export async function openSandbox(options: SandboxOptions): Promise<RunSandbox> {
+  const { folders, lent, git, hidden = [], sandboxExec = SANDBOX_EXEC, shellPath } = options;
+  const { engineersHome, copy } = folders;
+  const isGuarded = existsSync(sandboxExec);
+  const profile = runProfile({
+    folders,
+    lent: [...lent, ...git.files, ...(await searchedFiles(engineersHome))],
+    hidden: await Promise.all(hidden.map(resolveLinks)),
+    systemTmp: await realpath(tmpdir()),
+  });
+  const env = commandVariables(process.env, shellPath, folderVariables(folders));
+  const ownEnv = { ...env, ENGINEERS_HOME: engineersHome };
+  const launcher = [sandboxExec, '-p', profile];
+  const shell = createOpenShell({ launcher: isGuarded ? launcher : [], cwd: copy, env: ownEnv });
+  const closing = new AbortController();
+
+  function runSandboxed(command: string, more: Partial<ProgramOptions>): Promise<ProgramResult> {
+    const signals = [closing.signal, ...(more.signal ? [more.signal] : [])];
+    return runProgram(sandboxExec, ['-p', profile, '/bin/bash', '-c', command], {
+      cwd: copy,
+      env,
+      timeoutMs: PREPARE_MS,
+      maxOutputBytes: Infinity,
+      graceMs: 0,
+      endsWithUs: true,
+      ...more,
+      signal: AbortSignal.any(signals),
+    });
+  }
+
+  await shell.run(prepareGit(engineersHome, git.files), { input: git.config });
+  // Runs while the model thinks about its first step.
+  const isPrepared = isGuarded ? runSandboxed(prepareTools(), { env: ownEnv }) : undefined;
+  return {
+    folders,
+    isGuarded,
+    async runCommand(command, limits) {
+      await isPrepared;
+      return await runSandboxed(command, limits);
+    },
+    run: shell.run,
+    async close() {
+      closing.abort();
+      shell.close();
+      await isPrepared;
+    },
+  };
+}
+
+/** Returns the path without links, or unchanged if nothing is there. */
+const resolveLinks = (path: string): Promise<string> => realpath(path).catch(() => path);
