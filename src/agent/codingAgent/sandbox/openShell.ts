@@ -61,7 +61,7 @@ export function createOpenShell(start: ShellStart): OpenShell {
   let isClosed = false;
 
   function open(): ChildProcess {
-    const [command = '/bin/bash', ...args] = [...start.launcher, '/bin/bash', '-c', LOOP];
+    const [command, ...args] = [...start.launcher, '/bin/bash', '-c', LOOP];
     const { cwd, env } = start;
     // In a separate group, so that it can be killed with everything that it starts.
     const child = spawn(command, args, { cwd, env, detached: true });
