@@ -10,6 +10,7 @@ import { worktreeGitDir } from '../copy/gitFolders.ts';
 import { removeGitLinks } from '../copy/gitLinks.ts';
 import { type HeldWorktree, holdWorktree, withRunRepository } from '../copy/heldWorktree.ts';
 import { movedFolder } from '../copy/movedFiles.ts';
+import { readGitSettings } from '../copy/oldGitSettings.ts';
 import { findHiddenSettings, removePlantedHooks } from '../copy/plantedFiles.ts';
 import { createCommitSharer, type GitFolders } from '../copy/runRepository.ts';
 import type { CodingApproval, CodingQuestion } from '../record/codingRun.ts';
@@ -17,7 +18,6 @@ import type { CodingStep, CodingStepEvent, DiffStep } from '../record/codingStep
 import { UNNAMED_ENGINEER } from '../record/engineerName.ts';
 import { type CommandFolders, makeCommandFolders } from '../sandbox/commandFolders.ts';
 import { folderVariables, prepareHome, searchedFiles } from '../sandbox/commandHome.ts';
-import { readGitSettings } from '../sandbox/gitSettings.ts';
 import { SANDBOX_EXEC, sandboxEnv, sandboxProfile } from '../sandbox/sandbox.ts';
 import type { FileDiff } from './readDiff.ts';
 import { createSnapshots, type Snapshots } from './snapshots.ts';
