@@ -75,8 +75,12 @@ test('a request from the page is committed on a branch, next to an untouched che
   await run(`kelvoDesktop.codingAgent.setEnabled(true)`);
   // A meeting that is being recorded would end with its page.
   await run(`kelvoDesktop.screenCapture.setActive(true)`);
+  await run(`location.hash = 'settings/coding'`);
   await run(`kelvoDesktop.codingAgent.open()`);
   await until(isShown('no-sessions'), 1);
+  await run(`location.hash = 'live', globalThis.isRecording = true`);
+  await run(`document.querySelector('#add-repository').click()`, 1);
+  await until(`globalThis.isRecording && location.hash === '#settings/coding'`);
   // That window stays open while the settings change.
   await run(`kelvoDesktop.codingAgent.setEnabled(false)`);
   await until(isShown('off'), 1);

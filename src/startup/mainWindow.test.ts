@@ -124,3 +124,16 @@ test('a page that crashes is restored, and one that keeps crashing can be tried 
   await vi.waitFor(async () => expect(await text(window)).toContain('Retry'));
   window.close();
 });
+
+test('what the page has opened closes with the main window, so that the program can end', async () => {
+  const { window } = openOn('<h1>Here</h1>');
+  const opened = new Promise<ShellWindow>((resolve) =>
+    window.webContents.on('did-create-window', resolve),
+  );
+  await vi.waitFor(async () => expect(await text(window)).toBe('Here'));
+  await inPage(`void open('/phone')`, window);
+  const child = await opened;
+  await vi.waitFor(() => expect(child.webContents.getURL()).toBe(`${desk.site}/phone`));
+  window.close();
+  await vi.waitFor(() => expect(child.isDestroyed()).toBe(true));
+});

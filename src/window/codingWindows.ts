@@ -65,29 +65,25 @@ export function createCodingWindows(options: CodingWindowsOptions): CodingWindow
     load(window, `${pageUrl}${query}`);
   }
 
-  function backToApp(url: string): void {
+  /** Shows the web app, at this address if there is one. */
+  function showApp(address?: string): void {
+    if (!mainWindow.current()) mainWindow.open();
     const window = mainWindow.current();
-    if (!window) {
-      mainWindow.open();
-      return;
-    }
-    // Loading the web app again would interrupt its current work.
-    if (showsPage(window)) load(window, url);
+    if (!window) return;
+    if (showsPage(window)) load(window, address ?? entryUrl);
+    else if (address !== undefined) goWithinApp(window, address);
     window.focus();
   }
 
   return {
     openPage() {
       const window = mainWindow.current();
-      if (!window || options.isCaptureActive()) {
-        openOwn('');
-        return;
-      }
-      settingsUrl = window.webContents.getURL();
-      load(window, pageUrl);
+      if (window && !showsPage(window)) settingsUrl = window.webContents.getURL();
+      if (window && !options.isCaptureActive()) load(window, pageUrl);
+      else openOwn('');
     },
-    backToApp: () => backToApp(entryUrl),
-    openSettings: () => backToApp(settingsUrl),
+    backToApp: () => showApp(),
+    openSettings: () => showApp(settingsUrl),
     popOut: (ref) => openOwn(`?ref=${encodeURIComponent(ref)}`),
     closeOwn: () => [...own.values()].forEach((window) => window.close()),
     push(event) {
@@ -99,4 +95,13 @@ export function createCodingWindows(options: CodingWindowsOptions): CodingWindow
       }
     },
   };
+}
+
+/** Changes only the fragment. Loading the web app again would interrupt its current work. */
+function goWithinApp({ webContents }: ShellWindow, address: string): void {
+  const { pathname, hash } = new URL(address);
+  const isThere = `location.pathname === ${JSON.stringify(pathname)}`;
+  webContents
+    .executeJavaScript(`if (${isThere}) location.hash = ${JSON.stringify(hash)}`)
+    .catch(() => undefined);
 }

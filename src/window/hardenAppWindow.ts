@@ -12,8 +12,8 @@ interface AppWindowLimits {
 }
 
 /**
- * Restricts a window with the bridge to the app, as well as every window that its page opens. Call this
- * before the window's first load.
+ * Restricts a window with the bridge to the app, as well as every window that its page opens, which
+ * closes with it. Call this before the window's first load.
  */
 export function hardenAppWindow(window: ShellWindow, limits: AppWindowLimits): void {
   const { appOrigin, codingPageUrl, openExternal } = limits;
@@ -26,7 +26,12 @@ export function hardenAppWindow(window: ShellWindow, limits: AppWindowLimits): v
     if (route === 'external') openExternal(url).catch(() => undefined);
     return { action: route === 'in-app' ? 'allow' : 'deny' };
   });
-  window.webContents.on('did-create-window', (child: ShellWindow) =>
-    hardenAppWindow(child, limits),
-  );
+  const children = new Set<ShellWindow>();
+  window.webContents.on('did-create-window', (child: ShellWindow) => {
+    hardenAppWindow(child, limits);
+    children.add(child);
+    child.on('closed', () => children.delete(child));
+  });
+  // They would keep the program running, without a way back to this window.
+  window.on('closed', () => children.forEach((child) => child.close()));
 }

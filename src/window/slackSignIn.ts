@@ -1,4 +1,4 @@
-import type { BrowserWindowConstructorOptions } from 'electron';
+import type { BrowserWindow, BrowserWindowConstructorOptions } from 'electron';
 
 import { textField } from '../shared/input.ts';
 import type { DesktopShell, ShellSession, ShellWindow } from '../shell/types.ts';
@@ -48,17 +48,22 @@ const READ_WORKSPACE = `(() => {
 
 /**
  * Lets the engineer sign in to the team chat in a separate window, as in a browser, and reads the web
- * client's session from it. Rejects with a message for the page.
+ * client's session from it. Rejects with a message for the page. The window closes with the main window,
+ * since nobody waits for the result then.
  */
 export function captureSlackSession(
   shell: Pick<DesktopShell, 'sessionOf' | 'createWindow'>,
+  mainWindow: ShellWindow | undefined,
 ): Promise<CapturedSlackSession> {
   const session = shell.sessionOf(PARTITION);
   denyPermissions(session);
   session.setUserAgent(USER_AGENT);
 
   return new Promise((resolve, reject) => {
-    const window = shell.createWindow(WINDOW);
+    const window = shell.createWindow({
+      ...WINDOW,
+      ...(mainWindow && { parent: mainWindow as BrowserWindow }),
+    });
     // A single sign-on provider may open additional windows.
     const windows = [window];
     window.webContents.on('did-create-window', (child) => windows.push(child));

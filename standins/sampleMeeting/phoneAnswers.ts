@@ -41,7 +41,7 @@ const TOPICS: readonly Topic[] = [
         : [],
     answer([page = '']) {
       const answer = /^ANSWER: (.+)/m.exec(page)?.[1];
-      const source = /^SOURCE: (.+)/m.exec(page)?.[1];
+      const source = /^SOURCE: (?!none$)(.+)/m.exec(page)?.[1];
       const spokenAnswer =
         answer ??
         'I couldn’t look it up. Under Settings, Computer use, choose Read and open the sample browser.';

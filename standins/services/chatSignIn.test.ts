@@ -20,7 +20,7 @@ afterAll(async () => {
 });
 
 test('a sign-in in the window returns the session, and leaves nothing behind', async () => {
-  expect(await captureSlackSession(desk.shell)).toEqual({
+  expect(await captureSlackSession(desk.shell, undefined)).toEqual({
     xoxc: 'the-token',
     xoxd: 'the%2Fcookie',
     teamId: 'T0SAMPLE',
@@ -44,20 +44,15 @@ test('a sign-in in the window returns the session, and leaves nothing behind', a
   expect(existsSync(profile)).toBe(false);
 });
 
-test('closing the window cancels, and a page that can’t be loaded says why', async () => {
+test('it closes with the main window, and a page that can’t be loaded says why', async () => {
   const { shell } = desk;
-  const attempt = captureSlackSession({
-    sessionOf: shell.sessionOf,
-    createWindow(options) {
-      const window = shell.createWindow(options);
-      setTimeout(() => window.close(), 200);
-      return window;
-    },
-  });
+  const mainWindow = await desk.open('/');
+  const attempt = captureSlackSession(shell, mainWindow);
+  setTimeout(() => mainWindow.close(), 200);
   await expect(attempt).rejects.toThrow('Slack connection cancelled');
   await clearSlackCaptureSession(shell);
   await chat.close();
-  await expect(captureSlackSession(shell)).rejects.toThrow(
+  await expect(captureSlackSession(shell, undefined)).rejects.toThrow(
     // Refused, or no network at all.
     /^Could not load Slack sign-in page \(-10[26]\)$/,
   );

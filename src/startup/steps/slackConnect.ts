@@ -6,7 +6,7 @@ import type { AppParts } from '../appParts.ts';
 
 /** Also registered without a key store, so that the page gets the reason why it can't connect. */
 export function startSlackConnect(
-  { shell, router, runtime }: AppParts,
+  { shell, router, runtime, mainWindow }: AppParts,
   keyStore: SecureKeyStore | undefined,
 ): void {
   const getKeyStore = () => keyStore;
@@ -29,7 +29,7 @@ export function startSlackConnect(
   const leftoversCleared = clearCaptureSession().catch(warnNotCleared);
   registerSlackConnectIpc(router, {
     getKeyStore,
-    capture: () => leftoversCleared.then(() => captureSlackSession(shell)),
+    capture: () => leftoversCleared.then(() => captureSlackSession(shell, mainWindow.current())),
     validate: slackAuthTest,
     clearCaptureSession,
   });
