@@ -146,6 +146,22 @@ export async function runSafeGit(
   return outputOf('git', result);
 }
 
+/**
+ * Returns the variables with which every git command of a script in this folder is as safe as with
+ * `runSafeGit`.
+ */
+export async function scriptVariables(cwd: string): Promise<Record<string, string>> {
+  const own = ownRepository(cwd, []);
+  const path = await searchPath();
+  const env = safeGitEnv(process.env, { PATH: path, ...own.env });
+  const settings = [...HARDENING_CONFIG, ...own.args.slice(1)].map((entry) => {
+    const [, key = '', value = ''] = /^([^=]+)=(.*)$/.exec(entry) ?? [];
+    return { key, value };
+  });
+  const filters = filtersForReading(await readFilters(cwd, own.args, env));
+  return { ...env, ...settingVariables([...settings, ...filters]) };
+}
+
 interface ExecOptions {
   readonly cwd?: string | undefined;
   readonly env?: Env | undefined;

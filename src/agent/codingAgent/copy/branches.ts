@@ -1,0 +1,100 @@
+/** Branches of the engineer's repository that keep a run's work which has no other place there. */
+import type { Checkout } from './checkout.ts';
+import type { State } from './state.ts';
+
+/** Nobody looks through more, and a command can create any number. */
+const MAX_BRANCHES = 200;
+
+/**
+ * Keeps a commit on a branch with this name, or with a number after it if the branch has other commits or is
+ * checked out. Returns the branch's name.
+ */
+export async function keepOnBranch(
+  worktree: Checkout,
+  name: string,
+  commit: string,
+): Promise<string> {
+  return (await worktree.run(KEEP, { args: [name, commit] })).trim();
+}
+
+const KEEP = `
+name=$1
+for number in $(seq 2 99); do
+  old=$(git rev-parse -q --verify "refs/heads/$name")
+  [ "$old" = "$2" ] && echo "$name" && exit
+  if [ ! "$old" ] || git merge-base --is-ancestor "$old" "$2"; then
+    git branch -q -f --no-track "$name" "$2" 2> /dev/null && echo "$name" && exit
+  fi
+  name=$1.$number
+done
+echo "No branch could be created for $2" >&2
+exit 1
+`;
+
+/** Returns a commit that a person can use. A state itself only says what a checkout contains. */
+export async function commitOf(worktree: Checkout, state: State): Promise<string> {
+  const args = [state.tree, state.head ?? '', 'Unfinished work'];
+  return (await worktree.run(COMMIT, { args })).trim();
+}
+
+const COMMIT = `
+[ "$2" ] && [ "$(git rev-parse "$2^{tree}")" = "$1" ] && echo "$2" && exit
+git -c user.name=Kelvo -c user.email=kelvo@localhost commit-tree "$1" \${2:+-p "$2"} -m "$3"
+`;
+
+/** A branch, stash or tag of the copy. */
+export interface Tip {
+  readonly ref: string;
+  readonly commit: string;
+}
+
+/** Returns what the copy's branches, tags and stashes have that no branch of the engineer's has. */
+export async function findTips(copy: Checkout, worktree: Checkout, head: string): Promise<Tip[]> {
+  const all = await copy.run(LIST_ALL);
+  const tips = Array.from(all.matchAll(/^([0-9a-f]{40,}) (refs\/\S+)$/gm), ([, commit, ref]) => ({
+    ref: ref ?? '',
+    commit: commit ?? '',
+  }));
+  const known = new Set((await worktree.run(LIST_KNOWN)).split('\n'));
+  return tips.filter(({ commit }) => commit !== head && !known.has(commit)).slice(0, MAX_BRANCHES);
+}
+
+const LIST_ALL = `
+git for-each-ref --format='%(objectname) %(refname)' refs/heads refs/tags
+git log -g --format='%H refs/stash' refs/stash -- 2> /dev/null || true
+`;
+const LIST_KNOWN = "git for-each-ref --format='%(objectname)'";
+
+/**
+ * Keeps a tip that has commits of its own, on a branch whose name begins with `name`. It has already been fetched. A
+ * new tag keeps its name, unless git would take that for something else.
+ */
+export async function keepTip(
+  worktree: Checkout,
+  name: string,
+  head: string,
+  { ref, commit }: Tip,
+): Promise<void> {
+  const [, kind = '', own = ''] = /^refs\/(heads|tags|stash)\/?(.*)$/.exec(ref) ?? [];
+  if (kind === 'tags') await worktree.run(KEEP_TAG, { args: [own, commit] });
+  if (!(await hasOwnCommits(worktree, commit, head))) return;
+  const branch = own.startsWith(`${name}.`) ? own : `${name}.${own || kind}`;
+  await keepOnBranch(worktree, branch, commit);
+}
+
+const KEEP_TAG = `
+git rev-parse -q --verify "$1" > /dev/null && exit
+git tag "$1" "$2" 2> /dev/null || true
+`;
+
+/** Returns whether a commit would be lost without a branch of its own. `head` and the branch `except` don't count. */
+export async function hasOwnCommits(
+  worktree: Checkout,
+  commit: string,
+  head: string,
+  except = '',
+): Promise<boolean> {
+  return (await worktree.run(FIND_OWN, { args: [commit, head, except] })) !== '';
+}
+
+const FIND_OWN = 'git rev-list -n 1 "$1" --not $2 --exclude="$3" --branches --tags --remotes --';

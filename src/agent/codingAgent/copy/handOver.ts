@@ -1,0 +1,261 @@
+/**
+ * Moves work between the engineer's worktree and the run's copy of it. Each side can change at any time, and neither
+ * loses anything: what can't be brought together is kept on a branch.
+ */
+import { errorText } from '../../../shared/errors.ts';
+import { cutText } from '../../../shared/text.ts';
+import { commitOf, findTips, hasOwnCommits, keepOnBranch, keepTip } from './branches.ts';
+import type { Checkout } from './checkout.ts';
+import { fetchWork } from './fetchWork.ts';
+import { findInTheWay, lookAt } from './lookAt.ts';
+import { mergeStates, moveTo, readState, type State } from './state.ts';
+
+export interface HandOver {
+  /** Brings in what the engineer has changed. */
+  takeIn(): Promise<void>;
+  /** Brings out everything that the run has done. Returns false if git refuses it, so that it stays in the copy. */
+  handOut(): Promise<boolean>;
+  /** The same, but only if the run has committed since the last time. */
+  handOutCommits(): Promise<void>;
+  /** The same after the run has ended, also if it was on another branch or in a rebase. */
+  finish(): Promise<boolean>;
+}
+
+interface HandOverParts {
+  readonly copy: Checkout;
+  readonly worktree: Checkout;
+  /** The folders with the objects that the copy borrows, the repository's own first. */
+  readonly objects: readonly string[];
+  /** The worktree's folder. */
+  readonly root: string;
+  /** What the names of the run's branches begin with. */
+  readonly name: string;
+  /** The branch that both sides have checked out. Empty if there is none. */
+  readonly branch: string;
+  /** What both sides contain. */
+  readonly last: State;
+  /** Called with what the engineer and the agent have to know. */
+  readonly tell: (note: string) => void;
+}
+
+/** How often the engineer may change something while work is being moved. */
+const TRIES = 5;
+
+const MAX_REASON_CHARS = 300;
+
+export function createHandOver(parts: HandOverParts): HandOver {
+  const { copy, worktree, root, name, tell } = parts;
+  let { branch, last } = parts;
+  /** How the worktree looked when it was as in `last`. */
+  let seen: string | undefined;
+  let lastHead = last.head;
+
+  async function setLast(state: State): Promise<void> {
+    await keepState(worktree, name, state);
+    last = state;
+  }
+
+  /** Reads the copy, also if a command has removed permissions or its repository. */
+  const readCopy = (): Promise<State> =>
+    readState(copy).catch(async () => {
+      await copy.run(MEND, { args: [parts.objects[0] ?? '', parts.branch, last.head ?? ''] });
+      return await readState(copy);
+    });
+
+  /** Returns whether the engineer works on something else there, or is in the middle of a rebase. */
+  async function isElsewhere(current: string): Promise<boolean> {
+    if (current === branch) return false;
+    const find = { args: [`refs/heads/${branch}`] };
+    const isThere = (await worktree.run('git rev-parse -q --verify "$1" || true', find)) !== '';
+    if (isThere || branch === '' || current === '') return true;
+    // They have renamed it.
+    branch = current;
+    return false;
+  }
+
+  async function takeIn(): Promise<void> {
+    const look = await lookAt(worktree, root);
+    if (look.all === seen || (await isElsewhere(look.branch))) return;
+    const theirs = await readState(worktree);
+    if (theirs.id !== last.id) await bringIn(theirs);
+    seen = look.all;
+  }
+
+  async function bringIn(theirs: State): Promise<void> {
+    const ours = await readCopy();
+    const isOnlyTheirs = ours.id === last.id;
+    const both = isOnlyTheirs ? theirs : await mergeStates(copy, last, ours, theirs);
+    if (both === undefined) {
+      const kept = await keepApart(ours);
+      tell(
+        `The worktree and the agent's copy have both changed, in ways that don't fit together. The worktree's version is kept, and the agent's is on the branch ${kept}.`,
+      );
+    }
+    await moveTo(copy, ours, both ?? theirs);
+    if (theirs.head !== undefined && theirs.head !== last.head) {
+      await worktree.run(SET_REF, { args: [`refs/${name}/theirs`, theirs.head] });
+    }
+    await setLast(theirs);
+  }
+
+  /** Keeps what the copy contains on a branch that both sides get. Returns its name. */
+  async function keepApart(state: State): Promise<string> {
+    await fetchState(state);
+    const commit = await commitOf(worktree, state);
+    const kept = await keepOnBranch(worktree, `${name}.apart`, commit);
+    await copy.run('git branch -q -f --no-track "$1" "$2" || true', { args: [kept, commit] });
+    return kept;
+  }
+
+  const fetchState = ({ id, head, conflicts }: State) =>
+    fetchWork(copy, worktree, last.id, {
+      commits: head === undefined ? [id] : [id, head],
+      files: conflicts.match(/[0-9a-f]{40,}/g) ?? [],
+    });
+
+  /** Keeps the copy's other branches, its stashes and its tags. */
+  async function handOutTips({ head = '' }: State): Promise<void> {
+    for (const tip of await findTips(copy, worktree, head)) {
+      try {
+        await fetchWork(copy, worktree, last.id, { commits: [tip.commit] });
+        await keepTip(worktree, name, head, tip);
+      } catch (error) {
+        console.warn(`[coding-agent] ${tip.ref} stays in the copy:`, errorText(error));
+      }
+    }
+  }
+
+  async function handOut(): Promise<boolean> {
+    for (let tries = 1; ; tries += 1) {
+      await takeIn();
+      const now = await readCopy();
+      lastHead = now.head;
+      const isAway = await isCopyElsewhere();
+      if (now.id !== last.id && !isAway) {
+        try {
+          await fetchState(now);
+        } catch (error) {
+          const why = cutText(errorText(error), MAX_REASON_CHARS);
+          tell(`The agent's latest work stays in its copy, because git refused it: ${why}`);
+          return false;
+        }
+      }
+      await handOutTips(now);
+      if (now.id === last.id || isAway) return true;
+      const obstacle = await findObstacle(now);
+      if (obstacle !== undefined) {
+        const kept = await keepApart(now);
+        tell(`${obstacle} So the agent's work isn't there, but on the branch ${kept}.`);
+        return true;
+      }
+      try {
+        await keepRewritten(now);
+        await moveTo(worktree, last, now);
+        await setLast(now);
+        seen = undefined;
+        await takeIn();
+        return true;
+      } catch (error) {
+        if (tries === TRIES) throw error;
+        // The engineer has changed something in the meantime.
+        seen = undefined;
+      }
+    }
+  }
+
+  /** Returns why the worktree can't take the run's work now, if there is a reason. */
+  async function findObstacle(now: State): Promise<string | undefined> {
+    const look = await lookAt(worktree, root);
+    if (await isElsewhere(look.branch)) {
+      return 'Something else is checked out in the worktree, or a rebase is in progress there.';
+    }
+    if ((await worktree.run(WAIT_FOR_LOCK)) !== '') {
+      return "Another git command hasn't finished in the worktree.";
+    }
+    const path = await findInTheWay(worktree, root, last.id, now.id);
+    return path && `The worktree contains ${path}, which git ignores and would overwrite.`;
+  }
+
+  /** Keeps the engineer's last commit if the run has rewritten it. */
+  async function keepRewritten(now: State): Promise<void> {
+    if (now.head === last.head || now.head === undefined) return;
+    const find = { args: [`refs/${name}/theirs`] };
+    const theirs = (await worktree.run('git rev-parse -q --verify "$1" || true', find)).trim();
+    if (theirs === '' || !(await hasOwnCommits(worktree, theirs, now.head, branch))) return;
+    await keepOnBranch(worktree, `${name}.was-${theirs.slice(0, 10)}`, theirs);
+  }
+
+  /**
+   * Returns whether what is checked out in the copy doesn't continue the branch that the engineer reviews, for example
+   * during a rebase.
+   */
+  async function isCopyElsewhere(): Promise<boolean> {
+    if (branch === '') return false;
+    return (await copy.run(IS_ELSEWHERE, { args: [`refs/heads/${parts.branch}`] })) !== '';
+  }
+
+  return {
+    takeIn,
+    handOut,
+    async handOutCommits() {
+      const head = (await copy.run('git rev-parse -q --verify HEAD || true')).trim();
+      if (head !== (lastHead ?? '')) await handOut();
+    },
+    async finish() {
+      const now = await readCopy();
+      if (now.head === undefined) {
+        // What is there belongs to no branch yet.
+        await copy.run(MEND, { args: [parts.objects[0] ?? '', parts.branch, last.head ?? ''] });
+      } else if (await isCopyElsewhere()) {
+        await handOutTips(now);
+        const kept = await keepApart(now);
+        await copy.run(RETURN, { args: [parts.branch] });
+        tell(
+          `The agent ended on another branch or in the middle of a rebase, which has been undone. Its files at that point are on the branch ${kept}.`,
+        );
+      }
+      return await handOut();
+    },
+  };
+}
+
+/** Where the engineer's repository keeps what both sides contain. */
+export const lastRef = (name: string) => `refs/${name}/last`;
+
+export const keepState = (worktree: Checkout, name: string, { id }: State): Promise<string> =>
+  worktree.run(SET_REF, { args: [lastRef(name), id] });
+
+/** The log keeps git from deleting what the copy may still borrow. */
+const SET_REF = 'git update-ref --create-reflog -m kelvo "$1" "$2"';
+
+const WAIT_FOR_LOCK = `
+lock=$(git rev-parse --git-path index.lock)
+for tries in $(seq 20); do
+  [ -e "$lock" ] || exit 0
+  sleep 0.05
+done
+echo locked
+`;
+
+const IS_ELSEWHERE = `
+[ "$(git symbolic-ref -q HEAD)" = "$1" ] && exit
+git rev-parse -q --verify "$1" > /dev/null || exit 0
+git merge-base --is-ancestor "$1" HEAD 2> /dev/null || echo elsewhere
+`;
+
+const RETURN = `
+git rebase --abort 2> /dev/null || git am --abort 2> /dev/null
+git bisect reset > /dev/null 2>&1
+[ "$(git symbolic-ref -q HEAD)" = "refs/heads/$1" ] || git checkout -q -f "$1" --
+`;
+
+/** Gives the copy a repository, a branch and all permissions again, and leaves its files as they are. */
+const MEND = `
+chmod -R u+rwX .
+[ -d .git/objects ] || { rm -rf .git; git init -q --template= . ; } || exit
+mkdir -p .git/objects/info .git/info
+printf '%s\\n' "$1" > .git/objects/info/alternates || exit
+git rev-parse -q --verify HEAD > /dev/null && exit
+git rev-parse -q --verify "refs/heads/$2" > /dev/null || git update-ref "refs/heads/$2" "$3" || exit
+git symbolic-ref HEAD "refs/heads/$2" && git read-tree HEAD
+`;

@@ -1,0 +1,80 @@
+import { lstat } from 'node:fs/promises';
+
+import type { Checkout } from './checkout.ts';
+
+/** Bytes as characters, because a path can consist of any. */
+const BYTES = 'latin1';
+
+/**
+ * Returns the branch that is checked out in the engineer's worktree, and a text that changes whenever they commit,
+ * or change a file. Takes a fraction of the time that reading the state takes.
+ */
+export async function lookAt(
+  worktree: Checkout,
+  root: string,
+): Promise<{ branch: string; all: string }> {
+  const status = await outputOf(worktree, STATUS);
+  const fields = status.split('\0');
+  const [, branch = ''] = /(?:^|\0)# branch\.head ([^\0]*)/.exec(status) ?? [];
+  const paths = fields.flatMap(
+    (field) => /^(?:1(?: \S+){7}|u(?: \S+){9}|\?) ([^]+)$/.exec(field)?.[1] ?? [],
+  );
+  const times = await Promise.all(
+    paths.map(async (path) => {
+      const found = await lstat(pathIn(root, path), { bigint: true }).catch(() => undefined);
+      return found && [found.ino, found.size, found.ctimeNs].join(' ');
+    }),
+  );
+  return { branch: branch === '(detached)' ? '' : branch, all: [status, ...times].join('\n') };
+}
+
+const STATUS =
+  'git status --porcelain=v2 --branch -z --untracked-files=all --no-renames --ignore-submodules=dirty';
+
+/**
+ * Returns the first file or link of the engineer's that new files would replace, if there is one. Git ignores it, so
+ * it would be lost without a word.
+ */
+export async function findInTheWay(
+  worktree: Checkout,
+  root: string,
+  from: string,
+  to: string,
+): Promise<string | undefined> {
+  const list = 'git diff-tree -r -z --no-renames --name-status "$1" "$2"';
+  const fields = (await outputOf(worktree, list, [from, to])).split('\0');
+  const added: string[] = [];
+  const known = new Set<string>();
+  for (let at = 0; at + 1 < fields.length; at += 2) {
+    const path = fields[at + 1] ?? '';
+    if (fields[at] === 'A') added.push(path);
+    else known.add(path);
+  }
+  const kinds = new Map<string, 'free' | 'folder' | 'taken'>();
+  for (const path of added) {
+    const parts = path.split('/');
+    for (let length = 1; length <= parts.length; length += 1) {
+      const part = parts.slice(0, length).join('/');
+      const kind = kinds.get(part) ?? (await kindOf(pathIn(root, part)));
+      kinds.set(part, kind);
+      if (kind === 'free' || known.has(part)) break;
+      if (kind === 'taken' || length === parts.length) return Buffer.from(part, BYTES).toString();
+    }
+  }
+  return undefined;
+}
+
+async function kindOf(path: Buffer): Promise<'free' | 'folder' | 'taken'> {
+  const found = await lstat(path).catch(() => undefined);
+  if (!found) return 'free';
+  return found.isDirectory() ? 'folder' : 'taken';
+}
+
+const pathIn = (root: string, path: string) =>
+  Buffer.concat([Buffer.from(`${root}/`), Buffer.from(path, BYTES)]);
+
+async function outputOf(worktree: Checkout, script: string, args: string[] = []): Promise<string> {
+  const parts: Buffer[] = [];
+  await worktree.run(script, { args, onStdout: (bytes) => void parts.push(bytes) });
+  return Buffer.concat(parts).toString(BYTES);
+}

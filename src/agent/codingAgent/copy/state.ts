@@ -1,0 +1,183 @@
+/**
+ * What a checkout contains, as one commit: its files, the last commit, and what is being merged. The same
+ * content has the same name on both sides, so nothing has to be compared to see that they agree.
+ */
+import type { Checkout } from './checkout.ts';
+
+export interface State {
+  /** A commit whose files are all those that git doesn't ignore. */
+  readonly id: string;
+  readonly tree: string;
+  /** What is checked out. Undefined before the first commit. */
+  readonly head: string | undefined;
+  /** The commits that are being merged or picked, by the names that git gives them. */
+  readonly others: ReadonlyMap<string, string>;
+  /** The files with conflicts, as git lists them. */
+  readonly conflicts: string;
+}
+
+/** Puts names with special characters in quotes, so that each is a single line of plain letters. */
+const QUOTED = 'core.quotePath=true';
+
+/** What git calls the other side of a merge that isn't finished. */
+const OTHERS = ['MERGE_HEAD', 'CHERRY_PICK_HEAD', 'REVERT_HEAD'];
+
+/** Nobody resolves that many conflicts by hand. */
+const MAX_CONFLICT_BYTES = 1_000_000;
+
+/** Always the same, and so is the name of a state with the same content. */
+const AUTHOR = {
+  GIT_AUTHOR_NAME: 'Kelvo',
+  GIT_AUTHOR_EMAIL: 'kelvo@localhost',
+  GIT_AUTHOR_DATE: '1000000000 +0000',
+  GIT_COMMITTER_NAME: 'Kelvo',
+  GIT_COMMITTER_EMAIL: 'kelvo@localhost',
+  GIT_COMMITTER_DATE: '1000000000 +0000',
+};
+
+const READ_STATE = `
+index=$1
+dir=$(git rev-parse --absolute-git-dir) || exit
+# Otherwise, git would store all files again that are as old as its index.
+git status -s -uno --ignore-submodules=dirty > /dev/null || exit
+rm -f "$index" "$index.lock"
+[ ! -f "$dir/index" ] || cp -p "$dir/index" "$index" || exit
+# Repositories that somebody created inside, which git lists with a slash, are left out.
+{
+  echo .
+  cat
+  git -c ${QUOTED} ls-files -o --exclude-standard |
+    sed -n -e 's/^"\\(.*\\)\\/"$/":(exclude,literal)\\1"/p' -e t -e 's/^\\(.*\\)\\/$/:(exclude,literal)\\1/p'
+} | GIT_INDEX_FILE=$index git add -A --pathspec-from-file=- || exit
+tree=$(GIT_INDEX_FILE=$index git write-tree) || exit
+head=$(git rev-parse -q --verify 'HEAD^{commit}')
+about=$(
+  for name in ${OTHERS.join(' ')}; do
+    if [ -f "$dir/$name" ]; then echo "$name $(git rev-parse -q --verify "$name^{commit}")"; fi
+  done
+  git -c ${QUOTED} ls-files -u | head -c ${MAX_CONFLICT_BYTES}
+)
+parents=
+for each in $head $(printf '%s\\n' "$about" | sed -n 's/^[A-Z_]*_HEAD //p'); do
+  parents="$parents -p $each"
+done
+id=$(printf '%s' "$about" | git -c i18n.commitEncoding=UTF-8 commit-tree "$tree" $parents) || exit
+echo "$id"
+git cat-file commit "$id"
+`;
+
+/** `leftOut` are patterns for files whose changes don't count. */
+export async function readState(
+  { run, spareIndex }: Checkout,
+  leftOut: readonly string[] = [],
+): Promise<State> {
+  const input = leftOut.map((pattern) => `${pattern}\n`).join('');
+  return parseState(await run(READ_STATE, { args: [spareIndex], input, env: AUTHOR }));
+}
+
+/**
+ * Returns what comes from putting together two changed checkouts, or undefined if that takes a person. `last` is
+ * what both had before. Nothing is written to any file.
+ */
+export async function mergeStates(
+  { run }: Checkout,
+  last: State,
+  ours: State,
+  theirs: State,
+): Promise<State | undefined> {
+  const isPlain = [last, ours, theirs].every(
+    ({ others, conflicts }) => others.size === 0 && conflicts === '',
+  );
+  const heads = new Set([ours.head, theirs.head].filter((head) => head !== last.head));
+  if (!isPlain || heads.size > 1) return undefined;
+  const [head = last.head] = heads;
+  const args = [last.tree, ours.tree, theirs.tree, head ?? ''];
+  return await run(MERGE, { args, env: AUTHOR }).then(parseState, () => undefined);
+}
+
+/** Git can do this since version 2.38. */
+const MERGE = `
+base=$(git commit-tree "$1" -m base) || exit
+ours=$(git commit-tree "$2" -p "$base" -m ours) || exit
+theirs=$(git commit-tree "$3" -p "$base" -m theirs) || exit
+tree=$(git merge-tree --write-tree "$ours" "$theirs" 2> /dev/null) || exit
+id=$(git commit-tree "$tree" \${4:+-p "$4"} -m '') || exit
+echo "$id"
+git cat-file commit "$id"
+`;
+
+/** Reads a state that is already known. */
+export async function findState({ run }: Checkout, id: string): Promise<State> {
+  return parseState(await run('echo "$1" && git cat-file commit "$1"', { args: [id] }));
+}
+
+function parseState(text: string): State {
+  const [, id, tree, parents = '', message = ''] =
+    /^([0-9a-f]+)\ntree ([0-9a-f]+)\n((?:parent [0-9a-f]+\n)*)[^]*?\n\n([^]*)$/.exec(text) ?? [];
+  if (id === undefined || tree === undefined) throw new Error('Git gave no state.');
+  const others = new Map(
+    Array.from(message.matchAll(/^([A-Z_]+_HEAD) ([0-9a-f]+)$/gm), ([, name = '', commit = '']) => [
+      name,
+      commit,
+    ]),
+  );
+  const conflicts = message.replaceAll(/^[A-Z_]+_HEAD .*\n?/gm, '');
+  return { id, tree, head: /^parent (\S+)/.exec(parents)?.[1], others, conflicts };
+}
+
+/**
+ * Brings a checkout from one state to another. Files come first: git refuses, before it writes anything, if one
+ * of them is no longer as in `from`, which has to be the state that was read last. The index comes next, and
+ * only what has changed in it, so everything else stays staged or not. The commit comes last. A move that was
+ * cut off therefore looks like unfinished work, and the next one completes it.
+ */
+export async function moveTo({ run, spareIndex }: Checkout, from: State, to: State): Promise<void> {
+  const files = 'GIT_INDEX_FILE=$1 git read-tree -m -u "$2" "$3"';
+  await run(files, { args: [spareIndex, from.id, to.id] });
+  await run(FINISH_MOVE, {
+    args: [to.head ?? '', from.head ?? '', ...OTHERS.map((name) => to.others.get(name) ?? '')],
+    input: await indexEntries(run, from, to),
+  });
+}
+
+const FINISH_MOVE = `
+git update-index --index-info || exit
+[ ! "$1" ] || [ "$1" = "$2" ] || git update-ref -m 'kelvo: work handed over' HEAD "$1" "$2" || exit
+shift 2
+dir=$(git rev-parse --absolute-git-dir)
+for name in ${OTHERS.join(' ')}; do
+  if [ "$1" ]; then
+    git update-ref "$name" "$1" || exit
+    [ -f "$dir/MERGE_MSG" ] || git log -1 --format=%B "$1" > "$dir/MERGE_MSG"
+  elif [ -f "$dir/$name" ]; then
+    rm -f "$dir/$name" "$dir/MERGE_MSG" "$dir/MERGE_MODE"
+  fi
+  shift
+done
+`;
+
+/**
+ * Returns the lines for git's index that make it as in `to` wherever something has changed. New files are
+ * added even if git would ignore them, so nothing can be hidden from a status.
+ */
+async function indexEntries(run: Checkout['run'], from: State, to: State): Promise<string> {
+  const compare = `git -c ${QUOTED} diff-tree -r --no-renames --name-only`;
+  const changed = await run(
+    `${compare} "$1" "$2"; [ "$3" = "$4" ] || [ ! "$3" ] || ${compare} "$3" "$4"`,
+    { args: [from.id, to.id, from.head ?? '', to.head ?? ''] },
+  );
+  const conflicts = (from.conflicts + to.conflicts).match(/(?<=\t).+/g) ?? [];
+  const paths = new Set([...changed.split('\n').filter(Boolean), ...conflicts]);
+  if (paths.size === 0) return '';
+  const all = await run(`git -c ${QUOTED} ls-tree -r --full-tree "$1"`, { args: [to.id] });
+  const lines: string[] = [];
+  for (const line of all.split('\n')) {
+    if (paths.delete(line.slice(line.indexOf('\t') + 1))) lines.push(line);
+  }
+  const none = '0'.repeat(to.id.length);
+  for (const path of paths) lines.push(`0 ${none}\t${path}`);
+  // An entry without a conflict has to go first.
+  const unresolved = new Set(to.conflicts.match(/(?<=\t).+/g));
+  for (const path of unresolved) lines.push(`0 ${none}\t${path}`);
+  return `${[...lines, to.conflicts.trim()].filter(Boolean).join('\n')}\n`;
+}
