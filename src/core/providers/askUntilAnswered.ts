@@ -23,7 +23,7 @@ export type Patience = keyof typeof PATIENCE;
 
 const FIRST_DELAY_MS = 500;
 /** Without a connection, the engineer should know soon. */
-const MAX_NETWORK_RETRIES = 2;
+export const MAX_NETWORK_RETRIES = 2;
 /** How long a vendor's client waits for an answer, minus a margin. */
 const RETRY_WITHIN_MS = 540_000;
 

@@ -17,7 +17,7 @@ import { createAnthropicClient } from '../providers/anthropic/client.ts';
 import { createAnthropicAsk } from '../providers/anthropic/complete.ts';
 import { anthropicClassOf } from '../providers/anthropic/errors.ts';
 import { queryWithModelFallback } from '../providers/anthropic/queryWithModelFallback.ts';
-import { PATIENCE } from '../providers/askUntilAnswered.ts';
+import { MAX_NETWORK_RETRIES, PATIENCE } from '../providers/askUntilAnswered.ts';
 import type { ToolLoopRequest, ToolLoopResult } from '../providers/contracts.ts';
 import { maskPassages } from '../providers/maskPassages.ts';
 import { makeModelFallbackLogger } from '../providers/modelFallback.ts';
@@ -138,12 +138,14 @@ async function converse(
       if (message.type === 'system' && message.subtype === 'api_retry') {
         if (message.error === 'rate_limit') noteRateLimit('anthropic');
         if (isForLater(request)) void deadline.excluding(() => wait(message.retry_delay_ms));
-        const rejection =
-          message.error_status === 401 && (await findRejection(apiKey, model, sent));
-        if (rejection) {
-          // Otherwise the SDK would wait for it.
+        const isOffline = message.error_status === null && message.attempt > MAX_NETWORK_RETRIES;
+        const reason = isOffline
+          ? new Error('network error: no connection to the API')
+          : message.error_status === 401 && (await findRejection(apiKey, model, sent));
+        if (reason) {
+          // Otherwise the SDK would send the request again.
           await child.end();
-          throw rejection;
+          throw reason;
         }
       }
       yield message;

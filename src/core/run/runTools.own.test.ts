@@ -32,7 +32,7 @@ import { MAX_REPLY_BYTES } from '../../shared/http.ts';
 import { classifyLlmError, type FailureClass, failureClassOf } from '../../shared/llmErrors.ts';
 import type { TelemetryEvent } from '../../shared/telemetry.ts';
 import { holdTimers, skipWaits } from '../../shared/testTimers.ts';
-import { PATIENCE } from '../providers/askUntilAnswered.ts';
+import { MAX_NETWORK_RETRIES, PATIENCE } from '../providers/askUntilAnswered.ts';
 import type { AgentChunk } from '../providers/contracts.ts';
 import { createComplete } from '../providers/createComplete.ts';
 import type { KelvoTool } from '../tools/toolTypes.ts';
@@ -376,6 +376,8 @@ describe('a run on anthropic whose requests all fail', () => {
     NETWORK: DROP,
     QUERY_THREW: anthropicFailures.overloaded(),
   };
+  const attempts = (code: string): number =>
+    code === 'NETWORK' ? 1 + MAX_NETWORK_RETRIES : ATTEMPTS;
   let vendor: ScriptedServer;
   beforeAll(async () => {
     vendor = await startScriptedServer({
@@ -394,7 +396,7 @@ describe('a run on anthropic whose requests all fail', () => {
     async (code) => {
       await expectFailure(start('anthropic', { userPrompt: code }), code);
       const sent = vendor.requests.filter(({ body }) => body.includes(code));
-      expect(sent).toHaveLength(ATTEMPTS);
+      expect(sent).toHaveLength(attempts(code));
     },
   );
 });
