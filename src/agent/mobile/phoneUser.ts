@@ -1,22 +1,5 @@
-import { MOBILE_QA_PREFIX } from '../../core/meetings/mobileQa.ts';
 import type { SignedInAccount } from '../../data/account/signedInAccount.ts';
-import { listMeetingIdsByPrefix } from '../../data/memory/cardStore.ts';
-import type { UserMemory } from '../../data/memory/memoryManager.ts';
 import type { UserId } from '../../shared/ids.ts';
-import type { PublishStateStore } from './publishState.ts';
-
-/**
- * Returns whether this user seems to have a phone. Only the back end knows for certain. Here, the signs
- * are a pairing code that was shown, and questions that a phone has asked.
- */
-export function hasPhone(
-  state: Pick<PublishStateStore, 'hasPairedPhone'>,
-  { userId, db }: Pick<UserMemory, 'userId' | 'db'>,
-): boolean {
-  return (
-    state.hasPairedPhone(userId) || listMeetingIdsByPrefix(db, userId, MOBILE_QA_PREFIX).length > 0
-  );
-}
 
 type PhoneUser =
   | { readonly userId: UserId }

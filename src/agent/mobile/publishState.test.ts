@@ -12,7 +12,6 @@ test('the last user and the published days survive a restart', async () => {
   expect(state.getLastUserId()).toBeUndefined();
   state.noteUser('mira');
   state.noteUser('');
-  state.notePairing('mira');
   const marked = state.markPublished('mira', '2026-07-01');
   state.noteUser('tomas');
   expect(state.getLastUserId()).toBe('tomas');
@@ -24,10 +23,8 @@ test('the last user and the published days survive a restart', async () => {
   expect(restarted.getLastPublishedBriefDate('mira')).toBe('2026-07-01');
   expect(restarted.getLastPublishedBriefDate('tomas')).toBeUndefined();
   expect(restarted.getLastPublishedBriefDate('toString')).toBeUndefined();
-  expect(restarted.hasPairedPhone('mira')).toBe(true);
-  expect(restarted.hasPairedPhone('tomas')).toBe(false);
   expect(await readFile(join(folder, 'kelvo-mobile-publish.json'), 'utf8')).toBe(
-    '{"lastUserId":"tomas","publishedBriefDates":{"mira":"2026-07-01"},"phoneUsers":["mira"]}',
+    '{"lastUserId":"tomas","publishedBriefDates":{"mira":"2026-07-01"}}',
   );
 });
 

@@ -1,15 +1,13 @@
 import { join } from 'node:path';
 
 import { asUserId, type UserId } from '../../shared/ids.ts';
-import { asRecord, textField, textsOf } from '../../shared/input.ts';
+import { asRecord, textField } from '../../shared/input.ts';
 import { createSettingsFile, type SettingsFile } from '../../shared/settingsFile.ts';
 
 interface PublishState {
   readonly lastUserId: UserId | null;
   /** For each user, the day whose evening bundle is at the relay, as `YYYY-MM-DD`. */
   readonly publishedBriefDates: Readonly<Record<string, string>>;
-  /** Users who have had a pairing code shown here. */
-  readonly phoneUsers: readonly UserId[];
 }
 
 /** What background work remembers across restarts. Reads are answered from memory. */
@@ -17,9 +15,6 @@ export interface PublishStateStore {
   /** Returns the user for whom the page last worked, signed in or not. */
   getLastUserId(): UserId | undefined;
   noteUser(userId: UserId): void;
-  /** Returns whether this user may have paired a phone with this program. */
-  hasPairedPhone(userId: UserId): boolean;
-  notePairing(userId: UserId): void;
   getLastPublishedBriefDate(userId: UserId): string | undefined;
   /** Resolves once it is on disk, or can't be written. */
   markPublished(userId: UserId, briefDate: string): Promise<void>;
@@ -42,11 +37,6 @@ export async function createPublishStateStore(file: SettingsFile): Promise<Publi
     getLastUserId: () => state.lastUserId ?? undefined,
     noteUser(userId) {
       if (userId && userId !== state.lastUserId) void change({ ...state, lastUserId: userId });
-    },
-    hasPairedPhone: (userId) => state.phoneUsers.includes(userId),
-    notePairing(userId) {
-      if (state.phoneUsers.includes(userId)) return;
-      void change({ ...state, phoneUsers: [...state.phoneUsers, userId] });
     },
     getLastPublishedBriefDate: (userId) =>
       Object.hasOwn(state.publishedBriefDates, userId)
@@ -75,6 +65,5 @@ function readState(stored: unknown): PublishState {
   return {
     lastUserId: asUserId(textField(stored, 'lastUserId')) || null,
     publishedBriefDates: Object.fromEntries(dates),
-    phoneUsers: textsOf(asRecord(stored)['phoneUsers']).map(asUserId),
   };
 }

@@ -5,7 +5,6 @@ import { createRepoWarmer } from '../../agent/mobile/context/repoWarmer.ts';
 import { createStoreBoundProviders } from '../../agent/mobile/evening/bundleProviders.ts';
 import { registerMobilePublisher } from '../../agent/mobile/evening/channels.ts';
 import { createMyOpenTicketsFetcher } from '../../agent/mobile/evening/openTickets.ts';
-import { hasPhone } from '../../agent/mobile/phoneUser.ts';
 import { createDefaultPublishStateStore } from '../../agent/mobile/publishState.ts';
 import {
   registerMobileQaDrain,
@@ -51,7 +50,6 @@ export async function startPhone(
     const publisher = registerMobilePublisher(router, {
       ...common,
       state,
-      hasPhone: (memory) => hasPhone(state, memory),
       providersFor: (memory, day) =>
         createStoreBoundProviders({
           ...day,

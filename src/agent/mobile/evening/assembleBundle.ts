@@ -14,8 +14,7 @@ export interface MeetingPrepSource extends Pick<
   MeetingPrepV1,
   'relatedCards' | 'openQuestions' | 'attendeeContext'
 > {
-  /** Null if it failed, undefined if none was to be made. */
-  readonly briefing: BriefingDraft | null | undefined;
+  readonly briefing: BriefingDraft | null;
 }
 
 /** Where the parts of a bundle come from. Each may fail without affecting the others. */

@@ -10,7 +10,7 @@ const NO_BRIEFING_MARKDOWN =
 
 interface BriefedMeeting {
   readonly event: CalendarEventV1;
-  readonly briefing: BriefingDraft | null | undefined;
+  readonly briefing: BriefingDraft | null;
 }
 
 /**
@@ -54,7 +54,7 @@ function atClock({ startsAt, title }: CalendarEventV1): string {
 /**
  * Returns the briefing's lists under their headings, or a note that there is none if they are empty.
  */
-export function renderBriefingMarkdown(briefing: BriefingDraft | null | undefined): string {
+export function renderBriefingMarkdown(briefing: BriefingDraft | null): string {
   const sections = BRIEFING_SECTION_HEADINGS.flatMap((heading, position) => {
     const bullets = (briefing?.bullets?.[position] ?? []).filter((bullet) => bullet.trim() !== '');
     if (bullets.length === 0) return [];

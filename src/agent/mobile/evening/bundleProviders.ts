@@ -33,8 +33,6 @@ interface StoreBoundOptions {
   readonly digestStore: Pick<RepoDigestStore, 'load'>;
   /** Makes the briefings that the page hasn't requested yet. */
   readonly generateBriefing: GenerateBriefing;
-  /** Without this, the bundle has only the briefings that already exist. */
-  readonly makesBriefings: boolean;
   readonly fetchMyOpenTickets: FetchMyOpenTickets;
   readonly briefDate: string;
   readonly now: Date;
@@ -55,7 +53,6 @@ export function createStoreBoundProviders({
   calendar,
   digestStore,
   generateBriefing,
-  makesBriefings,
   fetchMyOpenTickets,
   briefDate,
   now,
@@ -69,10 +66,9 @@ export function createStoreBoundProviders({
   async function briefingOf(
     event: BriefingEvent,
     last: PriorInstance | null,
-  ): Promise<BriefingDraft | null | undefined> {
+  ): Promise<BriefingDraft | null> {
     const prior = last && priorInstanceContext(last);
     const kept = cache.get(cacheKey(event));
-    if (!makesBriefings) return kept ?? undefined;
     const isFresh = kept !== null && !isOutdated(kept, event, prior, generateBriefing);
     if (isFresh || newBriefings >= MAX_NEW_BRIEFINGS) return kept;
     newBriefings += 1;

@@ -26,7 +26,7 @@ export function registerMobilePublisher(
   router: MessageRouter,
   deps: PublisherIpcDeps,
 ): {
-  /** Call it when a pairing code is shown. The phone then has something to show as soon as it is paired. */
+  /** Call it when a pairing code is shown. The phone then has the day as soon as it is paired. */
   onPairing(): void;
   stop(): void;
 } {
@@ -63,9 +63,9 @@ export function registerMobilePublisher(
     stop,
     onPairing() {
       const { userId } = phoneUser(account);
-      if (!userId || state.hasPairedPhone(userId)) return;
-      state.notePairing(userId);
-      void publishNow(userId);
+      const isPublished =
+        userId && state.getLastPublishedBriefDate(userId) === computeBriefDate(now());
+      if (userId && !isPublished) void publishNow(userId);
     },
   };
 }

@@ -6,7 +6,7 @@ import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 
 import type { BriefingDraft } from '../../../core/tools/deliveries/briefingSections.ts';
 import { saveCard } from '../../../data/memory/cardStore.ts';
-import type { UserMemory } from '../../../data/memory/memoryManager.ts';
+import { createMemoryManager, type UserMemory } from '../../../data/memory/memoryManager.ts';
 import { addProjectMemoryEntry } from '../../../data/memory/projectMemory.ts';
 import { saveMeetingSeriesInstance } from '../../../data/memory/seriesStore.ts';
 import {
@@ -18,7 +18,6 @@ import { newTestFolder } from '../../../shared/testFolder.ts';
 import { createSQLiteBriefingCache } from '../../briefing/briefingCache.ts';
 import { runTodayBriefing } from '../../briefing/feed.ts';
 import type { GenerateBriefing } from '../../briefing/makeBriefing.ts';
-import { hasPhone } from '../phoneUser.ts';
 import { createDefaultPublishStateStore } from '../publishState.ts';
 import type { MobileBundleV1 } from '../relay/bundle.ts';
 import { mira, openTestPhone, type TestPhone, tomas } from '../testPhone.ts';
@@ -66,14 +65,13 @@ beforeEach(async () => {
 });
 afterEach(() => vi.unstubAllEnvs());
 
-async function startEvening({ isPaired = true } = {}) {
+async function startEvening(manager = phone.manager) {
   const state = await createDefaultPublishStateStore(newTestFolder());
-  if (isPaired) for (const { id } of [mira, tomas]) state.notePairing(id);
   const deps = {
     ...phone,
+    manager,
     state,
     now: () => now,
-    hasPhone: (memory: UserMemory) => hasPhone(state, memory),
     providersFor: (memory: UserMemory, day: Parameters<PublisherDeps['providersFor']>[1]) =>
       createStoreBoundProviders({
         memory,
@@ -172,30 +170,33 @@ test.each(['Australia/Sydney', 'America/New_York'])(
   },
 );
 
-test('no briefings are made for a phone that nobody has, and the rest is there anyway', async () => {
-  events = [event('a', new Date('2026-06-03T09:00')), event('b', new Date('2026-06-04T09:00'))];
-  const evening = await startEvening({ isPaired: false });
-  expect(await evening.at('2026-06-02T21:00')).toBe('published');
-  expect(generate).not.toHaveBeenCalled();
-  expect(bundleOf()?.brief.markdown).toContain('1 meeting on 2026-06-03:');
-
-  const { db } = await phone.manager.forUser(mira.id);
-  await saveCard(db, { userId: mira.id, meetingId: 'mobile-qa:2026-06-03', card: { id: 'asked' } });
-  expect(await evening.at('2026-06-03T21:00')).toBe('published');
-  expect(generate).toHaveBeenCalledOnce();
+test('each computer of an account publishes briefings, whichever one has paired the phone', async () => {
+  events = [event('a', new Date('2026-06-03T09:00'))];
+  const { web, account } = phone;
+  const other = createMemoryManager({ userDataDir: newTestFolder(), webAppUrl: web.url, account });
+  onTestFinished(() => other.stopAll());
+  for (const manager of [phone.manager, other]) {
+    const evening = await startEvening(manager);
+    expect(await evening.at('2026-06-02T21:00')).toBe('published');
+    expect(bundleOf()?.brief.markdown).toContain('On Meeting a');
+  }
 });
 
-test('a phone that is being paired has the day immediately, and briefings every evening', async () => {
-  events = [event('a', new Date('2026-06-02T14:00'))];
+test('a phone that is being paired has the day immediately, and keeps what it has', async () => {
+  events = [event('a', new Date('2026-06-02T14:00')), event('b', new Date('2026-06-03T09:00'))];
   now = new Date('2026-06-02T09:00');
-  const { deps } = await startEvening({ isPaired: false });
+  const { deps, at } = await startEvening();
   const { onPairing, stop } = registerMobilePublisher(phone.router, deps);
   onTestFinished(stop);
   onPairing();
-  onPairing();
   await vi.waitFor(() => expect(published()).toHaveLength(1));
   expect(bundleOf()?.brief.markdown).toContain('On Meeting a');
-  expect(deps.state.hasPairedPhone(mira.id)).toBe(true);
+
+  expect(await at('2026-06-02T21:00')).toBe('published');
+  now = new Date('2026-06-03T08:00');
+  listRange.mockClear();
+  onPairing();
+  expect(listRange).not.toHaveBeenCalled();
 });
 
 test.each([

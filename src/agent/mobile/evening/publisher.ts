@@ -39,7 +39,7 @@ export interface MobileBundlePublisher {
    * Publishes a bundle like `publishFor`, for a caller that retries until it is done. A bundle that was
    * prepared but didn't reach the relay is posted again, because preparing costs money. If the calendar
    * can't be read, the phone gets one bundle that says so; after that, only a bundle with a calendar is
-   * sent. Failed briefings are tried once more, and none are made for a user without a phone.
+   * sent. Failed briefings are tried once more.
    */
   publishEvening(userId: UserId, briefDate: string): Promise<EveningResult>;
 }
@@ -49,10 +49,9 @@ export interface PublisherDeps {
   readonly manager: Pick<MemoryManager, 'forUser'>;
   readonly relay: Pick<RelayClient, 'post'>;
   readonly telemetry: TelemetrySink;
-  readonly hasPhone: (memory: UserMemory) => boolean;
   readonly providersFor: (
     memory: UserMemory,
-    day: { readonly briefDate: string; readonly now: Date; readonly makesBriefings: boolean },
+    day: { readonly briefDate: string; readonly now: Date },
   ) => MobileBundleProviders;
   readonly now?: (() => Date) | undefined;
 }
@@ -62,32 +61,16 @@ function hasCalendar({ missing }: Pick<MobilePublishResult, 'missing'>): boolean
 }
 
 export function createMobileBundlePublisher(deps: PublisherDeps): MobileBundlePublisher {
-  const {
-    account,
-    manager,
-    relay,
-    telemetry,
-    hasPhone,
-    providersFor,
-    now = () => new Date(),
-  } = deps;
+  const { account, manager, relay, telemetry, providersFor, now = () => new Date() } = deps;
   /** The last evening's bundle, until the relay has it. */
   let unsent: { readonly day: string; readonly assembled: AssembledBundle } | undefined;
   let sentWithoutCalendar: string | undefined;
   let sentWithoutBriefing: string | undefined;
 
-  async function prepare(
-    userId: UserId,
-    briefDate: string,
-    mayBrief: (memory: UserMemory) => boolean = () => true,
-  ): Promise<AssembledBundle> {
+  async function prepare(userId: UserId, briefDate: string): Promise<AssembledBundle> {
     const memory = await manager.forUser(userId);
     const startedAt = now();
-    const providers = providersFor(memory, {
-      briefDate,
-      now: startedAt,
-      makesBriefings: mayBrief(memory),
-    });
+    const providers = providersFor(memory, { briefDate, now: startedAt });
     return await assembleMobileBundle({ providers, briefDate, now: startedAt });
   }
 
@@ -145,8 +128,7 @@ export function createMobileBundlePublisher(deps: PublisherDeps): MobileBundlePu
       const day = `${briefDate} ${userId}`;
       let lacksBriefing = false;
       const assemble = async (): Promise<AssembledBundle> => {
-        const assembled =
-          unsent?.day === day ? unsent.assembled : await prepare(userId, briefDate, hasPhone);
+        const assembled = unsent?.day === day ? unsent.assembled : await prepare(userId, briefDate);
         unsent = hasCalendar(assembled) ? { day, assembled } : undefined;
         lacksBriefing = assembled.hasFailedBriefing;
         return assembled;
