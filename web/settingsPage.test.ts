@@ -199,11 +199,23 @@ test('what is typed for one work tool stays while another is being connected', a
     await until(`document.querySelector('[aria-label="Change: Web search"]')`);
     expect(services).toEqual(['brave']);
     expect(await evaluate(`document.activeElement.value`)).toBe('shop.atlassian.net');
+    const typed = [
+      'nonsense site',
+      'jira.shop.example',
+      ' Shop',
+      'https://shop.atlassian.net/jira/x?y',
+    ];
+    expect(
+      await evaluate(`${JSON.stringify(typed)}.map((value) => {
+        const site = document.querySelector('[aria-label="Jira site"]').cloneNode();
+        return Object.assign(site, { value }).checkValidity();
+      })`),
+    ).toEqual([false, false, true, true]);
     // Whoever cancels sees what is true by then.
     await evaluate(`{
       document.querySelector('[aria-label="Connect: Confluence"]').click();
       const { form } = document.activeElement.closest('ul').querySelector('[aria-label="Jira site"]');
-      for (const field of form.querySelectorAll('input')) field.value ||= 'mine';
+      for (const field of form.querySelectorAll('input')) field.value ||= 'mine@shop.example';
       form.requestSubmit();
     }`);
     await until(`document.querySelector('[aria-label="Change: Jira"]')`);

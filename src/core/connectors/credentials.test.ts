@@ -25,5 +25,8 @@ test('the wiki falls back to the issue tracker’s account', () => {
   expect(resolveConfluenceCreds(store({ jira, confluence: '{"apiKey":"c"}' }))?.apiKey).toBe('j');
   const confluence = JSON.stringify(account('c'));
   expect(resolveConfluenceCreds(store({ jira, confluence }))?.apiKey).toBe('c');
-  expect(resolveJiraCreds(store({ jira: 'not json', confluence }))).toBeNull();
+  const nowhere = JSON.stringify({ ...account('j'), serviceUrl: 'nonsense site' });
+  for (const damaged of ['not json', nowhere]) {
+    expect(resolveJiraCreds(store({ jira: damaged, confluence }))).toBeNull();
+  }
 });

@@ -1,5 +1,5 @@
 import { parseJson, textField } from '../../shared/input.ts';
-import type { AtlassianCreds } from './clients/atlassianSite.ts';
+import { type AtlassianCreds, siteOf } from './clients/atlassianSite.ts';
 import type { SlackAuth } from './clients/slack.ts';
 import type { ConnectorService, CredentialSource } from './connectorDeps.ts';
 
@@ -61,5 +61,7 @@ function parseAtlassianCreds(entry: string | null | undefined): AtlassianCreds |
   const apiKey = textField(stored, 'apiKey');
   const serviceUrl = textField(stored, 'serviceUrl');
   const serviceEmail = textField(stored, 'serviceEmail');
-  return apiKey && serviceUrl && serviceEmail ? { apiKey, serviceUrl, serviceEmail } : null;
+  if (!apiKey || !serviceUrl || !serviceEmail) return null;
+  const creds = { apiKey, serviceUrl, serviceEmail };
+  return URL.canParse(siteOf(creds)) ? creds : null;
 }

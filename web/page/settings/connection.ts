@@ -8,6 +8,8 @@ export interface ConnectionField {
   readonly placeholder?: string;
   readonly isSecret?: boolean;
   readonly isOptional?: boolean;
+  /** A pattern for the trimmed value, and what it accepts, in words. */
+  readonly format?: { readonly pattern: string; readonly words: string };
 }
 
 /** Something that Kelvo connects to with the engineer's key. */
@@ -75,7 +77,7 @@ export function connectionRow(connection: Connection): HTMLElement {
   };
   action.addEventListener('click', () => (form.isConnected ? close() : open()));
 
-  const inputs = fields.map(({ label, placeholder = label, isSecret, isOptional }) =>
+  const inputs = fields.map(({ label, placeholder = label, isSecret, isOptional, format }) =>
     el('input', {
       className: 'field',
       type: isSecret === true ? 'password' : 'text',
@@ -84,6 +86,7 @@ export function connectionRow(connection: Connection): HTMLElement {
       required: isOptional !== true,
       ariaLabel: label,
       placeholder,
+      ...(format && { pattern: `\\s*(?:${format.pattern})\\s*`, title: format.words }),
     }),
   );
   const save = el('button', { className: 'button main' }, connection.action);

@@ -23,10 +23,21 @@ const atlassian = (name: string, service: ServiceKey): WorkTool => ({
   hint: 'Make an API token in your Atlassian account’s security settings.',
   action: 'Save the account',
   fields: [
-    { label: `${name} site`, placeholder: 'Site, for example your-team.atlassian.net' },
+    {
+      label: `${name} site`,
+      placeholder: 'Site, for example your-team.atlassian.net',
+      format: {
+        pattern: String.raw`(https?://)?[A-Za-z0-9\-]+(\.atlassian\.net)?(/\S*)?`,
+        words: `Your team’s site at Atlassian, for example your-team.atlassian.net. Kelvo can’t use a ${name} server of your own.`,
+      },
+    },
     {
       label: `E-mail address of your ${name} account`,
       placeholder: 'E-mail address of the account',
+      format: {
+        pattern: String.raw`[^\s@]+@[^\s@]+`,
+        words: 'The e-mail address with which you sign in there',
+      },
     },
     { label: `${name} API token`, placeholder: 'API token', isSecret: true },
   ],
@@ -54,6 +65,7 @@ const FIGMA_TOKEN = token(
   'Figma token',
   'Paste a personal access token from your Figma settings.',
 );
+const FIGMA_FILE = String.raw`(?:file|design|proto|board)/(\w+)`;
 const FIGMA: WorkTool = {
   ...FIGMA_TOKEN,
   fields: [
@@ -61,12 +73,16 @@ const FIGMA: WorkTool = {
       label: 'Link of your usual Figma file',
       placeholder: 'Link of your usual Figma file, if there is one',
       isOptional: true,
+      format: {
+        pattern: String.raw`\S*${FIGMA_FILE}\S*|\w+`,
+        words: 'The link of a single file, as copied in Figma or from the browser',
+      },
     },
     ...FIGMA_TOKEN.fields,
   ],
   slots: ([file = '', value = '']) => [
     ['figma', value],
-    ['figma_file_key', /(?:file|design|proto|board)\/(\w+)/.exec(file)?.[1] ?? file],
+    ['figma_file_key', new RegExp(FIGMA_FILE).exec(file)?.[1] ?? file],
   ],
 };
 const WEB_SEARCH = token(
