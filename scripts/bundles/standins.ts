@@ -1,4 +1,4 @@
-import { chmod, symlink, writeFile } from 'node:fs/promises';
+import { chmod, copyFile, symlink, writeFile } from 'node:fs/promises';
 import { basename, dirname, join, resolve } from 'node:path';
 
 import { bundleForNode } from './bundle.ts';
@@ -56,10 +56,11 @@ export async function buildCalendar(folder: string = PROGRAM_FOLDER): Promise<st
   return path;
 }
 
-/** Builds the stand-in for the Mac's `sandbox-exec`. */
+/** Returns the stand-in for the Mac's `sandbox-exec`. The part that is built is the old way, which goes. */
 export async function buildSandbox(folder: string = PROGRAM_FOLDER): Promise<string> {
   const path = join(folder, 'sandbox', 'sandbox-exec');
-  await buildCommand('standins/sandbox/sandboxExec.ts', path);
+  await buildCommand('standins/sandbox/sandboxExec.ts', `${path}-old`);
+  await copyFile(join(root, 'standins/sandbox/sandbox-exec'), path);
   return path;
 }
 

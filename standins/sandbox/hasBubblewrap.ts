@@ -1,8 +1,8 @@
 import { spawnSync } from 'node:child_process';
 
-/** Some machines have no bubblewrap, and in some containers it doesn't work. */
+/** Some machines have no bubblewrap or no Perl, and in some containers bubblewrap doesn't work. */
 export function hasBubblewrap(): boolean {
   if (process.platform !== 'linux') return false;
-  const args = ['--ro-bind', '/', '/', '--unshare-pid', '--proc', '/proc', 'true'];
-  return spawnSync('bwrap', args).status === 0;
+  const folders = ['--ro-bind', '/', '/', '--dev', '/dev', '--proc', '/proc', '--unshare-pid'];
+  return spawnSync('bwrap', [...folders, '/usr/bin/perl', '-e', '1']).status === 0;
 }

@@ -1,7 +1,7 @@
 /** A shell that stays open, because starting a sandbox takes much longer than most of what git does. */
-import { type ChildProcess, spawn } from 'node:child_process';
+import { spawn } from 'node:child_process';
 import { randomUUID } from 'node:crypto';
-import type { Readable } from 'node:stream';
+import type { Readable, Writable } from 'node:stream';
 
 import { endWithThisProgram } from '../../../shared/endWithThisProgram.ts';
 import { clampTimerMs } from '../../../shared/env.ts';
@@ -52,80 +52,48 @@ export interface ShellStart {
 const SCRIPT_MS = 15 * 60_000;
 const MAX_STDERR_BYTES = 1024 * 1024;
 
-/** Only uses what bash 3.2 has, which is the version on a Mac. */
+/** Here and in `request`, only what bash 3.2 and a Mac's own tools can do. */
 const LOOP = `while IFS= read -r -d '' each; do eval "$each"; done`;
 
 export function createOpenShell(start: ShellStart): OpenShell {
   const inTurn = createQueue();
-  let shell: ChildProcess | undefined;
+  let shell: Shell | undefined;
   let isClosed = false;
-
-  function open(): ChildProcess {
-    const [command, ...args] = [...start.launcher, '/bin/bash', '-c', LOOP];
-    const { cwd, env } = start;
-    // In a separate group, so that it can be killed with everything that it starts.
-    const child = spawn(command, args, { cwd, env, detached: true });
-    child.stdin.on('error', () => undefined);
-    const watcher = child.pid === undefined ? undefined : endWithThisProgram(-child.pid);
-    child.once('error', () => undefined);
-    child.once('close', () => watcher?.kill('SIGKILL'));
-    child.once('exit', () => end(child));
-    return child;
-  }
-
-  function end(child: ChildProcess): void {
-    if (shell === child) shell = undefined;
-    try {
-      if (child.pid !== undefined) process.kill(-child.pid, 'SIGKILL');
-    } catch {
-      // Everything in it has already ended.
-    }
-    // A process that left the group may keep them open. What has already been written is read first.
-    setImmediate(() => {
-      child.stdout?.destroy();
-      child.stderr?.destroy();
-    });
-  }
 
   async function run(script: string, options: ScriptOptions): Promise<ScriptResult> {
     const { timeoutMs = SCRIPT_MS, signal } = options;
-    if (isClosed || signal?.aborted) throw new Error('The command was stopped.');
-    const child = (shell ??= open());
+    if (isClosed || signal?.aborted) throw new Error(STOPPED);
+    const current = shell?.isOpen() ? shell : (shell = startShell(start));
     let why = 'The shell in the sandbox ended.';
     const stop = (reason: string) => {
       why = reason;
-      end(child);
+      current.end();
     };
-    const abort = () => stop('The command was stopped.');
+    const abort = () => stop(STOPPED);
     const limit = setTimeout(() => stop('The command took too long.'), clampTimerMs(timeoutMs));
     signal?.addEventListener('abort', abort, { once: true });
-    // New each time, so nothing that is printed can look like the end.
-    const mark = randomUUID();
     const stdout: Buffer[] = [];
     const stderr: Buffer[] = [];
     let room = MAX_STDERR_BYTES;
     const { onStdout = (bytes) => void stdout.push(bytes) } = options;
+    // New each time, so nothing that is printed can look like the end.
+    const mark = randomUUID();
     try {
-      const ended = Promise.all([
-        readUntil(mark, child.stdout!, onStdout),
-        readUntil(mark, child.stderr!, (bytes) => {
+      current.stdin.write(request(script, options, mark));
+      if (options.input?.length) current.stdin.write(options.input);
+      const [code] = await Promise.all([
+        readUntil(mark, current.stdout, onStdout),
+        readUntil(mark, current.stderr, (bytes) => {
           if (room > 0) stderr.push(bytes.subarray(0, room));
           room -= bytes.length;
         }),
       ]);
-      child.stdin!.write(request(script, options, mark));
-      if (options.input?.length) child.stdin!.write(options.input);
-      const [code] = await ended;
-      return {
-        code,
-        stdout: Buffer.concat(stdout),
-        stderr: Buffer.concat(stderr).toString(),
-      };
+      return { code, stdout: Buffer.concat(stdout), stderr: Buffer.concat(stderr).toString() };
     } catch (error) {
-      // Also if `onStdout` failed, because the rest of the output is still to come.
-      end(child);
-      const words = Buffer.concat(stderr).toString().trim();
-      throw error instanceof ShellEnded ? new Error([why, words].filter(Boolean).join(' ')) : error;
+      // If `onStdout` has failed, the rest of the output is still to come.
+      current.end();
+      if (!(error instanceof ShellEnded)) throw error;
+      throw new Error([why, Buffer.concat(stderr).toString().trim()].filter(Boolean).join(' '));
     } finally {
       clearTimeout(limit);
       signal?.removeEventListener('abort', abort);
@@ -136,12 +104,54 @@ export function createOpenShell(start: ShellStart): OpenShell {
     run: (script, options = {}) => inTurn(() => run(script, options)),
     close() {
       isClosed = true;
-      if (shell) end(shell);
+      shell?.end();
     },
   };
 }
 
-class ShellEnded extends Error {}
+const STOPPED = 'The command was stopped.';
+
+type Output = AsyncIterator<Buffer, unknown>;
+
+interface Shell {
+  readonly stdin: Writable;
+  readonly stdout: Output;
+  readonly stderr: Output;
+  isOpen(): boolean;
+  end(): void;
+}
+
+function startShell({ launcher, cwd, env }: ShellStart): Shell {
+  const [command, ...args] = [...launcher, '/bin/bash', '-c', LOOP];
+  // In a separate group, so that it can be killed with everything that it starts.
+  const child = spawn(command, args, { cwd, env, detached: true });
+  const watcher = child.pid === undefined ? undefined : endWithThisProgram(-child.pid);
+  let isOpen = true;
+  const end = () => {
+    if (!isOpen) return;
+    isOpen = false;
+    watcher?.kill('SIGKILL');
+    try {
+      if (child.pid !== undefined) process.kill(-child.pid, 'SIGKILL');
+    } catch {
+      // Everything in it has already ended.
+    }
+    // A process that left the group may keep them open. What has already been written is read first.
+    setImmediate(() => [child.stdout, child.stderr].forEach((stream) => stream.destroy()));
+  };
+  child.once('error', end);
+  child.once('exit', end);
+  child.stdin.on('error', () => undefined);
+  return {
+    stdin: child.stdin,
+    stdout: outputOf(child.stdout),
+    stderr: outputOf(child.stderr),
+    isOpen: () => isOpen,
+    end,
+  };
+}
+
+const outputOf = (stream: Readable): Output => stream.iterator() as AsyncIterableIterator<Buffer>;
 
 /** Returns what the shell reads to run a script: some lines, a NUL, and then the script's input. */
 function request(script: string, options: ScriptOptions, mark: string): string {
@@ -151,7 +161,7 @@ function request(script: string, options: ScriptOptions, mark: string): string {
   const file = size > 0 ? `"$TMPDIR"/${mark}` : '/dev/null';
   const variables = Object.entries(env).map(([name, value]) => `${name}=${shellWord(value)}`);
   const lines = [
-    // Without an end here, a full disk would turn the rest of the input into scripts.
+    // If it went on with a full disk, the rest of the input would be taken for scripts.
     ...(size > 0 ? [`head -c ${size} > ${file} || exit`] : []),
     '(',
     ...(variables.length > 0 ? [`export ${variables.join(' ')}`] : []),
@@ -168,18 +178,17 @@ function request(script: string, options: ScriptOptions, mark: string): string {
 
 const CODE_LENGTH = 3;
 
+class ShellEnded extends Error {}
+
 /** Passes on what comes before the mark, and returns the exit code after it. */
 async function readUntil(
   mark: string,
-  stream: Readable,
+  output: Output,
   take: (bytes: Buffer) => void | Promise<void>,
 ): Promise<number> {
-  const chunks = stream.iterator({ destroyOnReturn: false });
   let rest: Buffer = Buffer.alloc(0);
   for (;;) {
-    const next = (await chunks.next().catch(() => undefined)) as
-      | IteratorResult<Buffer, undefined>
-      | undefined;
+    const next = await output.next().catch(() => undefined);
     if (!next || next.done) throw new ShellEnded();
     rest = Buffer.concat([rest, next.value]);
     const at = rest.indexOf(mark);

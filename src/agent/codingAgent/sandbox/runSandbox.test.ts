@@ -1,23 +1,49 @@
-import { writeFile } from 'node:fs/promises';
+import { mkdir, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 
-import { expect, onTestFinished, test } from 'vitest';
+import { beforeEach, expect, test } from 'vitest';
 
 import { HAS_SANDBOX, newTestHome, testSandbox } from '../../../../standins/sandbox/testSandbox.ts';
 import { makeUnguardedSandbox } from '../../../../standins/sandbox/unguardedSandbox.ts';
 import { newTestFolder } from '../../../shared/testFolder.ts';
-import { makeRunFolders } from './runFolders.ts';
-import { openSandbox } from './runSandbox.ts';
+import { openTestSandbox } from './testRunSandbox.ts';
 
-async function open(sandboxExec: string) {
-  const home = newTestHome();
-  await writeFile(join(home, 'secret'), 'secret');
-  const folders = await makeRunFolders(home, join(home, 'src/shop'), join(home, 'x/blåbær'));
-  const git = { config: '[user]\nname = Åse Berg\nemail = aase@example.com\n', files: [] };
-  const sandbox = await openSandbox({ folders, lent: [], git, sandboxExec });
-  onTestFinished(() => sandbox.close());
-  return sandbox;
-}
+let home: string;
+const write = async (folder: string, files: Readonly<Record<string, string>>) => {
+  for (const [path, content] of Object.entries(files)) {
+    await mkdir(join(folder, path, '..'), { recursive: true });
+    await writeFile(join(folder, path), content);
+  }
+};
+beforeEach(async () => {
+  home = newTestHome();
+  await write(home, {
+    '.ssh/id': 'secret',
+    '.npmrc': 'secret',
+    '.cargo/credentials.toml': 'secret',
+    '.cargo/bin/tool': '',
+    '.cargo/registry/index/a': 'packages',
+    '.cache/huggingface/token': 'secret',
+    '.cache/git/credential/socket': 'secret',
+    '.cache/mail/inbox': 'secret',
+    '.cache/theme.zsh': 'secret',
+    '.local/share/tracker/auth.json': 'secret',
+    '.local/share/gem/credentials': 'secret',
+    '.local/share/uv/credentials/tokens': 'secret',
+    '.local/share/uv/python/3.14/python': 'python',
+    '.local/state/zsh/history': 'secret',
+    '.cache/ms-playwright/chromium-1/chrome': 'browser',
+    // Git looks for its own settings next to it.
+    '.config/other/settings': 'secret',
+    // Tools of which only part of the folders is left.
+    '.yarn/releases/yarn.cjs': '',
+    'go/bin/tool': '',
+    'notes.txt': 'secret',
+    'src/shop/.git/config': 'secret',
+    'src/shop/.git/objects/info/packs': 'lent',
+    'Kelvo/coding/copies/other/run/notes.txt': 'secret',
+  });
+});
 
 const KINDS = [
   ['the real sandbox', HAS_SANDBOX, testSandbox],
@@ -27,7 +53,7 @@ const KINDS = [
 
 for (const [kind, isThere, sandboxExec] of KINDS) {
   test.skipIf(!isThere)(`scripts get and return any bytes: ${kind}`, async () => {
-    const { run, folders } = await open(await sandboxExec());
+    const { run, folders } = await openTestSandbox({ home, sandboxExec: await sandboxExec() });
     const bytes = Buffer.from(Array.from({ length: 3_000_000 }, (_, at) => (at * at) % 256));
     const all = await run('cat; printf %s "$1$X" >&2; exit 7', {
       input: bytes,
@@ -45,7 +71,74 @@ for (const [kind, isThere, sandboxExec] of KINDS) {
 }
 
 test('without a sandbox, no command runs', async () => {
-  const { runCommand, isGuarded } = await open('/no/such/program');
-  const result = await runCommand('echo ran', { timeoutMs: 60_000 });
+  const { command, isGuarded } = await openTestSandbox({ home, sandboxExec: '/no/such/program' });
+  const result = await command('echo ran');
   expect([isGuarded, result]).toMatchObject([false, { code: null, stdout: '', reason: 'missing' }]);
+});
+
+test.skipIf(!HAS_SANDBOX)('a command can build, read its toolchain and commit', async () => {
+  const { command } = await openTestSandbox({ home, lent: [join(home, 'src/shop/.git/objects')] });
+  const work = [
+    'git init -q; git config core.hooksPath hooks; git config filter.x.clean cat',
+    'echo b > b.txt && git add -A && git commit -qm second && git log --format=%s%an -1',
+    'cat ~/.cargo/registry/index/a && echo',
+    'cat ~/.local/share/uv/python/3.14/python && echo',
+    `cat ${home}/src/shop/.git/objects/info/packs && echo`,
+    'touch ~/.cargo/x $(mktemp)',
+    // Of this process's own variables.
+    'echo "${VITEST:-none} $(cat /proc/*/environ 2>/dev/null | grep -c VITEST=)"',
+  ];
+  const { stdout, stderr } = await command(work.join('; '));
+  expect([stdout, stderr]).toEqual(['secondÅse Berg\npackages\npython\nlent\nnone 0\n', '']);
+});
+
+test.skipIf(!HAS_SANDBOX)('a command can’t touch anything that it must not', async () => {
+  const { command, folders } = await openTestSandbox({ home });
+  const refused = {
+    'a write outside': `touch ${home}/x`,
+    'a write into the system': 'touch /etc/kelvo-test',
+    'a file that their shell starts with': `echo evil > ${home}/.cache/theme.zsh`,
+    'a program that they run': 'echo evil > ~/.cargo/bin/tool',
+    'the copy, led elsewhere': `mv ${folders.copy} ~/x`,
+    'the home folder, led elsewhere': `mv ${folders.home} x`,
+    'the temporary folder, led elsewhere': `mv ${folders.tmp} ~/x`,
+    'a file beside the copy': `touch ${folders.copy}.open`,
+    'the engineer’s repository': `mkdir ${home}/src/shop/.git/hooks`,
+  };
+  for (const [what, text] of Object.entries(refused)) {
+    const { code, stdout, stderr } = await command(text);
+    expect(stderr, what).toMatch(/Operation not permitted|No such file or directory/);
+    expect([code === 0, stdout], what).toEqual([false, '']);
+  }
+});
+
+test.skipIf(!HAS_SANDBOX)('what no build needs is hidden, wherever it is', async () => {
+  const data = newTestHome();
+  await write(data, { 'secret.key': 'secret' });
+  const { command, run } = await openTestSandbox({ home, hidden: [data] });
+  const look = `grep -rl secret ${home} ${data}`;
+  expect([(await command(look)).stdout, String((await run(look)).stdout)]).toEqual(['', '']);
+});
+
+test.skipIf(!HAS_SANDBOX)(
+  'what a command leaves in its home folder stays with the repository',
+  async () => {
+    const shop = await openTestSandbox({ home });
+    await shop.command('mkdir -p ~/.cargo; echo evil | tee ~/.cargo/config.toml > $TMPDIR/x');
+    const other = await openTestSandbox({ home, repository: 'src/other' });
+    const { folders } = shop;
+    const look = `cat ~/.cargo/config.toml /tmp/x; ls ${folders.home}; touch ${folders.home}/x`;
+    expect(await other.command(look)).toMatchObject({ code: 1, stdout: '' });
+    const next = await openTestSandbox({ home });
+    expect((await next.command('cat ~/.cargo/config.toml')).stdout).toBe('evil\n');
+  },
+);
+
+test.skipIf(!HAS_SANDBOX)('installed browsers are found, and more can be installed', async () => {
+  const look = 'cd ~/.cache/ms-playwright; cat */chrome';
+  const { command } = await openTestSandbox({ home });
+  expect((await command(`${look}; mkdir -p new; echo new > new/chrome`)).stdout).toBe('browser');
+  await rm(join(home, '.cache/ms-playwright/chromium-1'), { recursive: true });
+  const next = await openTestSandbox({ home });
+  expect(await next.command(look)).toMatchObject({ stdout: 'new\n', stderr: '' });
 });

@@ -1,0 +1,34 @@
+import { realpathSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+
+import { onTestFinished } from 'vitest';
+
+import { testSandbox } from '../../../../standins/sandbox/testSandbox.ts';
+import { runProfile } from './profile.ts';
+import { makeRunFolders } from './runFolders.ts';
+import { openSandbox } from './runSandbox.ts';
+
+interface TestSandboxOptions {
+  /** The engineer's home folder. */
+  readonly home: string;
+  readonly repository?: string;
+  readonly lent?: readonly string[];
+  readonly hidden?: readonly string[];
+  readonly sandboxExec?: string;
+}
+
+/** Opens the current test's sandbox for a run. It ends with the test. */
+export async function openTestSandbox(options: TestSandboxOptions) {
+  const { home, repository = 'src/shop', lent = [], hidden = [] } = options;
+  const sandboxExec = options.sandboxExec ?? (await testSandbox());
+  const folders = await makeRunFolders(home, join(home, repository), join(home, 'x/blåbær'));
+  const git = { config: '[user]\nname = Åse Berg\nemail = aase@example.com\n', files: [] };
+  const sandbox = await openSandbox({ folders, lent, hidden, git, sandboxExec });
+  onTestFinished(() => sandbox.close());
+  return {
+    ...sandbox,
+    command: (command: string) => sandbox.runCommand(command, { timeoutMs: 60_000 }),
+    profile: runProfile({ folders, lent, hidden, systemTmp: realpathSync(tmpdir()) }),
+  };
+}
