@@ -23,7 +23,12 @@ import { maskPassages } from '../providers/maskPassages.ts';
 import { makeModelFallbackLogger } from '../providers/modelFallback.ts';
 import { AnswerInterrupted, NoAnswer } from '../providers/noAnswer.ts';
 import type { ModelTurn } from '../providers/toolLoop/conversation.ts';
-import { isForLater, noteRateLimit, patienceOf } from '../providers/toolLoop/laterRuns.ts';
+import {
+  isForLater,
+  noteAnswer,
+  noteRateLimit,
+  patienceOf,
+} from '../providers/toolLoop/laterRuns.ts';
 import { type LiveRun, reportRun } from '../providers/toolLoop/reportRun.ts';
 import {
   type RunDeadline,
@@ -176,6 +181,7 @@ async function converse(
       if (message.type === 'assistant') {
         if (!message.error && !answered.has(message.message.id)) {
           answered.add(message.message.id);
+          noteAnswer('anthropic');
           request.onTurn?.();
         }
         if (!message.error) {

@@ -6,7 +6,7 @@ import { callWithModelFallback, newModelFallbackState } from '../modelFallback.t
 import { AnswerInterrupted } from '../noAnswer.ts';
 import { normaliseProviderError } from '../providerErrors.ts';
 import type { Conversation, LastRequest, ModelTurn, RequestedCall } from './conversation.ts';
-import { isForLater, noteRateLimit, patienceOf } from './laterRuns.ts';
+import { isForLater, noteAnswer, noteRateLimit, patienceOf } from './laterRuns.ts';
 import { type LiveRun, reportRun, type RunProvider } from './reportRun.ts';
 import { createToolCaller } from './toolCaller.ts';
 
@@ -61,6 +61,7 @@ async function converse<Turn extends ModelTurn>(
         report.gatherRetryLog(retry, failure);
       },
     });
+    noteAnswer(provider);
     accumulateUsage(state.usage, turn.usage);
     return turn;
   };
