@@ -52,6 +52,9 @@ test('after a restart, the phone’s page asks for its new address, and is still
   const second = await startWebServer({ port: first.port, recordsFile });
   try {
     await says('This address is no longer valid.');
+    await open(`${first.url}/phone`);
+    await vi.waitFor(() => says('Kelvo has a new address'));
+    await window.until(`getComputedStyle(document.querySelector('main')).display === 'grid'`);
     await open(`${second.url}/phone`);
     await vi.waitFor(() => says('Mira Solberg’s desktop'));
   } finally {
@@ -205,6 +208,12 @@ test('a browser is paired by a link, asks, and reads the evening’s bundle', as
     await says('waiting for your desktop');
     post('respond', { answer: { answerMarkdown: '57 of them.', freshnessNote: 'just now' } });
     await says('57 of them.');
+    await says('just now');
+    row!.answer = { ...row!.answer, answeredAt: '2020-01-13T12:00:00.000Z' };
+    await says('Answered on Monday, 13 January 2020, ');
+    expect(await evaluate(`document.querySelector('.questions').innerText`)).not.toContain(
+      'just now',
+    );
 
     // The next question includes the conversation.
     await enter('And on Friday?');
@@ -260,6 +269,13 @@ test('a browser is paired by a link, asks, and reads the evening’s bundle', as
     }`);
     await says('And the tests?');
     expect(await evaluate(`${reply}.checkVisibility()`)).toBe(false);
+    // The phone also follows what was started on the desktop.
+    const steps = [{ kind: 'lookup', tool: 'search_past_meetings', query: 'x', result: 'found' }];
+    const data = { steps, ticketKey: 'ORD-7', title: 'The footer' };
+    program('POST events', { sessionRef: 'desk', type: 'progress', data });
+    await says('ORD-7 · The footer');
+    await says('Looked in past meetings');
+    await until(`document.querySelector('.session:last-child form').checkVisibility()`);
     program('POST consume', { ids: pending().map(({ id }) => id) });
     expect(pending()).toEqual([]);
 

@@ -86,6 +86,18 @@ const KEPT_PATHS = ['/assets/recorderWorklet.js'];
 const OLD_ADDRESS =
   'This address is no longer valid. In the Kelvo window, open Settings, then Phone, and choose \u201CPair a browser\u201D.';
 
+const OLD_ADDRESS_PAGE = `<!doctype html>
+<html lang="en">
+  <title>Kelvo</title>
+  <meta name="viewport" content="width=device-width, initial-scale=1" />
+  <meta name="color-scheme" content="light dark" />
+  <link rel="stylesheet" href="/assets/kelvo.css" />
+  <main class="document">
+    <h1>Kelvo has a new address</h1>
+    <p>${OLD_ADDRESS}</p>
+  </main>
+</html>`;
+
 const MAX_BODY_BYTES = 16 * 1024 * 1024;
 
 /** The web app that the program's window shows, and the back end that the program connects to. */
@@ -194,21 +206,23 @@ export async function startWebServer(options: WebServerOptions): Promise<WebServ
 }
 
 function refuse(response: ServerResponse, path: string): void {
+  const page = { type: 'text/html; charset=utf-8', body: OLD_ADDRESS_PAGE };
   if (path.includes('/api/')) sendJson(response, 403, { error: OLD_ADDRESS });
-  else response.writeHead(403, { 'content-type': 'text/plain; charset=utf-8' }).end(OLD_ADDRESS);
+  else sendFile(response, page, 'no-store', 403);
 }
 
 function sendFile(
   response: ServerResponse,
   file: StaticFile | undefined,
   caching = 'no-cache',
+  status = 200,
 ): void {
   if (!file) {
     response.writeHead(404, { 'content-type': 'text/plain; charset=utf-8' }).end('Not found');
     return;
   }
   response
-    .writeHead(200, {
+    .writeHead(status, {
       'content-type': file.type,
       'cache-control': caching,
       'content-security-policy': POLICY,

@@ -38,6 +38,8 @@ export interface ShownQuestion {
   /** Empty until the answer arrives. */
   readonly answerMarkdown: string;
   readonly freshnessNote: string;
+  /** ISO 8601. Empty if there is no answer. */
+  readonly answeredAt: string;
 }
 
 /** Without letters and digits that people confuse. */
@@ -165,6 +167,7 @@ function shownQuestions(rows: readonly MailboxRow[]): ShownQuestion[] {
         statusNote,
         answerMarkdown: textField(answer, 'answerMarkdown') ?? '',
         freshnessNote: textField(answer, 'freshnessNote') ?? '',
+        answeredAt: textField(answer, 'answeredAt') ?? '',
       },
     ];
   });

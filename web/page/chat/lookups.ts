@@ -17,6 +17,12 @@ const SOURCE_NAMES: Readonly<Record<ToolSource, string | undefined>> = {
   codingSessions: undefined,
 };
 
+/** Returns where the tool looks, worded for use in a sentence. */
+export function sourceName(tool: string): string | undefined {
+  const looksInto = sourceOfTool(tool);
+  return looksInto && SOURCE_NAMES[looksInto];
+}
+
 const LIST = new Intl.ListFormat('en-GB');
 
 /** Lists where an answer was looked up, with each tool only once. */
@@ -33,8 +39,7 @@ export function createLookups(isOpen: boolean) {
     element,
     show(tools: readonly string[], isOver: boolean): void {
       const known = tools.flatMap((tool) => {
-        const looksInto = sourceOfTool(tool);
-        const source = looksInto && SOURCE_NAMES[looksInto];
+        const source = sourceName(tool);
         return source === undefined ? [] : [{ tool, source }];
       });
       element.hidden = known.length === 0;

@@ -9,6 +9,7 @@ import { isTicketPrefix } from '../../../src/shared/ticketPrefix.ts';
 import { type Child, el, isInView, renew, quiet } from '../../../src/ui/elements.ts';
 import { announce } from '../../../src/ui/messages.ts';
 import { runTask, taskButton } from '../../../src/ui/tasks.ts';
+import { sourceName } from '../chat/lookups.ts';
 import { markdown } from '../markdown.ts';
 import { respondToCoding, postCodingEvent } from './backEnd.ts';
 
@@ -72,7 +73,12 @@ export function createCodingView() {
         const isFollowed = entry.state !== '';
         entry.state = state;
         const wasInView = isInView(entry.rows.lastElementChild);
-        renew(entry.rows, ...rows.flatMap((row) => rowView(row, rows)), stopButton(ref, rows));
+        renew(
+          entry.rows,
+          titleView(rows),
+          ...rows.flatMap((row) => rowView(row, rows)),
+          stopButton(ref, rows),
+        );
         if (isFollowed) {
           // Its steps would be too much to listen to, and may not interrupt somebody who reads elsewhere.
           const isStep = rows.at(-1)?.type === 'progress';
@@ -112,8 +118,17 @@ function lineTo(label: string, send: (text: string) => Promise<void>): HTMLEleme
   return form;
 }
 
-const isStarted = ({ response }: CodingAgentEvent): boolean =>
-  textField(response, 'action') === 'start';
+/** Only a session that was requested here has anything before its start. */
+const isStarted = ({ type, response }: CodingAgentEvent): boolean =>
+  !['start', 'confirm'].includes(type) || textField(response, 'action') === 'start';
+
+/** What was requested here is shown as its own row. */
+function titleView(rows: readonly CodingAgentEvent[]): Child {
+  const titled = rows.find(({ data }) => textField(data, 'title'));
+  if (!titled || rows[0]?.type === 'start') return undefined;
+  const label = [textField(titled.data, 'ticketKey'), textField(titled.data, 'title')];
+  return el('p', {}, el('strong', {}, label.filter(Boolean).join(' · ')));
+}
 
 function stopButton(ref: string, rows: readonly CodingAgentEvent[]): Child {
   const isAtWork = AT_WORK.has(rows.at(-1)?.type ?? '');
@@ -213,7 +228,7 @@ function stepView(step: CodingProgressStep): HTMLElement {
     case 'input':
       return el('p', {}, step.text);
     case 'lookup':
-      return quiet(`Looked into ${step.tool}`);
+      return quiet(`Looked in ${sourceName(step.tool) ?? step.tool}`);
     case 'command':
       return quiet(`${step.cmd} ${step.exitCode === 0 ? '✓' : `(exit ${step.exitCode})`}`);
     case 'approval':
