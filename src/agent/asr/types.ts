@@ -115,6 +115,11 @@ export interface AsrWindowInput {
   alreadySurfacedTitles?: readonly string[] | undefined;
 }
 
+/** A window for which every member was considered. One that isn't used is explicitly undefined. */
+export type CompleteWindowInput = {
+  [Member in keyof Required<AsrWindowInput>]: AsrWindowInput[Member];
+};
+
 export interface AsrWindowResult {
   utterances: AsrUtterance[];
   /** The model's answer contained no transcript, not even an empty one. */

@@ -5,7 +5,7 @@ import type { LiveAsrDeps } from '../liveAsrDeps.ts';
 import { buildDetectNegativeEvent } from '../perception/detectNegatives.ts';
 import { createFusedGeminiAsrService } from '../services/geminiAsrService.ts';
 import { createFusedLocalAsrService } from '../services/localFusedAsrService.ts';
-import type { AsrService, AsrWindowInput, VoicePrior } from '../types.ts';
+import type { AsrService, CompleteWindowInput, VoicePrior } from '../types.ts';
 import { buildDumpDetectNegative } from './dumpRow.ts';
 import { runAsrWindow } from './runAsrWindow.ts';
 import { createSilenceService } from './silence.ts';
@@ -100,16 +100,19 @@ function inputOf(
   { request, captureMeetingId, names }: AcceptedWindow,
   { glossarySettings, peekDiscovery }: LiveAsrDeps,
   session: FusedCaptureSession,
-): AsrWindowInput {
+): CompleteWindowInput {
   const { audioWavBase64, frameJpegBase64, windowStartMs, selfName } = request;
   const titles = request.alreadySurfacedTitles;
   const discovered = domainTermsFromDiscovery(peekDiscovery?.());
   return {
     audioWavBase64,
     frameJpegBase64,
+    // Only a frame that the model sees has an age.
+    frameAgeMs: undefined,
     windowStartMs,
     selfName,
     terms: mergeDomainTerms(glossarySettings?.get() ?? [], discovered),
+    priorTranscript: undefined,
     ...session.windowContext(captureMeetingId, windowStartMs, names, titles),
   };
 }

@@ -1,6 +1,6 @@
 import { createLlamaAsrService } from '../services/localAsrService.ts';
 import { createOpenAIAsrService } from '../services/openaiAsrService.ts';
-import type { AsrService } from '../types.ts';
+import type { AsrService, CompleteWindowInput } from '../types.ts';
 import { runAsrWindow } from './runAsrWindow.ts';
 import { createSilenceService } from './silence.ts';
 import type { AcceptedWindow, WindowPath } from './windowPath.ts';
@@ -12,12 +12,19 @@ export function createPlainPath(records: WindowRecords): WindowPath {
     const { request, captureMeetingId, names } = window;
     const { audioWavBase64, frameJpegBase64, windowStartMs } = request;
     const { alreadySurfacedTitles, selfName } = request;
-    const input = { audioWavBase64, frameJpegBase64, names, windowStartMs };
-    const keepOutcome = records.keepInput(captureMeetingId, {
-      ...input,
-      alreadySurfacedTitles,
+    const input: CompleteWindowInput = {
+      audioWavBase64,
+      frameJpegBase64,
+      frameAgeMs: undefined,
+      names,
+      terms: undefined,
+      windowStartMs,
+      // Only recorded.
       selfName,
-    });
+      alreadySurfacedTitles,
+      priorTranscript: undefined,
+    };
+    const keepOutcome = records.keepInput(captureMeetingId, input);
     const { utterances, modelFailure } = await runAsrWindow(input, {
       ...window.run,
       asrService: serviceFor(window),
