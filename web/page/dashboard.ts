@@ -8,7 +8,6 @@ import { prepareCapture, startCapture } from './capture/capture.ts';
 import { openUnwrittenWindows } from './capture/unwrittenWindows.ts';
 import { followMeetings } from './cards/followMeetings.ts';
 import { createLiveCards } from './cards/liveCards.ts';
-import { knownTopics } from './cards/recentTalk.ts';
 import { showFrame } from './frame.ts';
 import { reportInterruption } from './live/interruption.ts';
 import { createMeetingRecorder, type MeetingRecorder } from './live/meetingRecorder.ts';
@@ -74,7 +73,7 @@ async function signIn(
     transcripts: isUnattended ? printedTranscripts(transcripts) : transcripts,
     unwritten,
     startCapture,
-    surfacedTitles: () => (cards.meeting ? knownTopics(cards.cards, cards.meeting) : []),
+    surfacedTitles: () => cards.knownTopics,
     async readCalendar() {
       const meetings = await day.read({ exceptFailed: true });
       return (atMs) => currentMeeting(meetings, atMs);

@@ -15,7 +15,11 @@ export function registerLiveAsrIpc(router: MessageRouter, deps: LiveAsrDeps): vo
   const { env = process.env, telemetry } = deps;
   const keys = createAsrKeys(deps.keyStore, env);
   const records = createWindowRecords(deps);
-  const session = createFusedCaptureSession({ frameCadence: resolveFrameCadenceConfig(env), env });
+  const session = createFusedCaptureSession({
+    frameCadence: resolveFrameCadenceConfig(env),
+    failedTopics: deps.failedTopics,
+    env,
+  });
   const answerWindow = createWindowHandler(deps, keys, {
     fused: createFusedPath(deps, session, records),
     plain: createPlainPath(records),

@@ -96,6 +96,7 @@ async function surfaceLive(
   }
 
   const affectsUser = detect?.affectsUser;
+  if (detect) context.failedTopics.delete(detect.topic);
   return await runLiveSurface(
     {
       ...input,
@@ -111,6 +112,10 @@ async function surfaceLive(
     {
       ...deps,
       ...run,
+      onEvent(step) {
+        if (detect && step.type === 'error') context.failedTopics.add(detect.topic);
+        run.onEvent(step);
+      },
       telemetry,
       statusStore: context.statusStore,
       grabFrame: context.grabFrame,

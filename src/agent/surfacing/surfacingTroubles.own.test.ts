@@ -148,6 +148,7 @@ test('a rejected key stops the live runs until a question shows that it works', 
   await meeting.run({ detect: TOPIC });
   const failed = [{ type: 'error', data: { errorCode: 'AUTH' } }, { type: 'complete' }];
   expect(meeting.pushed.slice(-2)).toMatchObject(failed);
+  expect([...meeting.context.failedTopics]).toEqual([TOPIC.topic]);
 
   meeting.pushed.length = 0;
   google.reset();
@@ -162,6 +163,7 @@ test('a rejected key stops the live runs until a question shows that it works', 
     { id: 'ask_a1', isRequested: true, requestedQuery: question },
     { id: 'srf_r3' },
   ]);
+  expect([...meeting.context.failedTopics]).toEqual([]);
 });
 
 test('simultaneous runs stay separate, each for the user who requested it', async () => {

@@ -43,6 +43,8 @@ export interface AgentContext extends EngineSources {
   readonly grabFrame: GrabFrame;
   readonly warmed: WarmedArchitectures;
   readonly discovery: StaticDiscoveryCache;
+  /** The topics whose latest card failed, so that they may come up again. */
+  readonly failedTopics: Set<string>;
   /** Where agents leave files for the engineer. Created with the first file. */
   readonly handoffsDir: string;
 }

@@ -45,6 +45,7 @@ export function newTestContext(
     warmed: createWarmedArchitectures(),
     // A busy machine may need longer than a card would wait.
     discovery: createStaticDiscoveryCache({ limitMs: 60_000 }),
+    failedTopics: new Set(),
     handoffsDir: join(folder, 'handoffs'),
     env: {},
     ...more,

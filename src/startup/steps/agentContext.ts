@@ -64,6 +64,7 @@ export function createAgentContext(
     grabFrame: capture.grabFrame,
     warmed: projectContext.warmed,
     discovery: projectContext.discovery,
+    failedTopics: new Set(),
     handoffsDir: join(shell.app.getPath('documents'), 'Kelvo', 'handoffs'),
   };
 }

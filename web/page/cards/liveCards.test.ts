@@ -101,6 +101,7 @@ test('runs know which topics in the text they read were already answered or came
   hear(1);
   report(0, { type: 'topic_detected', data: { topic: 'Growth' } }, { type: 'complete' });
   cards.close(cards.cards[0]!.id);
+  expect(cards.knownTopics).toEqual(['Growth']);
 
   hear(2);
   const directedQuestion = 'What do you think?';

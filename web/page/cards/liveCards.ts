@@ -17,13 +17,15 @@ import {
   readContent,
   storedFields,
 } from './meetingCard.ts';
-import { hasCard, knownCards, recentTalk, shownCards } from './recentTalk.ts';
+import { hasCard, knownCards, knownTopics, recentTalk, shownCards } from './recentTalk.ts';
 
 /** The cards of the meeting that is being recorded, and of the last one until the next starts. */
 export interface LiveCards {
   /** In the order in which they are shown. */
   readonly cards: readonly MeetingCard[];
   readonly meeting: Meeting | undefined;
+  /** What a transcription must not report as a new topic, including those of removed cards. */
+  readonly knownTopics: readonly string[];
   /** The ids of cards that came up where the engineer wasn't looking. */
   readonly unseen: ReadonlySet<string>;
   /** Why it can't be determined right now whether anything deserves a card. */
@@ -313,6 +315,9 @@ export function createLiveCards(session: Session): LiveCards {
     },
     get meeting() {
       return meeting;
+    },
+    get knownTopics() {
+      return meeting ? knownTopics([...closed, ...cards], meeting) : [];
     },
     unseen,
     get problem() {

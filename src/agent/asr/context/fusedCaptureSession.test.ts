@@ -32,9 +32,21 @@ test('a window’s context holds the last two minutes and the topics found', () 
     alreadySurfacedTitles: ['Card', 'Rollback'],
   });
   expect(session.windowContext('m', 121 * SECOND, ['BO LI']).names).toEqual(['BO LI']);
-  // By now, the page says which topics have a card.
-  const later = session.windowContext('m', 243 * SECOND, [], ['Card']);
-  expect(later.alreadySurfacedTitles).toEqual(['Card']);
+});
+
+test('a topic is found once in a meeting, unless its card failed', () => {
+  const failedTopics = new Set<string>();
+  const session = createFusedCaptureSession({ failedTopics, env: {} });
+  const topicsAt = (second: number) =>
+    session.windowContext('m', second * SECOND).alreadySurfacedTitles;
+  expect(topicsAt(0)).toEqual([]);
+  for (const topic of ['Rollback', 'Sharding']) {
+    session.commitWindow('m', [said('', topic, 1)], { detected: true, affectsUser: false, topic });
+  }
+  failedTopics.add('Rollback');
+  expect(topicsAt(121)).toEqual(['Rollback', 'Sharding']);
+  expect(topicsAt(122)).toEqual(['Sharding']);
+  expect(topicsAt(3 * 60 * 60)).toEqual(['Sharding']);
 });
 
 test('another meeting starts from scratch, and late results of the old one change nothing', () => {

@@ -54,6 +54,8 @@ interface FusedCaptureSessionOptions {
   readonly maxTailUtterances?: number;
   readonly maxTopics?: number;
   readonly frameCadence?: FrameCadenceConfig;
+  /** The topics without a card because making it failed. */
+  readonly failedTopics?: ReadonlySet<string> | undefined;
   readonly env?: Env;
 }
 
@@ -63,8 +65,8 @@ interface MeetingState {
   tileRoster: string[];
   utterances: AsrUtterance[];
   /**
-   * The page may not know these yet when it sends the next window. Later, only the page knows which of
-   * them have a card. The others may come up again.
+   * A card takes longer than a window, and some topics come to nothing. Without these, both would be
+   * found and paid for again. Topics whose card failed may come up again.
    */
   detectedTopics: { readonly topic: string; readonly atMs: number }[];
   windowIndex: number;
@@ -80,6 +82,7 @@ export function createFusedCaptureSession(
     maxTailUtterances = 400,
     maxTopics = 60,
     frameCadence = DEFAULT_FRAME_CADENCE,
+    failedTopics = new Set(),
     env = process.env,
   } = options;
   let state = newState(undefined);
@@ -96,13 +99,15 @@ export function createFusedCaptureSession(
         ({ tsMs }) => tsMs >= windowStartMs - priorWindowMs && tsMs < windowStartMs,
       );
       const priorTranscript = renderPriorTranscriptTail(tail);
-      const latestTopics = detectedTopics
-        .filter(({ atMs }) => atMs >= windowStartMs - priorWindowMs)
+      const knownTopics = detectedTopics
+        .filter(
+          ({ topic, atMs }) => !failedTopics.has(topic) || atMs >= windowStartMs - priorWindowMs,
+        )
         .map(({ topic }) => topic);
       return {
         names: withNewTexts(withNewTexts(baseNames, tileNames), vocab.names),
         ...(priorTranscript ? { priorTranscript } : {}),
-        alreadySurfacedTitles: withNewTexts(rendererTitles, latestTopics),
+        alreadySurfacedTitles: withNewTexts(rendererTitles, knownTopics),
       };
     },
 
