@@ -13,6 +13,7 @@ import type { UserId } from '../../shared/ids.ts';
 import type { TelemetrySink } from '../../shared/telemetry.ts';
 import { terminalPath } from '../../shared/terminalPath.ts';
 import { type CodingAgentActions, isShownTo, registerCodingAgentIpc } from './channels.ts';
+import { discardCopy, recoverWork } from './copy/runCopy.ts';
 import { nodeExec } from './git/safeGit.ts';
 import { jiraTickets } from './jiraTickets.ts';
 import { codingModel } from './run/codingModel.ts';
@@ -91,6 +92,11 @@ export async function startCodingAgent(parts: CodingAgentParts): Promise<CodingA
   const devTickets = devTicketSource(isPackaged, env['KELVO_CODING_AGENT_TICKETS'], readText);
   if (devTickets) console.log('[coding-agent] DEV ticket file in use instead of JIRA');
 
+  const sandbox = {
+    sandboxExec: sandboxProgram(isPackaged, env),
+    // Keys and meetings. These are usually in the home folder, where commands can't read anything anyway.
+    hidden: [userData, kelvoCorpusRoot(env)],
+  };
   const sessions = createCodingSessions({
     store,
     log,
@@ -105,11 +111,10 @@ export async function startCodingAgent(parts: CodingAgentParts): Promise<CodingA
       model,
       contextTools: parts.contextTools,
       engineerName,
-      sandboxExec: sandboxProgram(isPackaged, env),
-      // Keys and meetings. These are usually in the home folder, where commands can't read anything
-      // anyway.
-      hidden: [userData, kelvoCorpusRoot(env)],
+      ...sandbox,
     }),
+    recoverWork: (worktree) => recoverWork({ worktree, ...sandbox }),
+    removeCopy: (session) => discardCopy(session, sandbox.sandboxExec),
     keepAwake: parts.keepAwake,
     onIdle: parts.onIdle,
     telemetry: parts.telemetry,

@@ -1,6 +1,31 @@
 /** Branches of the engineer's repository that keep a run's work which has no other place there. */
+import { runSafeGit } from '../git/safeGit.ts';
 import type { Checkout } from './checkout.ts';
 import type { State } from './state.ts';
+
+/** Returns what the names of all refs begin with that a session's runs create. */
+export const runName = (session: string) => `kelvo/${session}`;
+
+/** Where the engineer's repository keeps what both sides contain. */
+export const lastRef = (name: string) => `refs/${name}/last`;
+
+/** Where it keeps the engineer's own last commit that a run has had. */
+export const theirsRef = (name: string) => `refs/${name}/theirs`;
+
+/** Returns the branches that a session's runs have created besides the session's own. */
+export async function sideBranches(repository: string, session: string): Promise<string[]> {
+  const list = ['for-each-ref', '--format=%(refname:strip=2)', 'refs/heads/kelvo'];
+  const branches = (await runSafeGit(repository, list).catch(() => '')).split('\n');
+  return branches.filter((branch) => branch.startsWith(`${runName(session)}.`));
+}
+
+/** Has to be called once no run of the session can follow. */
+export async function forgetRuns(repository: string, session: string): Promise<void> {
+  for (const ref of [lastRef, theirsRef]) {
+    const remove = ['update-ref', '-d', ref(runName(session))];
+    await runSafeGit(repository, remove).catch(() => undefined);
+  }
+}
 
 /** Nobody looks through more, and a command can create any number. */
 const MAX_BRANCHES = 200;

@@ -4,7 +4,15 @@
  */
 import { errorText } from '../../../shared/errors.ts';
 import { cutText } from '../../../shared/text.ts';
-import { commitOf, findTips, hasOwnCommits, keepOnBranch, keepTip } from './branches.ts';
+import {
+  commitOf,
+  findTips,
+  hasOwnCommits,
+  keepOnBranch,
+  keepTip,
+  lastRef,
+  theirsRef,
+} from './branches.ts';
 import type { Checkout } from './checkout.ts';
 import { fetchWork } from './fetchWork.ts';
 import { findInTheWay, lookAt } from './lookAt.ts';
@@ -93,7 +101,7 @@ export function createHandOver(parts: HandOverParts): HandOver {
     }
     await moveTo(copy, ours, both ?? theirs);
     if (theirs.head !== undefined && theirs.head !== last.head) {
-      await worktree.run(SET_REF, { args: [`refs/${name}/theirs`, theirs.head] });
+      await worktree.run(SET_REF, { args: [theirsRef(name), theirs.head] });
     }
     await setLast(theirs);
   }
@@ -140,7 +148,7 @@ export function createHandOver(parts: HandOverParts): HandOver {
           return false;
         }
       }
-      await handOutTips(now);
+      await handOutTips(isAway ? last : now);
       if (now.id === last.id || isAway) return true;
       const obstacle = await findObstacle(now);
       if (obstacle !== undefined) {
@@ -179,7 +187,7 @@ export function createHandOver(parts: HandOverParts): HandOver {
   /** Keeps the engineer's last commit if the run has rewritten it. */
   async function keepRewritten(now: State): Promise<void> {
     if (now.head === last.head || now.head === undefined) return;
-    const find = { args: [`refs/${name}/theirs`] };
+    const find = { args: [theirsRef(name)] };
     const theirs = (await worktree.run('git rev-parse -q --verify "$1" || true', find)).trim();
     if (theirs === '' || !(await hasOwnCommits(worktree, theirs, now.head, branch))) return;
     await keepOnBranch(worktree, `${name}.was-${theirs.slice(0, 10)}`, theirs);
@@ -207,9 +215,9 @@ export function createHandOver(parts: HandOverParts): HandOver {
         // What is there belongs to no branch yet.
         await copy.run(MEND, { args: [parts.objects[0] ?? '', parts.branch, last.head ?? ''] });
       } else if (await isCopyElsewhere()) {
-        await handOutTips(now);
+        await handOutTips(last);
         const kept = await keepApart(now);
-        await copy.run(RETURN, { args: [parts.branch] });
+        await copy.run(RETURN, { args: [parts.branch, last.head ?? ''] });
         tell(
           `The agent ended on another branch or in the middle of a rebase, which has been undone. Its files at that point are on the branch ${kept}.`,
         );
@@ -218,9 +226,6 @@ export function createHandOver(parts: HandOverParts): HandOver {
     },
   };
 }
-
-/** Where the engineer's repository keeps what both sides contain. */
-export const lastRef = (name: string) => `refs/${name}/last`;
 
 export const keepState = (worktree: Checkout, name: string, { id }: State): Promise<string> =>
   worktree.run(SET_REF, { args: [lastRef(name), id] });
@@ -243,19 +248,30 @@ git rev-parse -q --verify "$1" > /dev/null || exit 0
 git merge-base --is-ancestor "$1" HEAD 2> /dev/null || echo elsewhere
 `;
 
+/** Brings a branch of the copy to the commit that the engineer has, unless it has others. */
+const FORWARD = `
+forward() {
+  git merge-base --is-ancestor "refs/heads/$1" "$2" 2> /dev/null && git update-ref "refs/heads/$1" "$2"
+}
+`;
+
 const RETURN = `
+${FORWARD}
 git rebase --abort 2> /dev/null || git am --abort 2> /dev/null
 git bisect reset > /dev/null 2>&1
+[ "$(git symbolic-ref -q HEAD)" = "refs/heads/$1" ] || forward "$1" "$2"
 [ "$(git symbolic-ref -q HEAD)" = "refs/heads/$1" ] || git checkout -q -f "$1" --
 `;
 
 /** Gives the copy a repository, a branch and all permissions again, and leaves its files as they are. */
 const MEND = `
+${FORWARD}
 chmod -R u+rwX .
 [ -d .git/objects ] || { rm -rf .git; git init -q --template= . ; } || exit
 mkdir -p .git/objects/info .git/info
 printf '%s\\n' "$1" > .git/objects/info/alternates || exit
 git rev-parse -q --verify HEAD > /dev/null && exit
 git rev-parse -q --verify "refs/heads/$2" > /dev/null || git update-ref "refs/heads/$2" "$3" || exit
+forward "$2" "$3"
 git symbolic-ref HEAD "refs/heads/$2" && git read-tree HEAD
 `;

@@ -1,6 +1,6 @@
 import { existsSync } from 'node:fs';
-import { readFile, writeFile } from 'node:fs/promises';
-import { join } from 'node:path';
+import { mkdir, readFile, rm, writeFile } from 'node:fs/promises';
+import { dirname, join } from 'node:path';
 
 import { beforeEach, expect, onTestFinished, test } from 'vitest';
 
@@ -8,7 +8,7 @@ import { makeUnguardedSandbox } from '../../../../standins/sandbox/unguardedSand
 import { newTestFolder } from '../../../shared/testFolder.ts';
 import { testGit } from '../../../shared/testGit.ts';
 import { testRepositories, type TestRepository } from '../../../shared/testRepository.ts';
-import { openCopy, type RunCopy } from './runCopy.ts';
+import { openCopy, recoverWork, type RunCopy } from './runCopy.ts';
 
 const newEngineers = testRepositories(async ({ git, write, commit }) => {
   await git('config', 'user.name', 'Åse Berg');
@@ -112,4 +112,141 @@ test('what the engineer changes while a run works reaches it, and nobody’s wor
   expect(await run('cat b; git show kelvo/fix.apart:b')).toBe(
     'engineer’s other version\nthe agent’s version\n',
   );
+});
+
+test('work of a killed program comes out at the next start', async () => {
+  await open();
+  await run('echo 2 > a; git commit -qam fixed; echo 3 > a; echo new > new');
+  await copy.sandbox.close();
+  const sandboxExec = await makeUnguardedSandbox(newTestFolder());
+  expect(await recoverWork({ worktree, sandboxExec })).toEqual([]);
+  expect(await status()).toBe('## kelvo/fix\nM  a\nA  new\n');
+  expect(await git('log', '-1', '--format=%s')).toBe('fixed\n');
+  await rm(worktree, { recursive: true });
+  expect(await recoverWork({ worktree, sandboxExec })).toEqual([]);
+});
+
+test('so does the work of a run from before the update, which had the worktree itself', async () => {
+  const repository = join(engineers.folder, '.git/worktrees/fix/kelvo/git');
+  await mkdir(dirname(repository));
+  await engineers.git('clone', '-q', '--bare', '--shared', '.', repository);
+  await engineers.git('--git-dir', repository, 'config', 'core.bare', 'false');
+  const ofRun = (...args: string[]) =>
+    testGit(worktree, ['--git-dir', repository, '--work-tree', '.', ...args]);
+  await ofRun('symbolic-ref', 'HEAD', 'refs/heads/kelvo/fix');
+  await ofRun('reset', '-q');
+  await write('a', '2\n');
+  await ofRun('-c', 'user.name=x', '-c', 'user.email=x', 'commit', '-qam', 'fixed');
+  await write('b', 'unfinished\n');
+  await write('.env', 'planted');
+  await writeFile(join(worktree, '.git'), `gitdir: ${repository}\n`);
+  const sandboxExec = await makeUnguardedSandbox(newTestFolder());
+  expect(await recoverWork({ worktree, sandboxExec })).toEqual([]);
+  expect(await status()).toBe('## kelvo/fix\nM  b\n');
+  expect(await git('log', '-2', '--format=%s')).toBe('fixed\nfirst\n');
+  expect(existsSync(join(worktree, '.env'))).toBe(false);
+});
+
+test('commits of another branch end up on the session’s own if they continue it, or beside it', async () => {
+  await open();
+  await run('git checkout -q -b topic; echo 2 > a; git commit -qam topic');
+  await copy.handOutCommits();
+  expect(await git('log', '-1', '--format=%D: %s')).toBe('HEAD -> kelvo/fix: topic\n');
+  await run('git checkout -q --orphan new; git rm -qrf .; echo x > x; git add x');
+  await run(
+    'git stash -q; for each in 1 2; do echo $each > x; git add x; git commit -qm $each; done',
+  );
+  await run('git checkout -q topic; for each in 3 4; do echo $each > a; git stash -q; done');
+  await run('git checkout -q --orphan empty');
+  await copy.close();
+  expect(copy.takeNotes()).toEqual([]);
+  expect(await refs()).toEqual([
+    'HEAD -> main, tag: v1, develop: first',
+    'kelvo/fix.new: 2',
+    expect.stringMatching(/^kelvo\/fix\.stash\.2: /),
+    expect.stringMatching(/^kelvo\/fix\.stash: /),
+    'kelvo/fix: topic',
+  ]);
+});
+
+test('a rebase that a run leaves halfway is undone, and its files are kept', async () => {
+  await open();
+  await run('echo ours > a; git commit -qam ours; git checkout -q develop; echo theirs > a');
+  await run('git commit -qam theirs; git checkout -q kelvo/fix; echo unfinished > b');
+  const steps = `git rebase --autostash develop -x 'touch ran'`;
+  expect(await run(`${steps}; echo half > a`)).toContain('CONFLICT');
+  await copy.close();
+  expect(await git('log', '-1', '--format=%s')).toBe('ours\n');
+  expect(await status()).toBe('## kelvo/fix\nM  b\n');
+  const [note = ''] = copy.takeNotes();
+  const [kept = ''] = /kelvo\/\S+(?=\.$)/.exec(note) ?? [];
+  expect(await engineers.git('show', `${kept}:a`)).toBe('half\n');
+});
+
+test.each([
+  ['merge', 'git merge theirs', ['ours', 'theirs']],
+  ['cherry-pick', 'git cherry-pick theirs later', ['ours']],
+  ['revert', 'git revert --no-edit HEAD~1', ['ours']],
+])('the engineer can finish a %s that a run left halfway', async (_what, command, parents) => {
+  await open();
+  await run(
+    'git checkout -q -b theirs; echo theirs > a; echo new > new; git add new; git commit -qam theirs',
+  );
+  await run('git checkout -q -b later; git commit -q --allow-empty -m later');
+  await run(
+    'git checkout -q kelvo/fix; echo base > a; git commit -qam base; echo ours > a; git commit -qam ours',
+  );
+  expect(await run(command)).toContain('CONFLICT');
+  const before = await run('git status --porcelain');
+  await copy.close();
+  expect(await git('status', '--porcelain')).toBe(before);
+  await expect(git('commit', '--no-edit')).rejects.toThrow(/unmerged/);
+  await write('a', 'both\n');
+  await git('commit', '-qam', 'finished');
+  expect((await git('show', '-s', '--format=%s', 'HEAD^@')).trim().split('\n')).toEqual(parents);
+});
+
+test('the engineer’s commits are kept, whatever a run does to their branch', async () => {
+  await open();
+  await run('echo 2 > a; git commit -qam secret');
+  await copy.handOutCommits();
+  expect(await refs()).toContain('kelvo/fix: secret');
+  await run('git reset -q --hard HEAD~1');
+  await copy.handOut();
+  expect((await refs()).join()).not.toContain('secret');
+  await write('b', 'reviewed\n');
+  await git('commit', '-qam', 'reviewed');
+  await run('git commit -q --amend -m rewritten');
+  await copy.close();
+  expect(await refs()).toEqual(
+    expect.arrayContaining(['kelvo/fix: rewritten', 'kelvo/fix.was: reviewed']),
+  );
+});
+
+test('while something else is checked out in the worktree, the run’s work waits on a branch', async () => {
+  await open();
+  await git('checkout', '-q', '-b', 'mine');
+  await run('echo 2 > a; git commit -qam run; echo 3 > a');
+  await copy.handOut();
+  expect(await status()).toBe('## mine\n');
+  expect(await engineers.git('show', 'kelvo/fix.apart:a')).toBe('3\n');
+  await git('checkout', '-q', 'kelvo/fix');
+  await git('branch', '-m', 'renamed');
+  await run('true');
+  await copy.close();
+  expect(await status()).toBe('## renamed\nM  a\n');
+  expect(await refs()).not.toContain('kelvo/fix: run');
+  expect(copy.takeNotes()).toHaveLength(1);
+});
+
+test('nothing that git ignores in the worktree is overwritten', async () => {
+  await open();
+  await write('.env', 'the engineer’s');
+  await run('echo of the run > .env; git add -f .env; git commit -qm env');
+  await copy.close();
+  expect(await read('.env')).toBe('the engineer’s');
+  expect(copy.takeNotes()).toEqual([
+    expect.stringMatching(/contains \.env.* kelvo\/fix\.apart\.$/),
+  ]);
+  expect(await engineers.git('show', 'kelvo/fix.apart:.env')).toBe('of the run\n');
 });

@@ -3,17 +3,20 @@
  * What comes out are commits, which git has checked.
  */
 import { existsSync } from 'node:fs';
-import { mkdtemp, readFile, realpath, rm, writeFile } from 'node:fs/promises';
+import { mkdtemp, readFile, realpath, rm, rmdir, writeFile } from 'node:fs/promises';
 import { homedir, tmpdir } from 'node:os';
 import { basename, join } from 'node:path';
 
 import { errorText } from '../../../shared/errors.ts';
 import { runSafeGit } from '../git/safeGit.ts';
+import type { CodingSessionRecord } from '../record/codingSession.ts';
 import { readGitSettings } from '../sandbox/gitSettings.ts';
-import { makeRunFolders } from '../sandbox/runFolders.ts';
+import { makeRunFolders, type RunFolders } from '../sandbox/runFolders.ts';
 import { openSandbox, type RunSandbox, type ScriptOptions } from '../sandbox/runSandbox.ts';
+import { lastRef, runName } from './branches.ts';
 import { copyCheckout, engineersCheckout } from './checkout.ts';
-import { createHandOver, type HandOver, keepState, lastRef } from './handOver.ts';
+import { commonFolderOf, findFormerRun, moveFormerRun } from './formerRun.ts';
+import { createHandOver, type HandOver, keepState } from './handOver.ts';
 import { prepareCopy, readOriginal } from './prepareCopy.ts';
 import { findState, readState, type State } from './state.ts';
 
@@ -52,15 +55,16 @@ export async function openCopy({ worktree, ...options }: CopyOptions): Promise<R
   const root = await realpath(worktree).catch(() => {
     throw new Error(`The worktree ${worktree} is missing.`);
   });
+  const folders = await foldersFor(root);
+  const former = await findFormerRun(root);
+  if (former) await moveFormerRun(root, former, folders.copy);
   const spare = await mkdtemp(join(await realpath(tmpdir()), 'kelvo-coding-index-'));
   const engineers = await engineersCheckout(root, join(spare, 'index'));
-  const home = await realpath(homedir());
-  const [original, common, settings] = await Promise.all([
+  if (former) await engineers.run('git reset -q --hard');
+  const [original, settings] = await Promise.all([
     readOriginal(engineers),
-    runSafeGit(root, ['rev-parse', '--path-format=absolute', '--git-common-dir']),
-    readGitSettings(root, home),
+    readGitSettings(root, folders.engineersHome),
   ]);
-  const folders = await makeRunFolders(home, common.trimEnd(), root);
   const sandbox = await openSandbox({
     ...options,
     folders,
@@ -70,24 +74,32 @@ export async function openCopy({ worktree, ...options }: CopyOptions): Promise<R
   const copy = copyCheckout(sandbox);
   const notes = new Set<string>();
   const told = new Set<string>();
-  const name = `kelvo/${basename(root)}`;
+  const name = runName(basename(root));
   const parts = { copy, worktree: engineers, root, name, objects: original.objects };
   const handOverFrom = (last: State, branch: string) =>
     createHandOver({ ...parts, last, branch, tell: (note) => void notes.add(note) });
 
+  const open = openFile(folders.copy);
+
+  /** From here on, the copy can contain work that the engineer doesn't have. */
+  async function beginFrom(state: State): Promise<HandOver> {
+    await keepState(engineers, name, state);
+    await writeFile(open, original.branch);
+    return handOverFrom(state, original.branch);
+  }
+
   async function begin(): Promise<HandOver> {
-    const open = openFile(folders.copy);
+    if (former) await beginFrom(await readState(engineers));
     if (existsSync(open)) {
       // The program was killed while the last run was working, or git refused its work.
       const last = await findState(engineers, lastRef(name));
       const cutOff = handOverFrom(last, await readFile(open, 'utf8'));
       if (!(await cutOff.finish())) return cutOff;
     }
+    if (former) await copy.run('rm -rf .git');
     const theirs = await readState(engineers);
     await prepareCopy(copy, engineers, root, original, theirs);
-    await keepState(engineers, name, theirs);
-    await writeFile(open, original.branch);
-    return handOverFrom(theirs, original.branch);
+    return await beginFrom(theirs);
   }
 
   async function end(): Promise<void> {
@@ -97,7 +109,7 @@ export async function openCopy({ worktree, ...options }: CopyOptions): Promise<R
 
   async function close(): Promise<void> {
     try {
-      if (await handOver.finish()) await rm(openFile(folders.copy), { force: true });
+      if (await handOver.finish()) await rm(open, { force: true });
     } catch (error) {
       // The next run tries again.
       console.error('[coding-agent] work stays in its copy:', errorText(error));
@@ -126,6 +138,51 @@ export async function openCopy({ worktree, ...options }: CopyOptions): Promise<R
     close: () => (closed ??= close()),
   };
 }
+
+async function foldersFor(root: string): Promise<RunFolders> {
+  const former = await findFormerRun(root);
+  const common = former ? await commonFolderOf(former) : await commonFolder(root);
+  return await makeRunFolders(await realpath(homedir()), common, root);
+}
+
+/**
+ * Brings out what a run has left in its copy, for example because the program was killed. Returns what the engineer has
+ * to know. Rejects if the work has to stay there. Must not be called while a run works there.
+ */
+export async function recoverWork(options: CopyOptions): Promise<string[]> {
+  const root = await realpath(options.worktree).catch(() => undefined);
+  if (root === undefined) return [];
+  const { copy } = await foldersFor(root);
+  if (!existsSync(openFile(copy)) && !(await findFormerRun(root))) return [];
+  const left = await openCopy(options);
+  await left.close();
+  const notes = left.takeNotes();
+  if (!existsSync(openFile(copy))) return notes;
+  throw new Error(notes.join(' ') || "The last run's work can't be brought to the worktree now.");
+}
+
+/** Deletes the copy in which a session's runs have worked, with everything in it. */
+export async function discardCopy(
+  { repoPath, worktreePath }: Pick<CodingSessionRecord, 'repoPath' | 'worktreePath'>,
+  sandboxExec?: string,
+): Promise<void> {
+  // Either of them may be gone.
+  const repository = [repoPath, worktreePath].find((path) => path !== null && existsSync(path));
+  if (!repository) return;
+  const common = await commonFolder(repository);
+  const folders = await makeRunFolders(await realpath(homedir()), common, worktreePath);
+  const git = { config: '', files: [] };
+  const sandbox = await openSandbox({ folders, lent: [], git, sandboxExec });
+  await sandbox.run('chmod -R u+rwX .; find . -mindepth 1 -delete');
+  await sandbox.close();
+  await rmdir(folders.copy);
+  await rm(openFile(folders.copy), { force: true });
+}
+
+const commonFolder = async (repository: string): Promise<string> =>
+  (
+    await runSafeGit(repository, ['rev-parse', '--path-format=absolute', '--git-common-dir'])
+  ).trimEnd();
 
 /** Exists while the copy may contain work that the engineer doesn't have. Contains the branch's name. */
 const openFile = (copy: string) => `${copy}.open`;

@@ -108,7 +108,7 @@ git cat-file commit "$id"
 
 /** Reads a state that is already known. */
 export async function findState({ run }: Checkout, id: string): Promise<State> {
-  return parseState(await run('echo "$1" && git cat-file commit "$1"', { args: [id] }));
+  return parseState(await run('git rev-parse "$1" && git cat-file commit "$1"', { args: [id] }));
 }
 
 function parseState(text: string): State {

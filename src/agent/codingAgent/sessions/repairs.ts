@@ -1,44 +1,36 @@
 import { errorText } from '../../../shared/errors.ts';
-import { takeMovedNote } from '../copy/movedFiles.ts';
-import { closeRunRepository } from '../copy/runRepository.ts';
 import type { CodingSessionRecord } from '../record/codingSession.ts';
 import type { SessionUpdates } from './sessionUpdates.ts';
 
-/**
- * Gives a session's worktree back for good. What the engineer has to know about it is added to the
- * session's steps. Rejects if the run's commits can't be handed over.
- */
-export async function giveWorktreeBack(
+/** Brings out what a run has left in its copy. Returns what the engineer has to know about it. */
+export type RecoverWork = (worktree: string) => Promise<string[]>;
+
+/** Does that for a session, and adds what the engineer has to know to its steps. Rejects if work has to stay there. */
+export async function bringWorkOut(
   session: CodingSessionRecord,
   { addStep }: SessionUpdates,
+  recoverWork: RecoverWork,
 ): Promise<void> {
-  const tell = async (text: string | undefined) => {
-    if (text !== undefined) await addStep(session, { type: 'message', text });
-  };
-  try {
-    await tell(await closeRunRepository(session.worktreePath));
-  } finally {
-    await tell(await takeMovedNote(session.worktreePath));
+  for (const text of await recoverWork(session.worktreePath)) {
+    await addStep(session, { type: 'message', text });
   }
 }
 
 /**
- * Returns a function that puts in order what a program that was killed has left of a session's run: its
- * question, and the worktree, which goes back to the engineer's repository. Each session is looked at
- * once, and all callers wait for that. Call it before a run starts to work there, since it would take the
- * worktree from that run. Never rejects.
+ * Returns a function that puts in order what a program that was killed has left of a session's run: its question, and
+ * its work, which goes to the worktree. Each session is looked at once, and all callers wait for that. Call it before a
+ * run starts to work there. Never rejects.
  */
 export function createRepairs(
   updates: SessionUpdates,
+  recoverWork: RecoverWork,
 ): (session: CodingSessionRecord) => Promise<void> {
   const repairs = new Map<string, Promise<void>>();
   async function repair(session: CodingSessionRecord): Promise<void> {
     await updates.keepQuestion(session.ref);
-    try {
-      await giveWorktreeBack(session, updates);
-    } catch (error) {
-      console.error('[coding-agent] commits of a run could not be fetched:', errorText(error));
-    }
+    await bringWorkOut(session, updates, recoverWork).catch((error: unknown) =>
+      console.error('[coding-agent] work of a run stays in its copy:', errorText(error)),
+    );
   }
   return (session) => {
     const repaired = repairs.get(session.ref) ?? repair(session);

@@ -10,7 +10,6 @@ import { type LiveRun, type LiveRunParts, type RunCause, startLiveRun } from './
 import type { PendingQuestion } from './questionQueue.ts';
 import type { SessionUpdates } from './sessionUpdates.ts';
 import type { CodingAgentStore } from './store.ts';
-import { moveSessionBranch } from './workFolder.ts';
 import { reviewSummary } from './worktreeState.ts';
 
 export interface RunsParts extends Pick<
@@ -128,7 +127,6 @@ export function createRuns(
       lastSeq: Math.max(session.lastSeq, outcome.lastSeq),
     };
     await keepQuestion(ref);
-    await moveSessionBranch(session);
     if (status === 'finished') {
       const review = await reviewOf(worktreePath, baseSha);
       const { branch } = session;

@@ -6,7 +6,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 
 import { newTestFolder } from '../../../shared/testFolder.ts';
 import { testGit } from '../../../shared/testGit.ts';
-import { createRunRepository } from '../copy/runRepository.ts';
+import { openCopy } from '../copy/runCopy.ts';
 import type { CodingStepEvent } from '../record/codingStep.ts';
 import { MACHINE } from '../record/engineerName.ts';
 import { setUpSessions } from './testSetUp.ts';
@@ -295,25 +295,6 @@ test('words that come too late for a run begin the next one, which knows what wa
   expect(next.runs).toHaveLength(1);
 });
 
-test('what the agent committed on another branch ends up on the session’s own', async () => {
-  const { start, sessions, until, repository } = await setUpSessions();
-  const run = await start();
-  const git = (...args: string[]) => repository.git('-C', run.worktree, ...args);
-  await git('switch', '-q', '-c', 'feature');
-  await git('commit', '-q', '--allow-empty', '-m', 'Footer');
-  run.end();
-  await until(() => !sessions.isActive());
-  expect(await git('log', '--format=%s', 'kelvo/qpx-7')).toMatch(/^Footer\n/);
-
-  // The session's branch keeps its own commits.
-  await git('switch', '-q', '--detach', 'HEAD~1');
-  await sessions.resume('s1');
-  await until(() => sessions.isActive());
-  await sessions.stop('s1');
-  await until(() => !sessions.isActive());
-  expect(await git('log', '--format=%s', 'kelvo/qpx-7')).toMatch(/^Footer\n/);
-});
-
 test('no money is spent on a worktree whose repository was moved', async () => {
   const { start, sessions, until, repository, runs, store } = await setUpSessions();
   const run = await start();
@@ -461,35 +442,30 @@ test('quitting ends a run completely, and the phone learns about it at the next 
   });
 });
 
-test('a worktree that a killed program left to its run is given back before anybody works there', async () => {
+test('what a killed program left in its copy comes out before anybody works there', async () => {
   const first = await setUpSessions();
   const { worktree } = await first.start();
-  const git = (...args: string[]) =>
-    first.repository.git('-C', worktree, '-c', 'user.name=K', '-c', 'user.email=k@e.com', ...args);
-  await first.repository.write({ '.git/info/exclude': '.zed\n' });
-  await createRunRepository(worktree);
-  await git('commit', '-q', '--allow-empty', '-m', 'Footer');
-  await writeFile(join(worktree, '.zed'), 'written since');
-
+  const log = async () => await first.repository.git('log', '--format=%s', 'kelvo/qpx-7');
+  const commit = async (message: string) => {
+    const copy = await openCopy({ worktree, sandboxExec: first.sandboxExec });
+    await copy.git(['commit', '-q', '--allow-empty', '-m', message]);
+    await copy.sandbox.close();
+  };
+  await commit('Footer');
   const { sessions, run, runs } = await setUpSessions(first);
   sessions.repairWorktrees();
   expect(await sessions.folder('s1')).toBe(worktree);
-  expect(await first.repository.git('log', '--format=%s', 'kelvo/qpx-7')).toMatch(/^Footer\n/);
-  const moved = `${worktree}.moved`;
-  const { events } = (await sessions.view('s1'))!;
-  expect(events.at(-1)).toMatchObject({ text: expect.stringContaining(`${moved}/1: _.zed.`) });
+  expect(await log()).toMatch(/^Footer\n/);
 
-  // A run that is already working there keeps it.
+  // A run that is already working there keeps its copy.
   await sessions.resume('s1');
   await run(0);
-  await createRunRepository(worktree);
-  const pointer = await readFile(join(worktree, '.git'), 'utf8');
+  await commit('Header');
   sessions.repairWorktrees();
   await sessions.folder('s1');
-  expect(await readFile(join(worktree, '.git'), 'utf8')).toBe(pointer);
+  expect(await log()).toMatch(/^Footer\n/);
   expect(runs).toHaveLength(1);
 
-  expect(await readFile(`${moved}/1/_.zed`, 'utf8')).toBe('written since');
   await sessions.remove('s1');
-  expect(existsSync(moved)).toBe(false);
+  expect(await first.repository.git('for-each-ref', 'refs/kelvo', 'refs/heads/kelvo')).toBe('');
 });

@@ -11,7 +11,7 @@ import type {
 import { titleOf } from './names.ts';
 import { type CodingRequest, type PrepareParts, prepareSession } from './prepare.ts';
 import type { PendingQuestion } from './questionQueue.ts';
-import { createRepairs, giveWorktreeBack } from './repairs.ts';
+import { bringWorkOut, createRepairs, type RecoverWork } from './repairs.ts';
 import { createRuns, type RunsParts } from './runs.ts';
 import { isSessionRef } from './sessionLog.ts';
 import { createSessionUpdates, saved, type SessionUpdates } from './sessionUpdates.ts';
@@ -78,11 +78,16 @@ export interface CodingSessions {
 }
 
 export function createCodingSessions(
-  parts: PrepareParts & Omit<RunsParts, 'repair'>,
+  parts: PrepareParts &
+    Omit<RunsParts, 'repair'> & {
+      readonly recoverWork: RecoverWork;
+      /** Deletes the copy in which a session's runs have worked. */
+      readonly removeCopy: (session: CodingSessionRecord) => Promise<void>;
+    },
 ): CodingSessions {
   const { store, log, phone, workspace } = parts;
   const updates = createSessionUpdates(store, log);
-  const repair = createRepairs(updates);
+  const repair = createRepairs(updates, parts.recoverWork);
   const runs = createRuns({ ...parts, repair }, updates);
   const starting = new Map<string, Promise<void>>();
   const removing = new Map<string, Promise<void>>();
@@ -143,6 +148,7 @@ export function createCodingSessions(
     if (session) {
       if (session.state !== 'handed-off') {
         await repair(session);
+        await parts.removeCopy(session);
         await removeWorkFolder(workspace, session);
         void phone.send(session, 'handed-off', { branch: session.branch });
       }
@@ -242,7 +248,8 @@ export function createCodingSessions(
       const session = sessionOf(ref);
       await repair(session);
       // If that failed at the end of the run, this is the last chance.
-      await giveWorktreeBack(session, updates);
+      await bringWorkOut(session, updates, parts.recoverWork);
+      await parts.removeCopy(session);
       void updates.update(ref, { state: 'handed-off' });
       updates.notify({ type: 'sessions' });
       void phone.send(session, 'handed-off', { branch: session.branch });

@@ -2,10 +2,12 @@ import { join } from 'node:path';
 
 import { onTestFinished, vi } from 'vitest';
 
+import { makeUnguardedSandbox } from '../../../../standins/sandbox/unguardedSandbox.ts';
 import type { UserId } from '../../../shared/ids.ts';
 import type { TelemetryEvent } from '../../../shared/telemetry.ts';
 import { newTestFolder } from '../../../shared/testFolder.ts';
 import { testRepositories, type TestRepository } from '../../../shared/testRepository.ts';
+import { discardCopy, recoverWork } from '../copy/runCopy.ts';
 import type { CodingRunOutcome, CodingRunRequest } from '../record/codingRun.ts';
 import type { CodingAgentEvent, DesktopRow } from '../record/relayContract.ts';
 import { createCodingDrain } from './drain.ts';
@@ -70,6 +72,7 @@ export async function setUpSessions({
   const onIdle = vi.fn();
   const phone = createPhoneRows(relay, store);
   const workspace = join(folder, 'coding');
+  const sandboxExec = await makeUnguardedSandbox(newTestFolder());
   const sessions = createCodingSessions({
     store,
     phone,
@@ -88,6 +91,8 @@ export async function setUpSessions({
     },
     telemetry: { emit: async (event) => void telemetry.push(event) },
     onIdle,
+    recoverWork: (worktree) => recoverWork({ worktree, sandboxExec }),
+    removeCopy: (session) => discardCopy(session, sandboxExec),
     startRun(_session, request) {
       let settle: (outcome: CodingRunOutcome) => void;
       const done = new Promise<CodingRunOutcome>((resolve) => (settle = resolve));
@@ -149,6 +154,7 @@ export async function setUpSessions({
     folder,
     repository: repo,
     workspace,
+    sandboxExec,
     store,
     sessions,
     runs,

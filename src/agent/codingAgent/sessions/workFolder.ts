@@ -4,7 +4,7 @@ import { mkdir, rm } from 'node:fs/promises';
 import { basename, dirname, join, resolve, sep } from 'node:path';
 
 import { addSubmodules } from '../copy/addSubmodules.ts';
-import { movedFolder } from '../copy/movedFiles.ts';
+import { forgetRuns, sideBranches } from '../copy/branches.ts';
 import { rescueSubmodules } from '../copy/settleSubmodules.ts';
 import { AS_KELVO } from '../git/authorship.ts';
 import { WITHOUT_LARGE_FILES, writeLargeFiles } from '../git/largeFiles.ts';
@@ -44,8 +44,7 @@ export async function uniqueName(
   const isFree = (name: string) => {
     const folder = folderOf(workspace, place, name);
     // A session that was handed off and then deleted has left both.
-    const isLeft = [folder, movedFolder(folder)].some((path) => existsSync(path));
-    return !branches.has(name) && !folders.has(folder) && !isLeft;
+    return !branches.has(name) && !folders.has(folder) && !existsSync(folder);
   };
   if (isFree(base)) return base;
   for (let number = 2; number < 100; number += 1) {
@@ -152,25 +151,6 @@ async function makeProject(folder: string, title: string): Promise<void> {
   }
 }
 
-/**
- * Agents create branches, as people do. Moves the session's branch, which the engineer reviews, to what
- * was committed there, unless it has commits that would be lost. Never rejects.
- */
-export async function moveSessionBranch({
-  worktreePath,
-  branch,
-}: Pick<CodingSessionRecord, 'worktreePath' | 'branch'>): Promise<void> {
-  try {
-    const current = await git(worktreePath, 'rev-parse', '--abbrev-ref', 'HEAD');
-    if (current.trim() === branch) return;
-    await git(worktreePath, 'merge-base', '--is-ancestor', `refs/heads/${branch}`, 'HEAD');
-    await git(worktreePath, 'branch', '-f', branch, 'HEAD');
-  } catch {
-    // The branch is gone, checked out elsewhere or ahead. The engineer or the agent did that on
-    // purpose.
-  }
-}
-
 const isProjectFolder = (workspace: string, path: string) =>
   isBelow(path, scratchFolder(workspace));
 
@@ -185,7 +165,7 @@ export function checkRemovable(workspace: string, session: CodingSessionRecord):
   throw new Error(`Refusing to delete ${worktreePath}: it is outside Kelvo's scratch workspace.`);
 }
 
-/** Deletes the session's folder unless it has moved, and its branch from the repository. */
+/** Deletes the session's folder unless it has moved, and its branches from the repository. */
 export async function removeWorkFolder(
   workspace: string,
   session: CodingSessionRecord,
@@ -195,12 +175,16 @@ export async function removeWorkFolder(
   if (target === 'scratch' && isProjectFolder(workspace, worktreePath)) {
     await rm(worktreePath, { recursive: true, force: true });
   }
+  // Where earlier versions have moved what commands had hidden in the worktree.
   if (isBelow(worktreePath, workspace)) {
-    await rm(movedFolder(worktreePath), { recursive: true, force: true });
+    await rm(`${worktreePath}.moved`, { recursive: true, force: true });
   }
   if (repoPath === null) return;
   await removeWorktree(workspace, repoPath, worktreePath);
-  await git(repoPath, 'branch', '-D', branch).catch(() => undefined);
+  for (const each of [branch, ...(await sideBranches(repoPath, session.worktreeName))]) {
+    await git(repoPath, 'branch', '-D', each).catch(() => undefined);
+  }
+  await forgetRuns(repoPath, session.worktreeName);
 }
 
 async function removeWorktree(workspace: string, repoPath: string, folder: string) {
