@@ -12,12 +12,13 @@ test('a finished meeting is summarised once, under its calendar title, and a fai
   let answer = (_diag: Partial<EnrichmentDiag>): void => undefined;
   let meetings: object[] = [];
   let analysis: object | null = null;
+  let isUnlearnt = false;
   const scheduledAt = new Date(Date.now() - 120_000).toISOString();
   const window = await openTestWindow(server, (router) => {
     router.handle('asr-config:get', () => ({ windowMs: 500 }));
     router.handle('provider:get', () => ({ provider: 'openai' }));
     router.handle('meetings:list', () => ({ ok: true, meetings }));
-    router.handle('meetings:getAnalysis', () => ({ ok: true, analysis }));
+    router.handle('meetings:getAnalysis', () => ({ ok: true, analysis, isUnlearnt }));
     router.handle('live-asr:window', (_event, { windowStartMs: tsMs }) => ({
       ok: true,
       utterances: [{ speaker: 'Priya', text: 'Hello.', isZarn: false, tsMs }],
@@ -98,14 +99,19 @@ test('a finished meeting is summarised once, under its calendar title, and a fai
       await until(`document.querySelector('.settings').checkVisibility()`);
       await evaluate(`location.hash = 'meetings'`);
     };
-    // Only the engineer decides whether to pay for a summary that is already there.
+    // The summary is there, and only what the project memory learns from it would cost anything.
     analysis = {};
     answer({ stage: 'enrichment', errorClass: 'CREDITS' });
+    await says('meetings', 'Write the summary');
+    await comeBack();
+    await vi.waitFor(() => expect(asked).toHaveLength(6));
+    answer({ stage: 'enrichment', errorCode: 'ERROR' });
+    // Only the engineer decides whether to pay again after any other failure.
     for (let time = 0; time < 3; time++) {
       await says('meetings', 'Write the summary');
       await comeBack();
     }
-    expect(asked).toHaveLength(5);
+    expect(asked).toHaveLength(6);
     analysis = null;
     // The page may be about to be drawn again.
     await until(`(() => {
@@ -113,7 +119,15 @@ test('a finished meeting is summarised once, under its calendar title, and a fai
       button?.click();
       return button !== null;
     })()`);
-    await vi.waitFor(() => expect(asked).toHaveLength(6));
+    await vi.waitFor(() => expect(asked).toHaveLength(7));
+    // There is no network, and then there is.
+    await evaluate(`globalThis.nextTryMs = 120_000`);
+    answer({ stage: 'analysis', errorClass: 'NETWORK' });
+    await says('meetings', 'OpenAI can’t be reached.');
+    expect(asked).toHaveLength(7);
+    await evaluate(`dispatchEvent(new Event('online'))`);
+    await vi.waitFor(() => expect(asked).toHaveLength(8));
+    await evaluate(`globalThis.nextTryMs = 0`);
     // Each time, the engineer fixes it in the settings.
     for (const [errorClass, reason] of [
       ['AUTH', 'OpenAI rejected your key.'],
@@ -130,13 +144,20 @@ test('a finished meeting is summarised once, under its calendar title, and a fai
     answer({ stage: 'analysis', errorCode: 'TIMEOUT', errorClass: 'TIMEOUT' });
     await says('meetings', 'This meeting has no summary yet.');
     await window.load();
-    await vi.waitFor(() => expect(asked).toHaveLength(9));
+    await vi.waitFor(() => expect(asked).toHaveLength(11));
     // The program gives both pages the same answer.
     await window.load();
-    await vi.waitFor(() => expect(asked).toHaveLength(10));
-    expect(asked[9]).toEqual(asked[0]);
+    await vi.waitFor(() => expect(asked).toHaveLength(12));
+    expect(asked[11]).toEqual(asked[0]);
     await evaluate(`location.hash = 'meetings'`);
     await says('meetings', 'Writing the summary');
+
+    // The program ended between the summary and what the project memory learns from it.
+    analysis = { createdAt: new Date().toISOString() };
+    isUnlearnt = true;
+    await window.load();
+    await vi.waitFor(() => expect(asked).toHaveLength(13));
+    isUnlearnt = false;
 
     // It is finished while no page is open.
     const shortSummary = 'Retries stay.';
@@ -153,7 +174,7 @@ test('a finished meeting is summarised once, under its calendar title, and a fai
     await comeBack();
     await says('meetings', shortSummary);
     await says('meetings', 'Retries stay as they are.');
-    expect(asked).toHaveLength(10);
+    expect(asked).toHaveLength(13);
 
     // An earlier version of the page requested it an hour ago, and there is still none. Since then, there
     // have been so many meetings that this one isn't in memory any more.
@@ -175,7 +196,7 @@ test('a finished meeting is summarised once, under its calendar title, and a fai
     })`);
     await evaluate(`localStorage.setItem('${mark}', Date.now() - 3_600_000)`);
     await window.load();
-    await vi.waitFor(() => expect(asked).toHaveLength(11));
+    await vi.waitFor(() => expect(asked).toHaveLength(14));
     expect(await evaluate(`localStorage.getItem('${mark}')`)).toBe(null);
   } finally {
     answer({ stage: 'ok' });

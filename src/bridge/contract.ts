@@ -123,7 +123,11 @@ export interface Requests extends SettingRequests {
   ): Answer<{ count: number }>;
   'projectMemory:get'(request: OfUser): Answer<{ data: ProjectMemory }>;
   'meetings:list'(request: OfUser): Answer<{ meetings: MeetingListRow[] }>;
-  'meetings:getAnalysis'(request: OfMeeting): Answer<{ analysis: StoredMeetingAnalysis | null }>;
+  'meetings:getAnalysis'(request: OfMeeting): Answer<{
+    analysis: StoredMeetingAnalysis | null;
+    /** Whether the project memory has yet to learn from it. */
+    isUnlearnt?: boolean;
+  }>;
 
   'live-asr:window'(request: CaptureWindow): LiveAsrWindowReply;
   'live-asr:callout-probe'(request: {

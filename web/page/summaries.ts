@@ -92,7 +92,7 @@ export function createSummaries(
 ): Summaries {
   const listeners: ((meetingId: MeetingId) => void)[] = [];
   const states = new Map<MeetingId, SummaryState>();
-  /** Their next attempt follows by itself. */
+  /** Their next attempt follows by itself. An earlier one might cost money in vain. */
   const followed = new Set<MeetingId>();
   const set = (id: MeetingId, state: SummaryState): void => {
     states.set(id, state);
@@ -118,6 +118,7 @@ export function createSummaries(
     const { id } = finished;
     if (states.get(id) === 'writing') return;
     set(id, 'writing');
+    followed.delete(id);
     // The program has the words too.
     const meeting = await transcripts.get(id).catch(() => undefined);
     const askedAt = Date.now();
@@ -137,21 +138,20 @@ export function createSummaries(
     );
     const hasNewWords = meeting?.owed?.since !== since;
     const mayTryAgain = PASSING.includes(reason) && tryAgainMs <= LONGEST_WAIT_MS;
-    // If there is a summary, another attempt would pay for it again.
-    const isFree = FREE_TO_RETRY.includes(reason) && problemIn(state) !== undefined;
+    const isFree = FREE_TO_RETRY.includes(reason);
     if (meeting && !hasNewWords && !mayTryAgain && !isFree) setOwed(meeting, undefined);
     const tryAgain = (): void => {
+      // The engineer may have requested it in the meantime, or the network may be back.
+      if (states.get(id) !== state) return;
       // The next meeting comes first.
       if (recorder().meeting) {
         setTimeout(tryAgain, tryAgainMs);
         return;
       }
-      followed.delete(id);
-      // The engineer may have requested it in the meantime.
-      if (states.get(id) === state) void write(finished, 2 * tryAgainMs);
+      void write(finished, 2 * tryAgainMs);
     };
     if (mayTryAgain) {
-      followed.add(id);
+      if (!isFree) followed.add(id);
       setTimeout(tryAgain, tryAgainMs);
     }
     set(id, state);
@@ -163,8 +163,10 @@ export function createSummaries(
   /** An earlier page may have requested it, and been gone before the answer. */
   const isThere = async ({ id, owed }: Meeting): Promise<boolean> => {
     if (owed?.askedAt === undefined || owed.askedAt < owed.since) return false;
-    const { analysis } = await call(session.bridge.meetings.getAnalysis(session.account.id, id));
-    return analysis !== null && Date.parse(analysis.createdAt) >= owed.askedAt;
+    const { analysis, isUnlearnt } = await call(
+      session.bridge.meetings.getAnalysis(session.account.id, id),
+    );
+    return analysis !== null && !isUnlearnt && Date.parse(analysis.createdAt) >= owed.askedAt;
   };
   return {
     write: (meeting) => write(meeting),

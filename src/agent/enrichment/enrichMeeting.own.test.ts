@@ -5,11 +5,11 @@ import { afterAll, beforeAll, beforeEach, expect, onTestFinished, test, vi } fro
 
 import { geminiAnswer, geminiFailures } from '../../../standins/models/gemini.ts';
 import { startModelStandins } from '../../../standins/models/modelStandins.ts';
-import { HANG, startScriptedServer } from '../../../standins/models/scriptedServer.ts';
+import { HANG, type Reply, startScriptedServer } from '../../../standins/models/scriptedServer.ts';
 import { enrichmentAnswers } from '../../../standins/sampleMeeting/enrichmentAnswers.ts';
 import { SCRIPT } from '../../../standins/sampleMeeting/script.ts';
 import { createSignedInAccount } from '../../data/account/signedInAccount.ts';
-import { getMeetingAnalysis } from '../../data/memory/analysisStore.ts';
+import { getMeetingAnalysis, unlearntFrom } from '../../data/memory/analysisStore.ts';
 import { createMemoryManager } from '../../data/memory/memoryManager.ts';
 import { getProjectMemory } from '../../data/memory/projectMemory.ts';
 import { getPriorSeriesInstance } from '../../data/memory/seriesStore.ts';
@@ -181,6 +181,32 @@ test.each([
     expect(getMeetingAnalysis(memory.store, 'm')?.analysis.summary).toBe('Orders');
   },
 );
+
+test('if only the project memory has learnt nothing, only that is made up for', async () => {
+  const { enrichMeeting, memory } = await startOn();
+  const summary = geminiAnswer({ text: '{"summary":"Orders"}' });
+  const entries = [{ section: 'team', content: 'Ana leads payments.' }];
+  const enrichWith = async (...replies: Reply[]) => {
+    models.google.reset();
+    models.google.script(...replies);
+    const reply = await enrichMeeting(USER, 'm', undefined, {});
+    return { reply, requests: models.google.requests.length };
+  };
+  await enrichWith(summary, geminiFailures.outOfCredits());
+  expect(unlearntFrom(memory.store, 'm')).toBeDefined();
+  expect(await enrichWith(geminiAnswer({ text: JSON.stringify({ entries }) }))).toMatchObject({
+    reply: { entriesAdded: 1, diag: { stage: 'ok', analysisChars: 'Orders'.length } },
+    requests: 1,
+  });
+  expect(getMeetingAnalysis(memory.store, 'm')?.analysis.summary).toBe('Orders');
+  expect(unlearntFrom(memory.store, 'm')).toBeUndefined();
+
+  // The analysis lacks what is said after it.
+  await enrichWith(summary, geminiFailures.outOfCredits());
+  const line = { text: 'One more thing.', timestamp: new Date(0).toISOString(), isFinal: true };
+  await memory.transcripts.append('m', [line]);
+  expect(await enrichWith()).toMatchObject({ requests: 2 });
+});
 
 test('a fact that comes up every week is stored in the project memory once', async () => {
   const { enrichMeeting, memory } = await startOn();

@@ -1,7 +1,14 @@
+import { createHash } from 'node:crypto';
+
 import type { LlmComplete } from '../../core/providers/contracts.ts';
 import type { EnrichmentPrompts } from '../../data/config/enrichmentPrompts.ts';
 import { roleTunable } from '../../data/config/tunables.ts';
-import { saveMeetingAnalysis } from '../../data/memory/analysisStore.ts';
+import {
+  getMeetingAnalysis,
+  noteLearnt,
+  saveMeetingAnalysis,
+  unlearntFrom,
+} from '../../data/memory/analysisStore.ts';
 import type { LocalStore } from '../../data/memory/localStore.ts';
 import type { MeetingAnalysis } from '../../data/memory/meetingAnalysis.ts';
 import {
@@ -72,7 +79,8 @@ export interface EnrichmentResult {
 
 /**
  * Gets the analysis from a meeting's transcript, and then what the project memory should keep of it. If
- * the model or a write fails, the result says so and includes what was done before.
+ * the model or a write fails, the result says so and includes what was done before. The next run then
+ * continues with the second step, unless the transcript has changed.
  */
 export async function runMeetingEnrichment(options: EnrichmentOptions): Promise<EnrichmentResult> {
   const { userId, meetingId, transcript, participants, store, llm, prompts, userName } = options;
@@ -110,31 +118,36 @@ export async function runMeetingEnrichment(options: EnrichmentOptions): Promise<
   const projectMemory = formatProjectMemoryForPrompt(await readProjectMemory(store.db));
 
   diag = { ...diag, stage: 'analysis' };
-  try {
-    raw.analysis = await llm({
-      ...prompts.analysis({
-        transcript,
-        participants,
-        projectMemory,
-        ...(userName === undefined ? {} : { userName }),
-      }),
-      maxTokens: roleTunable('enrichment', 'maxTokens') ?? ANALYSIS_MAX_TOKENS,
-      temperature: TEMPERATURE,
-      jsonSchema: MEETING_ANALYSIS_JSON_SCHEMA,
-    });
-    analysis = parseAnalysis(raw.analysis);
-  } catch (failure) {
-    return fail(failure, 'analysis call failed');
+  const madeFrom = createHash('sha256').update(transcript).digest('hex');
+  if (unlearntFrom(store, meetingId) === madeFrom) {
+    analysis = getMeetingAnalysis(store, meetingId)?.analysis ?? null;
+  }
+  let isSaved = analysis !== null;
+  if (!analysis) {
+    try {
+      raw.analysis = await llm({
+        ...prompts.analysis({
+          transcript,
+          participants,
+          projectMemory,
+          ...(userName === undefined ? {} : { userName }),
+        }),
+        maxTokens: roleTunable('enrichment', 'maxTokens') ?? ANALYSIS_MAX_TOKENS,
+        temperature: TEMPERATURE,
+        jsonSchema: MEETING_ANALYSIS_JSON_SCHEMA,
+      });
+      analysis = parseAnalysis(raw.analysis);
+    } catch (failure) {
+      return fail(failure, 'analysis call failed');
+    }
+    // The entries for the project memory are worth the second call, even if this fails.
+    isSaved = await saveMeetingAnalysis(store, userId, meetingId, analysis, madeFrom).then(
+      () => true,
+      () => false,
+    );
   }
   const { summary, decisions } = analysis;
   diag = { ...diag, analysisChars: summary.length, decisions: decisions.length };
-  const drawn = analysis;
-  const saveAnalysis = () => saveMeetingAnalysis(store, userId, meetingId, drawn);
-  // The entries for the project memory are worth the second call, even if this one fails.
-  const isSaved = await saveAnalysis().then(
-    () => true,
-    () => false,
-  );
 
   diag = { ...diag, stage: 'enrichment' };
   let entries: EnrichmentEntry[];
@@ -156,7 +169,8 @@ export async function runMeetingEnrichment(options: EnrichmentOptions): Promise<
     const facts = entries.map((entry) => ({ ...entry, sourceMeetingId: meetingId }));
     keptEntries = await addNewFacts(store, userId, facts);
     // Otherwise a meeting would count as written up although nothing of it was stored.
-    if (!isSaved) await saveAnalysis();
+    if (!isSaved) await saveMeetingAnalysis(store, userId, meetingId, analysis);
+    noteLearnt(store, meetingId);
   } catch (failure) {
     return fail(failure, 'write failed', 'WRITE');
   }

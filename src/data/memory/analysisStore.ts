@@ -6,7 +6,7 @@ import {
   textField,
   type UnknownRecord,
 } from '../../shared/input.ts';
-import { prepared } from '../../shared/sqlite.ts';
+import { inTransaction, prepared } from '../../shared/sqlite.ts';
 import { cutText } from '../../shared/text.ts';
 import type { MemoryDb } from './database.ts';
 import type { LocalStore } from './localStore.ts';
@@ -41,15 +41,42 @@ interface AnalysisRow {
 export const ANALYSIS_RECORD_TYPE = 'meeting_analysis';
 const SHORT_SUMMARY_MAX_CHARS = 140;
 
-/** Adds an analysis; the newest one of a meeting counts. Stores nothing for a blank meeting id. */
+/**
+ * Adds an analysis; the newest one of a meeting counts. Stores nothing for a blank meeting id. With
+ * `madeFrom`, it counts as unlearnt until `noteLearnt` is called.
+ */
 export async function saveMeetingAnalysis(
   store: LocalStore,
   userId: UserId,
   meetingId: MeetingId,
   analysis: MeetingAnalysis,
+  madeFrom?: string,
 ): Promise<void> {
   if (!meetingId?.trim()) return;
-  store.append({ recordType: ANALYSIS_RECORD_TYPE, userId, payload: { meetingId, analysis } });
+  inTransaction(store.db, () => {
+    store.append({ recordType: ANALYSIS_RECORD_TYPE, userId, payload: { meetingId, analysis } });
+    if (madeFrom === undefined) return;
+    prepared<[MeetingId, string]>(
+      store.db,
+      'REPLACE INTO unlearnt_meetings (meeting_id, made_from) VALUES (?, ?)',
+    ).run(meetingId, madeFrom);
+  });
+}
+
+/** Call this when the project memory has what it should keep of the meeting. */
+export function noteLearnt({ db }: LocalStore, meetingId: MeetingId): void {
+  prepared<[MeetingId]>(db, 'DELETE FROM unlearnt_meetings WHERE meeting_id = ?').run(meetingId);
+}
+
+/**
+ * Returns from what a meeting's analysis was made, if the project memory hasn't learnt from it yet: the
+ * program ended, or the model failed.
+ */
+export function unlearntFrom({ db }: LocalStore, meetingId: MeetingId): string | undefined {
+  return prepared<[MeetingId], { madeFrom: string }>(
+    db,
+    'SELECT made_from AS madeFrom FROM unlearnt_meetings WHERE meeting_id = ?',
+  ).get(meetingId)?.madeFrom;
 }
 
 export function getMeetingAnalysis(

@@ -110,7 +110,10 @@ describe('the memory channels', () => {
     const get = (meetingId: MeetingId) =>
       router.request('meetings:getAnalysis', { userId: 'u', meetingId });
     expect(await get('m')).toMatchObject({ ok: true, analysis: { meetingId: 'm', analysis } });
+    expect(await get('m')).not.toHaveProperty('isUnlearnt');
     expect(await get('other')).toEqual({ ok: true, analysis: null });
+    await saveMeetingAnalysis(store, 'u', 'm', analysis, 'hash');
+    expect(await get('m')).toMatchObject({ isUnlearnt: true });
     expect(await router.request('projectMemory:get', { userId: 'u' })).toMatchObject({
       ok: true,
       data: { sections: { decisions: [] } },

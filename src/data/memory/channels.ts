@@ -9,7 +9,7 @@ import {
   type UnknownRecord,
   userIdOf,
 } from '../../shared/input.ts';
-import { getMeetingAnalysis, listMeetings } from './analysisStore.ts';
+import { getMeetingAnalysis, listMeetings, unlearntFrom } from './analysisStore.ts';
 import { lastRepairedAt } from './damagedFile.ts';
 import { logUnreadableMemory } from './failureLog.ts';
 import type { MemoryManager, UserMemory } from './memoryManager.ts';
@@ -94,7 +94,10 @@ export function registerMemoryIpc(router: MessageRouter, options: MemoryIpcOptio
   handle('meetings:getAnalysis', (userId, input) => {
     const meetingId = meetingIdOf(input);
     if (!meetingId) return MEETING_REQUIRED;
-    return read(userId, ({ store }) => ({ analysis: getMeetingAnalysis(store, meetingId) }));
+    return read(userId, ({ store }) => ({
+      analysis: getMeetingAnalysis(store, meetingId),
+      ...(unlearntFrom(store, meetingId) !== undefined && { isUnlearnt: true }),
+    }));
   });
 
   if (!enrichMeeting) {

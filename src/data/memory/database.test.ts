@@ -43,6 +43,7 @@ const FIRST_TABLES = {
   card_threads: 'user_id, card_id, seq, role, content, created_at',
   meeting_docs: 'doc_row INTEGER PRIMARY KEY, meeting_id, made_from',
   file_mark: 'mark',
+  unlearnt_meetings: 'meeting_id, made_from',
 };
 const columns = (db: MemoryDb) =>
   db

@@ -135,4 +135,10 @@ CREATE TABLE IF NOT EXISTS meeting_docs (
 
 -- Tells the file from any other, so that only its own list of tables is used to repair it.
 CREATE TABLE IF NOT EXISTS file_mark (mark TEXT NOT NULL);
+
+-- Meetings whose analysis the project memory hasn't learnt from yet, and from what it was made.
+CREATE TABLE IF NOT EXISTS unlearnt_meetings (
+  meeting_id TEXT PRIMARY KEY,
+  made_from TEXT NOT NULL
+);
 `;
