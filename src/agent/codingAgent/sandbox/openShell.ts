@@ -122,7 +122,8 @@ interface Shell {
 }
 
 function startShell({ launcher, cwd, env }: ShellStart): Shell {
-  const [command, ...args] = [...launcher, '/bin/bash', '-c', LOOP];
+  // If its input is a socket, as Node's are, bash would take itself for a remote shell and run `.bashrc`.
+  const [command, ...args] = [...launcher, '/bin/bash', '--norc', '-c', LOOP];
   // In a separate group, so that it can be killed with everything that it starts.
   const child = spawn(command, args, { cwd, env, detached: true });
   const watcher = child.pid === undefined ? undefined : endWithThisProgram(-child.pid);
@@ -189,15 +190,24 @@ async function readUntil(
   let rest: Buffer = Buffer.alloc(0);
   for (;;) {
     const next = await output.next().catch(() => undefined);
-    if (!next || next.done) throw new ShellEnded();
+    if (!next || next.done) {
+      await take(rest);
+      throw new ShellEnded();
+    }
     rest = Buffer.concat([rest, next.value]);
     const at = rest.indexOf(mark);
     const end = at + mark.length;
     if (at >= 0 && rest.length < end + CODE_LENGTH) continue;
-    // The last bytes may be the beginning of the mark.
-    const sure = at >= 0 ? at : Math.max(0, rest.length - mark.length);
+    const sure = at >= 0 ? at : rest.length - startLength(mark, rest);
     if (sure > 0) await take(rest.subarray(0, sure));
     if (at >= 0) return Number(rest.subarray(end, end + CODE_LENGTH));
     rest = rest.subarray(sure);
   }
+}
+
+/** Returns how many of the last bytes may be the beginning of the mark. */
+function startLength(mark: string, bytes: Buffer): number {
+  let end = bytes.subarray(-mark.length).toString('latin1');
+  while (!mark.startsWith(end)) end = end.slice(1);
+  return end.length;
 }

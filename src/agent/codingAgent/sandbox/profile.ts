@@ -1,9 +1,9 @@
 /** What the operating system lets commands write and read. */
-import { dirname } from 'node:path';
+import { dirname, join } from 'node:path';
 
 import { type Env, envText } from '../../../shared/env.ts';
 import { READABLE_IN_HOME } from './commandHome.ts';
-import { macFolders, type RunFolders } from './runFolders.ts';
+import type { RunFolders } from './runFolders.ts';
 
 export const SANDBOX_EXEC = '/usr/bin/sandbox-exec';
 
@@ -79,6 +79,15 @@ export function runProfile({ folders, lent, hidden, systemTmp }: ProfileOptions)
     rule('deny network-outbound', [...closed, ...subpaths(SOCKET_FOLDERS)]),
     rule('allow network-outbound', [...subpaths(writable), `(regex ${quoted(MAC_DATABASES)})`]),
   ].join('\n');
+}
+
+/**
+ * macOS gives each user three neighbouring folders for temporary files, caches and more, and some
+ * programs ask the system for them. A variable leads commands to a folder inside each.
+ */
+export function macFolders(systemTmp: string, suffix: string): string[] {
+  if (!/^\/private\/var\/folders\/[^/]+\/[^/]+\/T$/.test(systemTmp)) return [];
+  return ['0', 'C', 'T'].map((name) => join(dirname(systemTmp), name, suffix));
 }
 
 /** Returns the folders that lead to these paths, from the home folder on. */

@@ -3,13 +3,14 @@ import { existsSync } from 'node:fs';
 import { realpath } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 
+import { errorText } from '../../../shared/errors.ts';
 import { type ProgramOptions, type ProgramResult, runProgram } from '../../../shared/runProgram.ts';
 import { folderVariables, prepareGit, prepareTools, searchedFiles } from './commandHome.ts';
 import { commandVariables } from './commandVariables.ts';
 import type { GitSettings } from './gitSettings.ts';
 import { createOpenShell, type ScriptOptions, type ScriptResult } from './openShell.ts';
 import { runProfile, SANDBOX_EXEC } from './profile.ts';
-import type { RunFolders } from './runFolders.ts';
+import { removeUnused, type RunFolders } from './runFolders.ts';
 
 export type { ScriptOptions, ScriptResult } from './openShell.ts';
 
@@ -80,6 +81,9 @@ export async function openSandbox(options: SandboxOptions): Promise<RunSandbox> 
 
   await shell.run(prepareGit(engineersHome, git.files), { input: git.config });
   // Runs while the model thinks about its first step.
+  void removeUnused(engineersHome, sandboxExec).catch((error: unknown) =>
+    console.error('[coding-agent] unused folders could not be deleted:', errorText(error)),
+  );
   const isPrepared = isGuarded ? runSandboxed(prepareTools(), { env: ownEnv }) : undefined;
   return {
     folders,

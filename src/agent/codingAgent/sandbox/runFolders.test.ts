@@ -1,0 +1,76 @@
+import { existsSync } from 'node:fs';
+import { mkdir, readdir, readFile, utimes, writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
+
+import { beforeEach, expect, test } from 'vitest';
+
+import { newTestHome, testSandbox } from '../../../../standins/sandbox/testSandbox.ts';
+import { runProgram } from '../../../shared/runProgram.ts';
+import { makeRunFolders, openMark, removeCopy, removeUnused } from './runFolders.ts';
+
+let home: string;
+beforeEach(async () => {
+  home = newTestHome();
+  await writeFile(join(home, 'kept'), 'mine');
+});
+
+/** What commands can leave behind to make its removal fail, or to lead it elsewhere. */
+async function leaveTraps(folder: string): Promise<void> {
+  const script = `
+    [ ! -e link ] || exit 0
+    mkdir -p closed/inner 'line
+feed' && touch closed/inner/file -- -rf .hidden && ln -s "$0" link && ln -s "$0/kept" closed/link
+    chmod 0 closed/inner && chmod 500 closed && chmod 0 .`;
+  const { stderr } = await runProgram('/bin/bash', ['-c', script, home], {
+    cwd: folder,
+    timeoutMs: 60_000,
+  });
+  expect(stderr).toBe('');
+}
+
+const setDays = async (path: string, days: number) => {
+  const usedAt = new Date(Date.now() - days * 24 * 60 * 60_000);
+  await utimes(path, usedAt, usedAt);
+};
+
+test('a copy is removed whatever commands have left in it, and nothing else is', async () => {
+  const repository = join(home, 'src/shop');
+  const [{ copy }, other] = await Promise.all([
+    makeRunFolders(home, repository, join(home, 'x/one')),
+    makeRunFolders(home, repository, join(home, 'x/two')),
+  ]);
+  await leaveTraps(copy);
+  await writeFile(openMark(copy), '');
+  await removeCopy(home, repository, join(home, 'x/one'), await testSandbox());
+  expect(await readdir(join(copy, '..'))).toEqual(['two']);
+  expect(existsSync(other.home)).toBe(true);
+  expect(await readFile(join(home, 'kept'), 'utf8')).toBe('mine');
+});
+
+test('folders are removed after a month, but not while they hold work', async () => {
+  const foldersOf = async (repository: string, name: string, days: number) => {
+    await mkdir(join(home, 'src'), { recursive: true });
+    if (repository !== 'gone') await mkdir(join(home, 'src', repository), { recursive: true });
+    const folders = await makeRunFolders(home, join(home, 'src', repository), join(home, name));
+    await Promise.all([leaveTraps(folders.copy), leaveTraps(folders.home)]);
+    const shared = join(folders.home, '..');
+    await Promise.all([shared, folders.copy].map((path) => setDays(path, days)));
+    return { ...folders, shared };
+  };
+  const used = await foldersOf('shop', 'used', 29);
+  const unused = await foldersOf('shop', 'unused', 31);
+  const atWork = await foldersOf('shop', 'at-work', 31);
+  await writeFile(openMark(atWork.copy), '');
+  await setDays(used.shared, 29);
+  const old = await foldersOf('old', 'old', 31);
+  const gone = await foldersOf('gone', 'gone', 1);
+  await removeUnused(home, await testSandbox());
+  expect((await readdir(join(used.copy, '..'))).toSorted()).toEqual([
+    'at-work',
+    'at-work.open',
+    'used',
+  ]);
+  const left = [used.shared, old.shared, gone.shared, old.copy, gone.copy].map(existsSync);
+  expect(left).toEqual([true, false, false, false, false]);
+  expect(await readFile(join(home, 'kept'), 'utf8')).toBe('mine');
+});
