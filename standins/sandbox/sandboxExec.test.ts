@@ -6,6 +6,7 @@ import { join } from 'node:path';
 
 import { beforeEach, expect, onTestFinished, test } from 'vitest';
 
+import { sandboxProfile } from '../../src/agent/codingAgent/sandbox/profile.ts';
 import { openTestSandbox } from '../../src/agent/codingAgent/sandbox/testRunSandbox.ts';
 import { runProgram } from '../../src/shared/runProgram.ts';
 import { newTestFolder } from '../../src/shared/testFolder.ts';
@@ -78,10 +79,11 @@ test.skipIf(!HAS_SANDBOX)(
 );
 
 test('nothing runs with an unknown profile, or with one that opens the home folder', async () => {
-  const { profile, folders } = await openTestSandbox({ home });
+  const tmp = newTestFolder();
+  const profile = sandboxProfile({ engineersHome: home, writable: [tmp] });
   const start = async (text: string) =>
     await runProgram(await testSandbox(), ['-p', text, '/bin/echo', 'ran'], {
-      env: { ...process.env, TMPDIR: folders.tmp },
+      env: { ...process.env, TMPDIR: tmp },
       timeoutMs: 60_000,
     });
   if (HAS_SANDBOX) expect(await start(profile)).toMatchObject({ code: 0, stdout: 'ran\n' });

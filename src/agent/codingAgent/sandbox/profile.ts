@@ -2,8 +2,6 @@
 import { dirname, join } from 'node:path';
 
 import { type Env, envText } from '../../../shared/env.ts';
-import { READABLE_IN_HOME } from './commandHome.ts';
-import type { RunFolders } from './runFolders.ts';
 
 export const SANDBOX_EXEC = '/usr/bin/sandbox-exec';
 
@@ -17,13 +15,15 @@ export function sandboxProgram(isPackaged: boolean, env: Env = process.env): str
 
 /** None of the paths may contain links, because the sandbox checks where they lead. */
 interface ProfileOptions {
-  readonly folders: RunFolders;
-  /** Files and folders that commands may read besides. */
-  readonly lent: readonly string[];
-  /** Folders outside the engineer's home folder that commands may not read either. */
-  readonly hidden: readonly string[];
-  /** Where other programs write their temporary files. */
-  readonly systemTmp: string;
+  readonly engineersHome: string;
+  /** The only folders that commands may write to. */
+  readonly writable: readonly string[];
+  /** Those of the Mac's own in which commands may write too. */
+  readonly macFolders?: readonly string[];
+  /** Files and folders in the engineer's home folder that commands may read. */
+  readonly readable?: readonly string[];
+  /** Folders outside it that they may not read either. */
+  readonly hidden?: readonly string[];
 }
 
 /**
@@ -44,14 +44,18 @@ const SOCKET_FOLDERS = [
 const MAC_DATABASES = String.raw`^/private/tmp/(\.s\.PGSQL\.[0-9]+|mysqlx?\.sock)$`;
 
 /** Returns the sandbox's profile, with one rule per line. If two rules conflict, the later one wins. */
-export function runProfile({ folders, lent, hidden, systemTmp }: ProfileOptions): string {
-  const { engineersHome, copy, home, tmp, macSuffix } = folders;
-  const own = [copy, home, tmp];
-  const writable = [...own, ...macFolders(systemTmp, macSuffix)];
-  const readable = [...own, ...READABLE_IN_HOME.map((path) => `${engineersHome}/${path}`), ...lent];
+export function sandboxProfile(options: ProfileOptions): string {
+  const {
+    engineersHome,
+    writable: own,
+    macFolders: mac = [],
+    readable = [],
+    hidden = [],
+  } = options;
+  const writable = [...own, ...mac];
   const closed = subpaths([engineersHome, ...hidden]);
-  const open = subpaths(readable);
-  const above = literals(foldersAbove(readable, engineersHome));
+  const open = subpaths([...own, ...readable]);
+  const above = literals(foldersAbove([...own, ...readable], engineersHome));
   return [
     '(version 1)',
     '(allow default)',

@@ -58,7 +58,7 @@ test('folders are removed after a month, but not while they hold work', async ()
     return { ...folders, shared };
   };
   const used = await foldersOf('shop', 'used', 29);
-  const unused = await foldersOf('shop', 'unused', 31);
+  await foldersOf('shop', 'unused', 31);
   const atWork = await foldersOf('shop', 'at-work', 31);
   await writeFile(openMark(atWork.copy), '');
   await setDays(used.shared, 29);

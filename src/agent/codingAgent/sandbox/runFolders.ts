@@ -3,7 +3,7 @@
  * and temporary files. Outside the sandbox, nothing in them is ever opened.
  */
 import { createHash, randomUUID } from 'node:crypto';
-import { existsSync, renameSync, statSync } from 'node:fs';
+import { existsSync, renameSync, statSync, utimesSync } from 'node:fs';
 import {
   chmod,
   mkdir,
@@ -20,7 +20,7 @@ import { basename, join } from 'node:path';
 
 import { errorText } from '../../../shared/errors.ts';
 import { runProgram } from '../../../shared/runProgram.ts';
-import { macFolders, runProfile, SANDBOX_EXEC } from './profile.ts';
+import { macFolders, SANDBOX_EXEC, sandboxProfile } from './profile.ts';
 
 export interface RunFolders {
   readonly engineersHome: string;
@@ -89,39 +89,45 @@ export async function removeCopy(
   const [, copies = ''] = parentFolders(engineersHome);
   const copy = join(copies, nameOf(repository), basename(worktree));
   await rm(openMark(copy), { force: true });
-  await removeIf(() => true, copy, engineersHome, sandboxExec);
+  await removeFolders(setAside(copy), engineersHome, sandboxExec);
 }
 
 /** A file that is there while a copy may hold work that the engineer doesn't have. */
 export const openMark = (copy: string): string => `${copy}.open`;
 
 const UNUSED_MS = 30 * 24 * 60 * 60_000;
-/** How long another process may take to create a folder. */
-const CREATION_MS = 60_000;
+/** How long another process may take to create a folder, or to remove one. */
+const BUSY_MS = 10 * 60_000;
 
-/** Removes what hasn't been used for a month, and what belongs to a repository that is gone. */
+/**
+ * Removes what hasn't been used for a month, and what belongs to a repository that is gone. Never
+ * rejects.
+ */
 export async function removeUnused(engineersHome: string, sandboxExec: string): Promise<void> {
   const [caches = '', copies = ''] = parentFolders(engineersHome);
-  const removeOld = (path: string, name: string) => {
-    const keptMs = existsSync(join(caches, name, REPOSITORY)) ? UNUSED_MS : CREATION_MS;
-    const isUnused = () =>
-      Date.now() - statSync(path).mtimeMs > keptMs && !existsSync(openMark(path));
-    return removeIf(isUnused, path, engineersHome, sandboxExec);
-  };
-  for (const name of await foldersIn(copies)) {
-    for (const copy of await foldersIn(join(copies, name))) {
-      await removeOld(join(copies, name, copy), name);
-    }
-    // Fails if anything is left.
-    await rmdir(join(copies, name)).catch(() => undefined);
-  }
+  const removed: string[] = [];
   const systemTmp = await realpath(tmpdir());
+  const setOldAside = (path: string, name: string) => {
+    const keptMs = existsSync(join(caches, name, REPOSITORY)) ? UNUSED_MS : BUSY_MS;
+    removed.push(
+      ...setAside(path, (usedMs) => Date.now() - usedMs > keptMs && !existsSync(openMark(path))),
+    );
+  };
+  const names = await foldersIn(copies);
+  for (const name of names) {
+    const all = await foldersIn(join(copies, name));
+    all.forEach((copy) => setOldAside(join(copies, name, copy), name));
+  }
   for (const name of await foldersIn(caches)) {
-    if (!(await removeOld(join(caches, name), name))) continue;
-    for (const folder of macFolders(systemTmp, macSuffix(name))) {
-      await removeIf(() => true, folder, engineersHome, sandboxExec);
+    const before = removed.length;
+    setOldAside(join(caches, name), name);
+    if (removed.length > before) {
+      removed.push(...macFolders(systemTmp, macSuffix(name)).filter((path) => existsSync(path)));
     }
   }
+  await removeFolders(removed, engineersHome, sandboxExec);
+  // Fails if a copy is left.
+  await Promise.all(names.map((name) => rmdir(join(copies, name)).catch(() => undefined)));
 }
 
 async function foldersIn(folder: string): Promise<string[]> {
@@ -129,63 +135,61 @@ async function foldersIn(folder: string): Promise<string[]> {
   return entries.filter((entry) => entry.isDirectory()).map(({ name }) => name);
 }
 
-const REMOVED = '.removed-';
+const SET_ASIDE = '.removed-';
 
-/** Returns whether the folder is removed. */
-async function removeIf(
-  isUnused: () => boolean,
-  path: string,
-  engineersHome: string,
-  sandboxExec: string,
-): Promise<boolean> {
-  // The program may have been killed while it removed this one.
-  const isAgain = path.includes(REMOVED);
-  const removed = isAgain ? path : `${path}${REMOVED}${randomUUID()}`;
+/**
+ * Renames a folder that isn't used any more, so that no run can start to use it. Returns its new path, or
+ * nothing if it is used or isn't there.
+ */
+function setAside(path: string, isUnused = (_usedMs: number) => true): string[] {
   try {
-    // Without a pause, so that no run can start to use the folder in between.
-    if (!isAgain) {
-      if (!isUnused()) return false;
-      renameSync(path, removed);
-    }
+    // Without a pause in between.
+    if (!isUnused(statSync(path).mtimeMs)) return [];
+    // The program may have been killed while it removed this one.
+    const removed = path.includes(SET_ASIDE) ? path : `${path}${SET_ASIDE}${randomUUID()}`;
+    renameSync(path, removed);
+    // So that no other process removes it too.
+    utimesSync(removed, new Date(), new Date());
+    return [removed];
   } catch {
-    // Another process has just removed it.
-    return false;
+    return [];
   }
-  try {
-    await emptyFolder(removed, engineersHome, sandboxExec);
-    await rmdir(removed);
-  } catch (error) {
-    console.error('[coding-agent] an unused folder could not be deleted:', errorText(error));
-  }
-  return true;
 }
-
-/** There may be hundreds of thousands of files. */
-const REMOVAL_MS = 10 * 60_000;
 
 /** Some package managers leave folders that can't be written to. */
 const EMPTY = `
-cd "$0" || { chmod u+rwx "$0" && cd "$0"; } || exit
 remove() { find . -mindepth 1 -maxdepth 1 -exec rm -rf {} +; }
-remove 2> /dev/null || { chmod -R u+rwX .; remove; }
+for folder; do
+  cd "$folder" 2> /dev/null || { chmod u+rwx "$folder" && cd "$folder"; } || continue
+  remove 2> /dev/null || { chmod -R u+rwX .; remove; }
+done
 `;
 
-/** Works in a sandbox that can write nothing else, because commands can have left anything there. */
-async function emptyFolder(
-  folder: string,
+/**
+ * Empties the folders in a sandbox that can write nothing else, because commands can have left anything
+ * there.
+ */
+async function removeFolders(
+  removed: readonly string[],
   engineersHome: string,
   sandboxExec: string,
 ): Promise<void> {
-  const tmp = await realpath(await mkdtemp(join(tmpdir(), 'kelvo-removal-')));
-  const folders = { engineersHome, copy: folder, home: folder, tmp, macSuffix: '' };
-  const profile = runProfile({ folders, lent: [], hidden: [], systemTmp: '' });
-  const sandbox = existsSync(sandboxExec) ? [sandboxExec, '-p', profile] : [];
-  const [command, ...args] = [...sandbox, '/bin/bash', '-c', EMPTY, folder];
-  const { code, stderr } = await runProgram(command, args, {
-    cwd: '/',
-    env: { PATH: '/usr/bin:/bin', TMPDIR: tmp },
-    timeoutMs: REMOVAL_MS,
-  });
-  await rm(tmp, { recursive: true, force: true });
-  if (code !== 0) throw new Error(stderr);
+  if (removed.length === 0) return;
+  try {
+    const tmp = await realpath(await mkdtemp(join(tmpdir(), 'kelvo-removal-')));
+    const profile = sandboxProfile({ engineersHome, writable: [...removed, tmp] });
+    // Without a sandbox, no command has ever run.
+    const launcher = existsSync(sandboxExec) ? [sandboxExec, '-p', profile] : ['/usr/bin/env'];
+    const [program = '', ...args] = [...launcher, '/bin/bash', '-c', EMPTY, 'bash', ...removed];
+    const { stderr } = await runProgram(program, args, {
+      cwd: '/',
+      env: { PATH: '/usr/bin:/bin', TMPDIR: tmp },
+      timeoutMs: BUSY_MS,
+    });
+    if (stderr) console.error('[coding-agent] unused files could not be deleted:', stderr);
+    await rm(tmp, { recursive: true, force: true });
+    await Promise.all(removed.map((folder) => rmdir(folder)));
+  } catch (error) {
+    console.error('[coding-agent] unused folders could not be deleted:', errorText(error));
+  }
 }

@@ -2,14 +2,20 @@
 import { existsSync } from 'node:fs';
 import { realpath } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
+import { join } from 'node:path';
 
-import { errorText } from '../../../shared/errors.ts';
 import { type ProgramOptions, type ProgramResult, runProgram } from '../../../shared/runProgram.ts';
-import { folderVariables, prepareGit, prepareTools, searchedFiles } from './commandHome.ts';
+import {
+  folderVariables,
+  prepareGit,
+  prepareTools,
+  READABLE_IN_HOME,
+  searchedFiles,
+} from './commandHome.ts';
 import { commandVariables } from './commandVariables.ts';
 import type { GitSettings } from './gitSettings.ts';
 import { createOpenShell, type ScriptOptions, type ScriptResult } from './openShell.ts';
-import { runProfile, SANDBOX_EXEC } from './profile.ts';
+import { macFolders, SANDBOX_EXEC, sandboxProfile } from './profile.ts';
 import { removeUnused, type RunFolders } from './runFolders.ts';
 
 export type { ScriptOptions, ScriptResult } from './openShell.ts';
@@ -53,11 +59,17 @@ export async function openSandbox(options: SandboxOptions): Promise<RunSandbox> 
   const { folders, lent, git, hidden = [], sandboxExec = SANDBOX_EXEC, shellPath } = options;
   const { engineersHome, copy } = folders;
   const isGuarded = existsSync(sandboxExec);
-  const profile = runProfile({
-    folders,
-    lent: [...lent, ...git.files, ...(await searchedFiles(engineersHome))],
+  const profile = sandboxProfile({
+    engineersHome,
+    writable: [copy, folders.home, folders.tmp],
+    macFolders: macFolders(await realpath(tmpdir()), folders.macSuffix),
+    readable: [
+      ...READABLE_IN_HOME.map((path) => join(engineersHome, path)),
+      ...lent,
+      ...git.files,
+      ...(await searchedFiles(engineersHome)),
+    ],
     hidden: await Promise.all(hidden.map(resolveLinks)),
-    systemTmp: await realpath(tmpdir()),
   });
   const env = commandVariables(process.env, shellPath, folderVariables(folders));
   const ownEnv = { ...env, ENGINEERS_HOME: engineersHome };
@@ -81,9 +93,7 @@ export async function openSandbox(options: SandboxOptions): Promise<RunSandbox> 
 
   await shell.run(prepareGit(engineersHome, git.files), { input: git.config });
   // Runs while the model thinks about its first step.
-  void removeUnused(engineersHome, sandboxExec).catch((error: unknown) =>
-    console.error('[coding-agent] unused folders could not be deleted:', errorText(error)),
-  );
+  void removeUnused(engineersHome, sandboxExec);
   const isPrepared = isGuarded ? runSandboxed(prepareTools(), { env: ownEnv }) : undefined;
   return {
     folders,

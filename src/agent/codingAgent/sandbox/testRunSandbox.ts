@@ -1,11 +1,8 @@
-import { realpathSync } from 'node:fs';
-import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 
 import { onTestFinished } from 'vitest';
 
 import { testSandbox } from '../../../../standins/sandbox/testSandbox.ts';
-import { runProfile } from './profile.ts';
 import { makeRunFolders } from './runFolders.ts';
 import { openSandbox } from './runSandbox.ts';
 
@@ -29,6 +26,5 @@ export async function openTestSandbox(options: TestSandboxOptions) {
   return {
     ...sandbox,
     command: (command: string) => sandbox.runCommand(command, { timeoutMs: 60_000 }),
-    profile: runProfile({ folders, lent, hidden, systemTmp: realpathSync(tmpdir()) }),
   };
 }
