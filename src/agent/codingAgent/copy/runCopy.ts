@@ -3,7 +3,7 @@
  * What comes out are commits, which git has checked.
  */
 import { existsSync } from 'node:fs';
-import { mkdtemp, readFile, realpath, rm, rmdir, writeFile } from 'node:fs/promises';
+import { mkdtemp, readFile, realpath, rm, writeFile } from 'node:fs/promises';
 import { homedir, tmpdir } from 'node:os';
 import { basename, join } from 'node:path';
 
@@ -11,7 +11,7 @@ import { errorText } from '../../../shared/errors.ts';
 import { runSafeGit } from '../git/safeGit.ts';
 import type { CodingSessionRecord } from '../record/codingSession.ts';
 import { readGitSettings } from '../sandbox/gitSettings.ts';
-import { makeRunFolders, type RunFolders } from '../sandbox/runFolders.ts';
+import { makeRunFolders, openMark, removeCopy, type RunFolders } from '../sandbox/runFolders.ts';
 import { openSandbox, type RunSandbox, type ScriptOptions } from '../sandbox/runSandbox.ts';
 import { lastRef, runName } from './branches.ts';
 import { copyCheckout, engineersCheckout } from './checkout.ts';
@@ -79,7 +79,7 @@ export async function openCopy({ worktree, ...options }: CopyOptions): Promise<R
   const handOverFrom = (last: State, branch: string) =>
     createHandOver({ ...parts, last, branch, tell: (note) => void notes.add(note) });
 
-  const open = openFile(folders.copy);
+  const open = openMark(folders.copy);
 
   /** From here on, the copy can contain work that the engineer doesn't have. */
   async function beginFrom(state: State): Promise<HandOver> {
@@ -153,11 +153,11 @@ export async function recoverWork(options: CopyOptions): Promise<string[]> {
   const root = await realpath(options.worktree).catch(() => undefined);
   if (root === undefined) return [];
   const { copy } = await foldersFor(root);
-  if (!existsSync(openFile(copy)) && !(await findFormerRun(root))) return [];
+  if (!existsSync(openMark(copy)) && !(await findFormerRun(root))) return [];
   const left = await openCopy(options);
   await left.close();
   const notes = left.takeNotes();
-  if (!existsSync(openFile(copy))) return notes;
+  if (!existsSync(openMark(copy))) return notes;
   throw new Error(notes.join(' ') || "The last run's work can't be brought to the worktree now.");
 }
 
@@ -169,20 +169,11 @@ export async function discardCopy(
   // Either of them may be gone.
   const repository = [repoPath, worktreePath].find((path) => path !== null && existsSync(path));
   if (!repository) return;
-  const common = await commonFolder(repository);
-  const folders = await makeRunFolders(await realpath(homedir()), common, worktreePath);
-  const git = { config: '', files: [] };
-  const sandbox = await openSandbox({ folders, lent: [], git, sandboxExec });
-  await sandbox.run('chmod -R u+rwX .; find . -mindepth 1 -delete');
-  await sandbox.close();
-  await rmdir(folders.copy);
-  await rm(openFile(folders.copy), { force: true });
+  const home = await realpath(homedir());
+  await removeCopy(home, await commonFolder(repository), worktreePath, sandboxExec);
 }
 
 const commonFolder = async (repository: string): Promise<string> =>
   (
     await runSafeGit(repository, ['rev-parse', '--path-format=absolute', '--git-common-dir'])
   ).trimEnd();
-
-/** Exists while the copy may contain work that the engineer doesn't have. Contains the branch's name. */
-const openFile = (copy: string) => `${copy}.open`;
