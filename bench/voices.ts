@@ -5,7 +5,7 @@ import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { setImmediate as nextTurn } from 'node:timers/promises';
 
-import { voicedSecondsOf } from '../src/agent/asr/audio/voicedFrames.ts';
+import { loudVoices } from '../src/agent/asr/audio/voicedFrames.ts';
 import { readWav } from '../src/agent/asr/audio/wav.ts';
 import { identifyWindowVoices } from '../src/agent/asr/perception/windowVoices.ts';
 import { createSpeakerEmbedder } from '../src/agent/speaker/speakerEmbedder.ts';
@@ -56,7 +56,7 @@ async function benchWindows(report: Report, modelPath: string, db: MemoryDb): Pr
   tone(300, WINDOW_SECONDS).forEach((value, at) => (samples[at * 2] = value * 32_767));
   const wav = readWav(encodeWav({ samples, sampleRate: 16_000, channels: 2 }));
   // A window's channels are measured before its voices.
-  voicedSecondsOf(wav);
+  if (wav) loudVoices(wav);
   const line = tone(300, LINE_SECONDS);
   const lines = Array.from({ length: WINDOW_SECONDS / LINE_SECONDS }, (_, index) => ({
     speaker: 'Dora',

@@ -331,7 +331,7 @@ describe('a live capture window', () => {
         env: { ...env, KELVO_LLAMA_SERVER_URL: models.local.url },
       });
       const quiet = audible - 1;
-      const silence = recordingOf([150, quiet, 0], [150, 0, quiet]);
+      const silence = recordingOf([300, quiet, quiet]);
       const reply = await router.request('live-asr:window', {
         ...REQUEST,
         audioWavBase64: silence,

@@ -89,12 +89,13 @@ export interface VoicePriorCounters {
   topCos: number | null;
 }
 
-/** What was dropped from a window with more words than its audio could contain. */
+/** The lines dropped from a window with more words than its audio could contain. */
 export interface DroppedWindow {
   reason: 'silence_guard';
   chars: number;
   voicedSeconds: number;
   charsPerVoicedSecond: number | null;
+  /** Only the dropped ones. The figures above are those of the whole window. */
   utterances: AsrUtterance[];
   detect: FusedDetect;
 }

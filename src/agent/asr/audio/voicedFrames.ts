@@ -24,11 +24,9 @@ export function wholeTenths(
   });
 }
 
-/** Returns for how many seconds of the window somebody can be heard, on either channel. */
-export function voicedSecondsOf(wav: DecodedWav | null): number {
-  if (!wav) return 0;
-  const tenths = wholeTenths(wav, 0, frameCount(wav));
-  return tenths.filter(([first, end]) => isVoiced(wav, first, end)).length * FRAME_SECONDS;
+/** Returns, for each tenth of a second, whether somebody is clearly heard, on any channel. */
+export function loudVoices(wav: DecodedWav): boolean[] {
+  return wholeTenths(wav, 0, frameCount(wav)).map(([first, end]) => isVoiced(wav, first, end));
 }
 
 /** Returns whether no tenth of a second is as loud as this on any channel. */

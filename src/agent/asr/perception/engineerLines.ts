@@ -1,18 +1,15 @@
 import { measureChannelHealth } from '../audio/channelHealth.ts';
 import { onsetSpeaker } from '../audio/onsetSpeaker.ts';
 import { utteranceSpans } from '../audio/utteranceSpans.ts';
-import { voicedSecondsOf } from '../audio/voicedFrames.ts';
 import { decodeWav, segmentIsSelf } from '../audio/wav.ts';
 import type { AsrUtterance, ChannelHealth, DecodedWav, OnsetVerdict } from '../types.ts';
 
-interface MeasuredWindow {
+export interface MeasuredWindow {
   utterances: AsrUtterance[];
   health: ChannelHealth;
   /** One per utterance. */
   onsets: OnsetVerdict[];
-  /** Null if nothing could be measured. */
-  voicedSeconds: number | null;
-  /** The audio, for further measurements. */
+  /** The audio, for further measurements. Null if it can't be read. */
   wav: DecodedWav | null;
 }
 
@@ -31,7 +28,7 @@ export function measureIsZarn(
   const health = measureChannelHealth(wav, selfChannel);
   if (!wav) {
     const onsets = utterances.map(() => 'unknown' as const);
-    return { utterances: [...utterances], health, onsets, voicedSeconds: null, wav };
+    return { utterances: [...utterances], health, onsets, wav };
   }
   const spans = utteranceSpans(wav, utterances, windowStartMs);
   const isZarn = spans.map(({ start, end }) => segmentIsSelf(wav, selfChannel, start, end, margin));
@@ -39,7 +36,6 @@ export function measureIsZarn(
     utterances: utterances.map((line, index) => ({ ...line, isZarn: isZarn[index] === true })),
     health,
     onsets: spans.map(({ start, end }) => onsetSpeaker(wav, selfChannel, start, end)),
-    voicedSeconds: voicedSecondsOf(wav),
     wav,
   };
 }

@@ -97,6 +97,29 @@ test('text that nobody can have spoken is dropped, along with the topic found in
   expect((await fuse({ detect }, [[50, 0, 0]])).detect.detected).toBe(true);
 });
 
+test.each([
+  ['Shall we ship it?', true],
+  ['Nobody said this', false],
+])('the topic raised by %j stays: %j', async (triggerPhrase, detected) => {
+  const invented = Array.from({ length: 9 }, (_, index) =>
+    line('Mika', 5000 + index * 1000, 'Nobody said this, or anything like it.'),
+  );
+  const answer = {
+    utterances: [line('Dora', 0, 'Shall we ship it?'), ...invented],
+    detect: { detected: true, topic: 'Shipping', triggerPhrase },
+  };
+  const audio: Stretch[] = [
+    [10, 1000, 0],
+    [140, 0, 0],
+  ];
+  expect(await fuse(answer, audio, { reportDropped: true })).toMatchObject({
+    utterances: [{ speaker: 'Dora' }],
+    onsets: ['other'],
+    detect: { detected },
+    dropped: { utterances: { length: 9 } },
+  });
+});
+
 test("if the audio can't be read, the model's answer stands", async () => {
   const utterances = [{ ...line('Zed', 0, 'x'.repeat(5000)), isSelf: true }];
   const window = { audioWavBase64: 'T2dnUw==', selfName: 'Zed' };

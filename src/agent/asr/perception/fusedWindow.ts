@@ -1,8 +1,10 @@
 import { isRecord, parseJson, textsOf } from '../../../shared/input.ts';
+import { comparableText } from '../comparableText.ts';
 import { readUtterances } from '../modelUtterances.ts';
 import type {
   AsrUtterance,
   AsrWindowResult,
+  DroppedWindow,
   FusedDetect,
   GeminiGenerate,
   VoicePrior,
@@ -10,17 +12,15 @@ import type {
 } from '../types.ts';
 import { suppressContradictedAttribution } from './contradictedNames.ts';
 import { EMPTY_DETECT, parseDetect } from './detectVerdict.ts';
-import { measureIsZarn } from './engineerLines.ts';
+import { type MeasuredWindow, measureIsZarn } from './engineerLines.ts';
 import { buildFusedRequest, type FusedWindowInput } from './fusedRequest.ts';
 import { hedgeAgainstVoicePrior, isHedgeableName, VOICEPRINT_ACCEPT_COS } from './nameHedge.ts';
+import { findSpokenLines } from './spokenLines.ts';
 import { identifyWindowVoices, type WindowVoices } from './windowVoices.ts';
 
 /** The page's recordings use this channel layout, and the thresholds were measured on it. */
 const CALIBRATED_SELF_CHANNEL = 1;
 const CALIBRATED_SELF_MARGIN = 1;
-
-/** People reach 29; what a model makes up over silence starts at 288. */
-const MAX_CHARS_PER_VOICED_SECOND = 60;
 
 interface FusedWindowDeps {
   generate: GeminiGenerate;
@@ -52,7 +52,7 @@ export async function fusePerceptionWindow(
   const selfChannel = window.selfChannel ?? CALIBRATED_SELF_CHANNEL;
   const tileNames = textsOf(answer['tileNames']);
   const detect = parseDetect(answer['detect']);
-  const { utterances, health, onsets, voicedSeconds, wav } = measureIsZarn(
+  const measured = measureIsZarn(
     readUtterances(answer['utterances'], windowStartMs),
     window.audioWavBase64,
     windowStartMs,
@@ -60,25 +60,12 @@ export async function fusePerceptionWindow(
     window.selfMargin ?? CALIBRATED_SELF_MARGIN,
   );
 
-  const chars = utterances.reduce((sum, { text }) => sum + text.length, 0);
-  if (voicedSeconds !== null && isSpeechRateImplausible(chars, voicedSeconds)) {
-    const dropped = {
-      reason: 'silence_guard' as const,
-      chars,
-      voicedSeconds,
-      charsPerVoicedSecond: voicedSeconds > 0 ? chars / voicedSeconds : null,
-      utterances,
-      detect,
-    };
-    // A topic found in invented speech is invented too. The tile names came from the screen, so they
-    // stay.
-    return {
-      utterances: [],
-      tileNames,
-      detect: EMPTY_DETECT,
-      channelHealth: health,
-      ...(window.reportDropped ? { dropped } : {}),
-    };
+  const { health, wav } = measured;
+  const { utterances, onsets, dropped } = withoutInvented(measured, detect, windowStartMs);
+  const report = dropped && window.reportDropped ? { dropped } : {};
+  if (dropped && utterances.length === 0) {
+    // The tile names came from the screen, so they stay.
+    return { utterances, tileNames, detect: EMPTY_DETECT, channelHealth: health, ...report };
   }
 
   const checked = suppressContradictedAttribution(utterances, selfName, health, onsets);
@@ -88,9 +75,10 @@ export async function fusePerceptionWindow(
     utterances: hedged,
     ...(Array.isArray(answer['utterances']) ? {} : { isUnreadable: true }),
     tileNames,
-    detect,
+    detect: dropped && !isRaisedIn(utterances, detect) ? EMPTY_DETECT : detect,
     channelHealth: health,
     onsets,
+    ...report,
     voicePrior: {
       wired: voicePrior !== undefined,
       rosterSize: names.length,
@@ -99,11 +87,34 @@ export async function fusePerceptionWindow(
   };
 }
 
-/**
- * Returns whether this much text can't have been spoken in the time during which somebody was heard.
- */
-export function isSpeechRateImplausible(chars: number, voicedSeconds: number): boolean {
-  return chars / voicedSeconds > MAX_CHARS_PER_VOICED_SECOND;
+/** Drops the lines that nobody can have spoken. If the audio can't be read, there is no such evidence. */
+function withoutInvented(
+  { utterances, onsets, wav }: MeasuredWindow,
+  detect: FusedDetect,
+  windowStartMs: number,
+): Pick<MeasuredWindow, 'utterances' | 'onsets'> & { readonly dropped?: DroppedWindow } {
+  if (!wav) return { utterances, onsets };
+  const { isSpoken, voicedSeconds } = findSpokenLines(wav, utterances, windowStartMs);
+  if (isSpoken.every(Boolean)) return { utterances, onsets };
+  const chars = utterances.reduce((sum, { text }) => sum + text.length, 0);
+  return {
+    utterances: utterances.filter((_, index) => isSpoken[index]),
+    onsets: onsets.filter((_, index) => isSpoken[index]),
+    dropped: {
+      reason: 'silence_guard',
+      chars,
+      voicedSeconds,
+      charsPerVoicedSecond: voicedSeconds > 0 ? chars / voicedSeconds : null,
+      utterances: utterances.filter((_, index) => !isSpoken[index]),
+      detect,
+    },
+  };
+}
+
+/** A topic found in invented speech is invented too. */
+function isRaisedIn(utterances: readonly AsrUtterance[], { triggerPhrase }: FusedDetect): boolean {
+  const said = comparableText(utterances.map(({ text }) => text).join(' '));
+  return triggerPhrase !== undefined && said.includes(comparableText(triggerPhrase));
 }
 
 /** Reports how the voices changed the lines, without names or text. */

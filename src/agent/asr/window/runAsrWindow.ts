@@ -4,7 +4,7 @@ import type { TranscriptSegment } from '../../../data/memory/transcriptStore.ts'
 import type { Env } from '../../../shared/env.ts';
 import { type FailureClass, failureClassOf } from '../../../shared/llmErrors.ts';
 import type { TelemetryEvent, TelemetrySink } from '../../../shared/telemetry.ts';
-import { voicedSecondsOf } from '../audio/voicedFrames.ts';
+import { isAnybodyHeard } from '../audio/faintVoice.ts';
 import { decodeWav } from '../audio/wav.ts';
 import { withinWindow } from '../modelUtterances.ts';
 import { createGeminiAsrService, type GeminiAsrOptions } from '../services/geminiAsrService.ts';
@@ -123,7 +123,8 @@ function isSpeechLost(
   { isUnreadable }: AsrWindowResult,
   { audioWavBase64 }: AsrWindowInput,
 ): boolean {
-  return isUnreadable === true && voicedSecondsOf(decodeWav(audioWavBase64)) > 0;
+  const wav = isUnreadable === true && decodeWav(audioWavBase64);
+  return wav ? isAnybodyHeard(wav) : false;
 }
 
 function serviceOfEnvironment(deps: RunAsrWindowDeps): AsrService {

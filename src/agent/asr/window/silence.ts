@@ -1,5 +1,6 @@
 import type { Env } from '../../../shared/env.ts';
 import { measureChannelHealth, SILENCE_FLOOR } from '../audio/channelHealth.ts';
+import { isAnybodyHeard } from '../audio/faintVoice.ts';
 import { isQuieterThan, VOICED_FLOOR, wholeTenths } from '../audio/voicedFrames.ts';
 import { decodeWav, frameCount, frameRms } from '../audio/wav.ts';
 import { resolveSelfChannel } from '../services/asrSettings.ts';
@@ -10,12 +11,13 @@ const FAR_END = 0;
 
 /**
  * Returns whether nobody can be heard, so that a model would be paid for nothing. The fused path drops
- * all lines of a window without a voice, while the others also transcribe somebody who is barely
- * audible. Audio that can't be read isn't silent.
+ * all lines of a window without a voice, while the others keep whatever the model hears. Audio that can't
+ * be read isn't silent.
  */
 export function isSilentAudio(audioWavBase64: string, isFused: boolean): boolean {
   const wav = decodeWav(audioWavBase64);
-  return wav !== null && isQuieterThan(wav, isFused ? VOICED_FLOOR : SILENCE_FLOOR);
+  if (!wav) return false;
+  return isFused ? !isAnybodyHeard(wav) : isQuieterThan(wav, SILENCE_FLOOR);
 }
 
 /**

@@ -1,0 +1,81 @@
+import type { PcmAudio } from '../../../shared/encodeWav.ts';
+import { percentile } from '../../../shared/figures.ts';
+import type { DecodedWav } from '../types.ts';
+import { SILENCE_FLOOR } from './channelHealth.ts';
+import { isQuieterThan, MIN_VOICED_FRAMES, VOICED_FLOOR, wholeTenths } from './voicedFrames.ts';
+import { frameCount } from './wav.ts';
+
+/** Contains the pitch of every voice, and little of most noises. */
+const BAND_RATE = 4000;
+
+const LOWEST_PITCH_HZ = 70;
+const HIGHEST_PITCH_HZ = 400;
+
+/** Returns whether anybody can be heard, however quietly. A word lasts longer than a knock. */
+export function isAnybodyHeard(wav: DecodedWav): boolean {
+  if (!isQuieterThan(wav, VOICED_FLOOR)) return true;
+  let inARow = 0;
+  return faintVoices(wav).some((isHeard) => {
+    inARow = isHeard ? inARow + 1 : 0;
+    return inARow >= MIN_VOICED_FRAMES;
+  });
+}
+
+/**
+ * Returns, for each tenth of a second, whether a voice can be heard in it, however quiet, on any channel.
+ * A voice stands out from the window's own noise and, unlike a keyboard or a breath, most of it repeats
+ * at its pitch. This takes some milliseconds.
+ */
+export function faintVoices(wav: PcmAudio): boolean[] {
+  const channels = Array.from({ length: wav.channels }, (_, channel) => voicesOn(wav, channel));
+  return (channels[0] ?? []).map((_, tenth) => channels.some((voices) => voices[tenth]));
+}
+
+function voicesOn(wav: PcmAudio, channel: number): boolean[] {
+  const band = lowBand(wav, channel);
+  const tenths = wholeTenths(band, 0, frameCount(band)).map(([first, end]) =>
+    band.samples.subarray(first, end),
+  );
+  const powers = tenths.map((samples) => similarity(samples, 0));
+  // People pause, if only to breathe.
+  const noise = percentile(powers, 0.1);
+  return tenths.map((samples, index) => {
+    const power = powers[index] ?? 0;
+    if (power < SILENCE_FLOOR ** 2 || power < 4 * noise) return false;
+    return repeatsAtPitch(samples, band.sampleRate, (power - noise) / 2);
+  });
+}
+
+/** A rumble resembles itself for a while. A voice does so again after its waves have turned. */
+function repeatsAtPitch(samples: Int16Array, sampleRate: number, atLeast: number): boolean {
+  const shortest = sampleRate / HIGHEST_PITCH_HZ;
+  let hasTurned = false;
+  for (let lag = 1; lag <= sampleRate / LOWEST_PITCH_HZ; lag += 1) {
+    const alike = similarity(samples, lag);
+    hasTurned ||= alike <= 0;
+    if (hasTurned && lag >= shortest && alike > atLeast) return true;
+  }
+  return false;
+}
+
+/** Returns the mean product of each sample and the one `lag` samples later. */
+function similarity(samples: Int16Array, lag: number): number {
+  let sum = 0;
+  for (let at = lag; at < samples.length; at += 1) {
+    sum += (samples[at] ?? 0) * (samples[at - lag] ?? 0);
+  }
+  return samples.length > lag ? sum / (samples.length - lag) : 0;
+}
+
+/** Returns one channel at a lower rate. */
+function lowBand({ samples, sampleRate, channels }: PcmAudio, channel: number): PcmAudio {
+  const step = Math.max(1, Math.round(sampleRate / BAND_RATE));
+  const band = new Int16Array(Math.floor(samples.length / channels / step));
+  for (let at = 0, from = channel; at < band.length; at += 1) {
+    let sum = 0;
+    for (const end = from + step * channels; from < end; from += channels)
+      sum += samples[from] ?? 0;
+    band[at] = Math.round(sum / step);
+  }
+  return { samples: band, sampleRate: sampleRate / step, channels: 1 };
+}
