@@ -37,14 +37,24 @@ export async function engineersCheckout(root: string, spareIndex: string): Promi
   };
 }
 
+/** Commands can make git print anything there, without end. */
+const MAX_OUTPUT_BYTES = 256 * 1024 * 1024;
+
 /** Returns the run's copy, or a submodule's folder in it. Whatever git starts there is in the sandbox. */
 export function copyCheckout(sandbox: RunSandbox, folder = '.'): Checkout {
   return {
     spareIndex: '.git/kelvo-index',
     async run(script, { args = [], ...options } = {}) {
+      const output: Buffer[] = [];
+      let bytesLeft = MAX_OUTPUT_BYTES;
+      const onStdout = (bytes: Buffer) => {
+        bytesLeft -= bytes.length;
+        if (bytesLeft < 0) throw new Error('Git printed far too much.');
+        output.push(bytes);
+      };
       const within = `cd "$1" && shift && {\n${script}\n}`;
-      const result = await sandbox.run(within, { ...options, args: [folder, ...args] });
-      if (result.code === 0) return result.stdout.toString();
+      const result = await sandbox.run(within, { onStdout, ...options, args: [folder, ...args] });
+      if (result.code === 0) return Buffer.concat(output).toString();
       throw new Error(result.stderr.trim() || `git ended with code ${result.code}`);
     },
   };

@@ -16,7 +16,7 @@ import {
 import type { Checkout } from './checkout.ts';
 import { fetchWork } from './fetchWork.ts';
 import { findInTheWay, lookAt } from './lookAt.ts';
-import { mergeStates, moveTo, readState, type State } from './state.ts';
+import { findState, mergeStates, moveTo, readState, type State } from './state.ts';
 
 export interface HandOver {
   /** Brings in what the engineer has changed. */
@@ -94,7 +94,10 @@ export function createHandOver(parts: HandOverParts): HandOver {
     const isOnlyTheirs = ours.id === last.id;
     const both = isOnlyTheirs ? theirs : await mergeStates(copy, last, ours, theirs);
     if (both === undefined) {
-      const kept = await keepApart(ours);
+      const fetched = await fetchState(ours);
+      // The run goes on with what it has.
+      if (fetched === undefined) return;
+      const kept = await keepApart(fetched);
       tell(
         `The worktree and the agent's copy have both changed, in ways that don't fit together. The worktree's version is kept, and the agent's is on the branch ${kept}.`,
       );
@@ -106,20 +109,28 @@ export function createHandOver(parts: HandOverParts): HandOver {
     await setLast(theirs);
   }
 
-  /** Keeps what the copy contains on a branch that both sides get. Returns its name. */
+  /** Fetches what the copy contains, and returns it as git has checked it. Returns undefined if git refuses it. */
+  async function fetchState({ id, head, conflicts }: State): Promise<State | undefined> {
+    try {
+      await fetchWork(copy, worktree, last.id, {
+        commits: head === undefined ? [id] : [id, head],
+        files: conflicts.match(/[0-9a-f]{40,}/g) ?? [],
+      });
+      return await findState(worktree, id);
+    } catch (error) {
+      const why = cutText(errorText(error), MAX_REASON_CHARS);
+      tell(`The agent's latest work stays in its copy, because git refused it: ${why}`);
+      return undefined;
+    }
+  }
+
+  /** Keeps what has been fetched on a branch that both sides get. Returns its name. */
   async function keepApart(state: State): Promise<string> {
-    await fetchState(state);
     const commit = await commitOf(worktree, state);
     const kept = await keepOnBranch(worktree, `${name}.apart`, commit);
     await copy.run('git branch -q -f --no-track "$1" "$2" || true', { args: [kept, commit] });
     return kept;
   }
-
-  const fetchState = ({ id, head, conflicts }: State) =>
-    fetchWork(copy, worktree, last.id, {
-      commits: head === undefined ? [id] : [id, head],
-      files: conflicts.match(/[0-9a-f]{40,}/g) ?? [],
-    });
 
   /** Keeps the copy's other branches, its stashes and its tags. */
   async function handOutTips({ head = '' }: State): Promise<void> {
@@ -136,20 +147,13 @@ export function createHandOver(parts: HandOverParts): HandOver {
   async function handOut(): Promise<boolean> {
     for (let tries = 1; ; tries += 1) {
       await takeIn();
-      const now = await readCopy();
-      lastHead = now.head;
-      const isAway = await isCopyElsewhere();
-      if (now.id !== last.id && !isAway) {
-        try {
-          await fetchState(now);
-        } catch (error) {
-          const why = cutText(errorText(error), MAX_REASON_CHARS);
-          tell(`The agent's latest work stays in its copy, because git refused it: ${why}`);
-          return false;
-        }
-      }
-      await handOutTips(isAway ? last : now);
-      if (now.id === last.id || isAway) return true;
+      const found = await readCopy();
+      lastHead = found.head;
+      const isNew = found.id !== last.id && !(await isCopyElsewhere());
+      const now = isNew ? await fetchState(found) : last;
+      if (now === undefined) return false;
+      await handOutTips(now);
+      if (!isNew) return true;
       const obstacle = await findObstacle(now);
       if (obstacle !== undefined) {
         const kept = await keepApart(now);
@@ -216,7 +220,9 @@ export function createHandOver(parts: HandOverParts): HandOver {
         await copy.run(MEND, { args: [parts.objects[0] ?? '', parts.branch, last.head ?? ''] });
       } else if (await isCopyElsewhere()) {
         await handOutTips(last);
-        const kept = await keepApart(now);
+        const fetched = await fetchState(now);
+        if (fetched === undefined) return false;
+        const kept = await keepApart(fetched);
         await copy.run(RETURN, { args: [parts.branch, last.head ?? ''] });
         tell(
           `The agent ended on another branch or in the middle of a rebase, which has been undone. Its files at that point are on the branch ${kept}.`,

@@ -111,18 +111,26 @@ export async function findState({ run }: Checkout, id: string): Promise<State> {
   return parseState(await run('git rev-parse "$1" && git cat-file commit "$1"', { args: [id] }));
 }
 
+/** What a copy's state says was written by commands, so only what git itself would write counts. */
 function parseState(text: string): State {
-  const [, id, tree, parents = '', message = ''] =
+  const [, id, tree, lines = '', message = ''] =
     /^([0-9a-f]+)\ntree ([0-9a-f]+)\n((?:parent [0-9a-f]+\n)*)[^]*?\n\n([^]*)$/.exec(text) ?? [];
   if (id === undefined || tree === undefined) throw new Error('Git gave no state.');
-  const others = new Map(
-    Array.from(message.matchAll(/^([A-Z_]+_HEAD) ([0-9a-f]+)$/gm), ([, name = '', commit = '']) => [
-      name,
-      commit,
-    ]),
-  );
-  const conflicts = message.replaceAll(/^[A-Z_]+_HEAD .*\n?/gm, '');
-  return { id, tree, head: /^parent (\S+)/.exec(parents)?.[1], others, conflicts };
+  const parents: readonly string[] = lines.match(/[0-9a-f]{40,}/g) ?? [];
+  const named = Array.from(message.matchAll(/^([A-Z_]+_HEAD) ([0-9a-f]+)$/gm), (match) => match);
+  return {
+    id,
+    tree,
+    head: parents[0],
+    others: new Map(
+      named.flatMap(([, name = '', commit = '']) =>
+        parents.includes(commit) ? [[name, commit] as const] : [],
+      ),
+    ),
+    conflicts: (message.match(/^(?:100644|100755|120000) [0-9a-f]{40,} [123]\t.+$/gm) ?? [])
+      .map((line) => `${line}\n`)
+      .join(''),
+  };
 }
 
 /**
