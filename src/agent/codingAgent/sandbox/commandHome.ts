@@ -76,9 +76,11 @@ const DOWNLOADS = [
   '.cache/puppeteer/chrome-headless-shell',
   '.cache/puppeteer/firefox',
   '.cache/torch/hub/checkpoints',
+  '.cache/yarn/v6',
   '.local/share/uv/python',
   '.m2/wrapper/dists',
   'Library/Caches/Cypress',
+  'Library/Caches/Yarn/v6',
   'Library/Caches/electron',
   'Library/Caches/ms-playwright',
 ];
@@ -88,13 +90,19 @@ const DOWNLOADS = [
  * contain a company's own packages, which can't be fetched without its login.
  */
 const PACKAGES = [
+  '.cache/pnpm',
   '.cargo/git/db',
   '.cargo/registry/cache',
   '.cargo/registry/index',
+  '.local/share/pnpm/store',
   '.m2/repository',
   '.npm/_cacache/content-v2',
-  '.yarn/berry/cache',
+  'Library/Caches/pnpm',
+  'Library/pnpm/store',
 ];
+
+/** The same, but Yarn takes a link for the archive that it leads to, and looks for others next to that. */
+const ARCHIVES = ['.yarn/berry/cache'];
 
 /** Read in the engineer's own home folder: by Java, which doesn't ask for `HOME`, or through `PATH`. */
 const FOUND_DIRECTLY = [
@@ -108,7 +116,14 @@ const FOUND_DIRECTLY = [
 ];
 
 /** What commands may read in the engineer's home folder. */
-export const READABLE_IN_HOME = [...GIT, ...TOOLS, ...DOWNLOADS, ...PACKAGES, ...FOUND_DIRECTLY];
+export const READABLE_IN_HOME = [
+  ...GIT,
+  ...TOOLS,
+  ...DOWNLOADS,
+  ...PACKAGES,
+  ...ARCHIVES,
+  ...FOUND_DIRECTLY,
+];
 
 /** Some tools open these in every folder above the worktree, without looking whether they exist. */
 const SEARCHED = /^(?:package\.json|\.(?:prettier|stylelint|yarn)rc(?:\.[a-z]+)?)$/;
@@ -187,7 +202,11 @@ export function prepareTools(): string {
   return `${LINK}
 for each in ${words(TOOLS)}; do link "$each"; done
 for folder in ${words(DOWNLOADS)}; do
-  for each in "$from/$folder"/* ~/"$folder"/*; do link "$folder/\${each##*/}"; done
+  to=~/"$folder"
+  [ -d "$to" ] && find -L "$to" -maxdepth 1 -type l -exec rm -f {} +
+  [ -d "$from/$folder" ] || continue
+  mkdir -p "$to"
+  find "$from/$folder"/* -maxdepth 0 -exec sh -c 'ln -s "$@" "$0"' "$to" {} +
 done
 
 # On a Mac, copies take no space.
@@ -224,8 +243,29 @@ add() {
 for folder in ${words(PACKAGES)}; do
   if [ -d "$from/$folder" ]; then add "$folder" & fi
 done
+[ "$(uname)" = Darwin ] || all='cp -Rn' some='cp -n'
+for folder in ${words(ARCHIVES)}; do
+  if [ -d "$from/$folder" ]; then add "$folder" & fi
+done
 find "$TMPDIR" -mindepth 1 -maxdepth 1 -mtime +7 -exec rm -rf {} +
 wait
+
+# These belong to pnpm's packages, and pnpm writes to them.
+for theirs in "$from"/{.local/share,Library}/pnpm/store/v*/index.db "$from"/{.cache,Library/Caches}/pnpm/lockfile-verified.jsonl; do
+  own=$HOME\${theirs#"$from"}
+  for each in "$theirs"*; do
+    if [ -L "$own" ] || [ "$each" -nt "$own" ]; then
+      rm -f "$own"*
+      cp "$theirs"* "\${own%/*}"
+    fi
+  done
+done
+# It wants to keep its packages where it can link to them, and can't do that from one mount to another.
+if [ "$(uname)" != Darwin ]; then
+  mkdir -p ~/.config/pnpm
+  echo "store-dir=$HOME/.local/share/pnpm/store" > ~/.config/pnpm/rc
+  echo "storeDir: $HOME/.local/share/pnpm/store" > ~/.config/pnpm/config.yaml
+fi
 `;
 }
 
