@@ -142,3 +142,22 @@ test.skipIf(!HAS_SANDBOX)('installed browsers are found, and more can be install
   const next = await openTestSandbox({ home });
   expect(await next.command(look)).toMatchObject({ stdout: 'new\n', stderr: '' });
 });
+
+test.skipIf(!HAS_SANDBOX)(
+  'each package manager finds its packages in a form that it takes',
+  async () => {
+    const [archive, unpacked, database] = [
+      '.yarn/berry/cache/a.zip',
+      '.cache/yarn/v6/npm-a/package.json',
+      '.local/share/pnpm/store/v11/index.db',
+    ];
+    await write(home, { [archive]: 'zip ', [unpacked]: 'json ', [database]: 'old ' });
+    const { command } = await openTestSandbox({ home });
+    const use = `cd; [ -L ${archive} ] || cat ${archive} ${unpacked} ${database}`;
+    const add = `echo own >> ${database}; touch .yarn/berry/cache/own.zip .cache/yarn/v6/own`;
+    expect(await command(`${use}; ${add}`)).toMatchObject({ stdout: 'zip json old ', stderr: '' });
+    await write(home, { [database]: 'new ' });
+    const next = await openTestSandbox({ home });
+    expect((await next.command(use)).stdout).toBe('zip json new ');
+  },
+);
