@@ -24,7 +24,8 @@ function smudge(name) {
   if (git('config', 'lfs.fetchExclude')) return name;
   const hash = name.toString().trim().replace('oid sha256:', '');
   const borrowed = join(repository, 'objects/info/alternates');
-  const others = existsSync(borrowed) ? [resolve(readFileSync(borrowed, 'utf8').trim(), '..')] : [];
+  const lenders = existsSync(borrowed) ? readFileSync(borrowed, 'utf8').trim().split('\n') : [];
+  const others = lenders.map((folder) => resolve(folder, '..'));
   const found = [repository, ...others].find((folder) => existsSync(placeOf(folder, hash)));
   if (found) return readFileSync(placeOf(found, hash));
   // The real one asks a server and reports each failure in a file.

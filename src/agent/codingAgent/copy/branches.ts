@@ -103,7 +103,7 @@ export async function keepTip(
   const [, kind = '', own = ''] = /^refs\/(heads|tags|stash)\/?(.*)$/.exec(ref) ?? [];
   if (kind === 'tags') await worktree.run(KEEP_TAG, { args: [own, commit] });
   if (!(await hasOwnCommits(worktree, commit, head))) return;
-  const branch = own.startsWith(`${name}.`) ? own : `${name}.${own || kind}`;
+  const branch = own === name || own.startsWith(`${name}.`) ? own : `${name}.${own || kind}`;
   await keepOnBranch(worktree, branch, commit);
 }
 

@@ -14,32 +14,33 @@ import {
   theirsRef,
 } from './branches.ts';
 import type { Checkout } from './checkout.ts';
+import { fetchLargeFiles } from './fetchLargeFiles.ts';
 import { fetchWork } from './fetchWork.ts';
 import { findInTheWay, lookAt } from './lookAt.ts';
+import { BORROW, borrowed, type Original } from './prepareCopy.ts';
 import { findState, mergeStates, moveTo, readState, type State } from './state.ts';
 
 export interface HandOver {
   /** Brings in what the engineer has changed. */
-  takeIn(): Promise<void>;
+  takeIn(): Promise<unknown>;
   /** Brings out everything that the run has done. Returns false if git refuses it, so that it stays in the copy. */
   handOut(): Promise<boolean>;
   /** The same, but only if the run has committed since the last time. */
-  handOutCommits(): Promise<void>;
+  handOutCommits(): Promise<unknown>;
   /** The same after the run has ended, also if it was on another branch or in a rebase. */
   finish(): Promise<boolean>;
 }
 
 interface HandOverParts {
   readonly copy: Checkout;
+  /** The copy's repository, also if a command has removed a submodule's folder. */
+  readonly repository: Checkout;
   readonly worktree: Checkout;
-  /** The folders with the objects that the copy borrows, the repository's own first. */
-  readonly objects: readonly string[];
+  readonly original: Original;
   /** The worktree's folder. */
   readonly root: string;
   /** What the names of the run's branches begin with. */
   readonly name: string;
-  /** The branch that both sides have checked out. Empty if there is none. */
-  readonly branch: string;
   /** What both sides contain. */
   readonly last: State;
   /** Called with what the engineer and the agent have to know. */
@@ -52,8 +53,9 @@ const TRIES = 5;
 const MAX_REASON_CHARS = 300;
 
 export function createHandOver(parts: HandOverParts): HandOver {
-  const { copy, worktree, root, name, tell } = parts;
-  let { branch, last } = parts;
+  const { copy, repository, worktree, root, original, name, tell } = parts;
+  let { last } = parts;
+  let { branch } = original;
   /** How the worktree looked when it was as in `last`. */
   let seen: string | undefined;
   let lastHead = last.head;
@@ -63,10 +65,13 @@ export function createHandOver(parts: HandOverParts): HandOver {
     last = state;
   }
 
+  const mend = () =>
+    copy.run(MEND, { args: [...borrowed(original), original.branch, last.head ?? ''] });
+
   /** Reads the copy, also if a command has removed permissions or its repository. */
   const readCopy = (): Promise<State> =>
     readState(copy).catch(async () => {
-      await copy.run(MEND, { args: [parts.objects[0] ?? '', parts.branch, last.head ?? ''] });
+      await mend();
       return await readState(copy);
     });
 
@@ -116,6 +121,7 @@ export function createHandOver(parts: HandOverParts): HandOver {
         commits: head === undefined ? [id] : [id, head],
         files: conflicts.match(/[0-9a-f]{40,}/g) ?? [],
       });
+      await fetchLargeFiles(repository, original.largeFiles);
       return await findState(worktree, id);
     } catch (error) {
       const why = cutText(errorText(error), MAX_REASON_CHARS);
@@ -133,10 +139,10 @@ export function createHandOver(parts: HandOverParts): HandOver {
   }
 
   /** Keeps the copy's other branches, its stashes and its tags. */
-  async function handOutTips({ head = '' }: State): Promise<void> {
-    for (const tip of await findTips(copy, worktree, head)) {
+  async function handOutTips({ head = '' }: Pick<State, 'head'>): Promise<void> {
+    for (const tip of await findTips(repository, worktree, head)) {
       try {
-        await fetchWork(copy, worktree, last.id, { commits: [tip.commit] });
+        await fetchWork(repository, worktree, last.id, { commits: [tip.commit] });
         await keepTip(worktree, name, head, tip);
       } catch (error) {
         console.warn(`[coding-agent] ${tip.ref} stays in the copy:`, errorText(error));
@@ -203,33 +209,50 @@ export function createHandOver(parts: HandOverParts): HandOver {
    */
   async function isCopyElsewhere(): Promise<boolean> {
     if (branch === '') return false;
-    return (await copy.run(IS_ELSEWHERE, { args: [`refs/heads/${parts.branch}`] })) !== '';
+    return (await copy.run(IS_ELSEWHERE, { args: [`refs/heads/${original.branch}`] })) !== '';
   }
 
+  async function finish(): Promise<boolean> {
+    const now = await readCopy();
+    if (now.head === undefined) {
+      // What is there belongs to no branch yet.
+      await mend();
+    } else if (await isCopyElsewhere()) {
+      await handOutTips(last);
+      const fetched = await fetchState(now);
+      if (fetched === undefined) return false;
+      const kept = await keepApart(fetched);
+      await copy.run(RETURN, { args: [original.branch, last.head ?? ''] });
+      tell(
+        `The agent ended on another branch or in the middle of a rebase, which has been undone. Its files at that point are on the branch ${kept}.`,
+      );
+    }
+    return await handOut();
+  }
+
+  /** Does what it can if a command has removed a submodule's folder, or put something else there. */
+  const evenIfGone = (move: () => Promise<unknown>) => async (): Promise<boolean> => {
+    try {
+      return (await move()) !== false;
+    } catch (error) {
+      const isThere = await copy.run('true').then(
+        () => true,
+        () => false,
+      );
+      if (isThere) throw error;
+      await handOutTips({ head: undefined });
+      return true;
+    }
+  };
+
   return {
-    takeIn,
-    handOut,
-    async handOutCommits() {
+    takeIn: evenIfGone(takeIn),
+    handOut: evenIfGone(handOut),
+    handOutCommits: evenIfGone(async () => {
       const head = (await copy.run('git rev-parse -q --verify HEAD || true')).trim();
       if (head !== (lastHead ?? '')) await handOut();
-    },
-    async finish() {
-      const now = await readCopy();
-      if (now.head === undefined) {
-        // What is there belongs to no branch yet.
-        await copy.run(MEND, { args: [parts.objects[0] ?? '', parts.branch, last.head ?? ''] });
-      } else if (await isCopyElsewhere()) {
-        await handOutTips(last);
-        const fetched = await fetchState(now);
-        if (fetched === undefined) return false;
-        const kept = await keepApart(fetched);
-        await copy.run(RETURN, { args: [parts.branch, last.head ?? ''] });
-        tell(
-          `The agent ended on another branch or in the middle of a rebase, which has been undone. Its files at that point are on the branch ${kept}.`,
-        );
-      }
-      return await handOut();
-    },
+    }),
+    finish: evenIfGone(finish),
   };
 }
 
@@ -273,11 +296,10 @@ git bisect reset > /dev/null 2>&1
 const MEND = `
 ${FORWARD}
 chmod -R u+rwX .
-[ -d .git/objects ] || { rm -rf .git; git init -q --template= . ; } || exit
-mkdir -p .git/objects/info .git/info
-printf '%s\\n' "$1" > .git/objects/info/alternates || exit
+[ -d "$dir/objects" ] || { rm -rf "$dir"; git init -q --template= . ; } || exit
+${BORROW}
 git rev-parse -q --verify HEAD > /dev/null && exit
-git rev-parse -q --verify "refs/heads/$2" > /dev/null || git update-ref "refs/heads/$2" "$3" || exit
-forward "$2" "$3"
-git symbolic-ref HEAD "refs/heads/$2" && git read-tree HEAD
+git rev-parse -q --verify "refs/heads/$1" > /dev/null || git update-ref "refs/heads/$1" "$2" || exit
+forward "$1" "$2"
+git symbolic-ref HEAD "refs/heads/$1" && git read-tree HEAD
 `;

@@ -1,4 +1,6 @@
 /** How a run's copy of the repository begins. */
+import { dirname, resolve } from 'node:path';
+
 import { type GitSetting, settingText } from '../git/gitSetting.ts';
 import { filtersInSandbox, runSafeGit } from '../git/safeGit.ts';
 import { PUSH_BREAKERS } from '../sandbox/commandVariables.ts';
@@ -11,18 +13,61 @@ export interface Original {
   readonly branch: string;
   /** The folders with the objects that the copy borrows, the repository's own first. */
   readonly objects: readonly string[];
+  /** The folder in which the program for large files keeps them. */
+  readonly largeFiles: string;
+  /** Where the history ends if the repository has only a part of it, as git notes it. */
+  readonly shallow: string;
+  /** Which files are checked out if not all are, as git notes it. */
+  readonly sparse: string;
 }
 
 export async function readOriginal(worktree: Checkout): Promise<Original> {
-  const [branch = '', ...objects] = (await worktree.run(READ_ORIGINAL)).trimEnd().split('\n');
-  return { branch, objects };
+  const texts = (await worktree.run(READ_ORIGINAL)).split('\0');
+  const [branch = '', common = '', storage = '', objects = '', shallow = '', sparse = ''] = texts;
+  return {
+    branch: branch.trimEnd(),
+    largeFiles: resolve(common.trimEnd(), storage.trimEnd() || 'lfs'),
+    objects: objects.trimEnd().split('\n'),
+    shallow,
+    sparse,
+  };
 }
 
 const READ_ORIGINAL = `
-git symbolic-ref -q --short HEAD || echo
+end() { printf '\\0'; }
+file() { cat "$(git rev-parse --git-path "$1")" 2> /dev/null; end; }
+git symbolic-ref -q --short HEAD; end
+git rev-parse --path-format=absolute --git-common-dir; end
+git config --type=path lfs.storage; end
 git rev-parse --path-format=absolute --git-path objects
-git count-objects -v | sed -n 's/^alternate: //p'
+git count-objects -v | sed -n 's/^alternate: //p'; end
+file shallow
+file info/sparse-checkout
 `;
+
+/** Returns what commands have to be able to read outside the copy. */
+export const lentFolders = ({ objects, largeFiles }: Original): string[] => [
+  ...objects.flatMap((folder) => [folder, `${dirname(folder)}/lfs/objects`]),
+  `${largeFiles}/objects`,
+];
+
+/** A script that lets the copy borrow from the engineer's repository. Its arguments are `borrowed`. */
+export const BORROW = `
+mkdir -p "$dir/objects/info" "$dir/info" "$dir/kelvo-lent/objects" || exit
+# Large files are looked for next to borrowed objects, but may be anywhere.
+ln -sfn "$2" "$dir/kelvo-lent/lfs" || exit
+printf '%s\\n' "$1" "$dir/kelvo-lent/objects" > "$dir/objects/info/alternates" || exit
+if [ "$3" ]; then printf %s "$3" > "$dir/shallow"; else rm -f "$dir/shallow"; fi
+if [ "$4" ]; then printf %s "$4" > "$dir/info/sparse-checkout"; else rm -f "$dir/info/sparse-checkout"; fi
+shift 4
+`;
+
+export const borrowed = ({ objects: [own = ''], largeFiles, shallow, sparse }: Original) => [
+  own,
+  largeFiles,
+  shallow,
+  sparse,
+];
 
 /**
  * Makes the copy the same as the worktree, except for what git ignores on either side. It borrows the engineer's
@@ -32,21 +77,24 @@ export async function prepareCopy(
   copy: Checkout,
   worktree: Checkout,
   root: string,
-  { branch, objects: [objects = ''] }: Original,
+  original: Original,
   theirs: State,
 ): Promise<void> {
   const [refs, settings] = await Promise.all([worktree.run(LIST_REFS), settingsForCopy(root)]);
   const format = theirs.id.length > 40 ? 'sha256' : 'sha1';
   const begin = (script: string) =>
-    copy.run(script, { args: [format, objects], input: settings.map(settingText).join('') });
-  const found = await begin(CONTINUE)
+    copy.run(script, {
+      args: [...borrowed(original), format],
+      input: settings.map(settingText).join(''),
+    });
+  const found = await begin(SAME_FILES + CONTINUE)
     .then(() => readState(copy))
     .catch(() => undefined);
   if (found === undefined) await begin(EMPTY + CONTINUE);
   await copy.run(SET_REFS, { input: refs });
   if (found === undefined) await copy.run(FILL, { args: [theirs.id, theirs.head ?? ''] });
   else await moveTo(copy, found, theirs);
-  await copy.run(SET_BRANCH, { args: [branch, theirs.head ?? ''] });
+  await copy.run(SET_BRANCH, { args: [original.branch, theirs.head ?? ''] });
 }
 
 const LIST_REFS =
@@ -56,24 +104,32 @@ const LIST_REFS =
 const EMPTY = `
 find . -mindepth 1 -maxdepth 1 -exec chmod -R u+rwX {} +
 find . -mindepth 1 -maxdepth 1 -exec rm -rf {} + || exit
-git init -q --template= --object-format="$1" . || exit
-mkdir -p .git/info
+rm -rf "$dir" && mkdir -p "$dir" || exit
+git init -q --template= --object-format="$5" . || exit
+[ -e .git ] || printf 'gitdir: %s\\n' "$dir" > .git || exit
 git config include.path kelvo-config || exit
 `;
 
+/** Otherwise, all files have to be checked out again. */
+const SAME_FILES = `
+[ "$(cat "$dir/info/sparse-checkout" 2> /dev/null; echo .)" = "$4." ] || exit
+`;
+
 const CONTINUE = `
-[ -d .git/objects/info ] && [ -d .git/info ] || exit 1
-printf '%s\\n' "$2" > .git/objects/info/alternates || exit
-cat > .git/kelvo-config
+[ -d "$dir/objects" ] || exit
+${BORROW}
+cat > "$dir/kelvo-config"
 `;
 
 /** What is checked out stays the same for now. */
 const SET_REFS = `
 head=$(git rev-parse -q --verify HEAD)
 [ ! "$head" ] || git update-ref --no-deref HEAD "$head" || exit
-rm -rf .git/refs/heads .git/refs/tags .git/refs/remotes .git/rebase-merge .git/rebase-apply .git/sequencer
-mkdir -p .git/refs/heads .git/refs/tags
-cat > .git/packed-refs
+for each in refs/heads refs/tags refs/remotes rebase-merge rebase-apply sequencer; do
+  rm -rf "$dir/$each"
+done
+mkdir -p "$dir/refs/heads" "$dir/refs/tags"
+cat > "$dir/packed-refs"
 `;
 
 const FILL = `
@@ -88,9 +144,9 @@ const SET_BRANCH = `
 
 /** What commits, files and fetches depend on. The rest is about the engineer's own checkout. */
 const USED =
-  /^(?:blame|branch|commit|core|diff|fetch|i18n|lfs|mailmap|merge|pull|rebase|remote|submodule|user)\./;
+  /^(?:blame|branch|commit|core|diff|fetch|filter|i18n|lfs|mailmap|merge|pull|rebase|remote|submodule|user)\./;
 const OF_THE_CHECKOUT =
-  /^core\.(?:bare|editor|fsmonitor|repositoryformatversion|sparse\w+|splitindex|sshcommand|untrackedcache|worktree)$/;
+  /^(?:lfs\.storage|core\.(?:bare|editor|fsmonitor|repositoryformatversion|splitindex|sshcommand|untrackedcache|worktree))$/;
 /** The login in an address. */
 const LOGIN = /(?<=:\/\/)[^/\s]*@/g;
 

@@ -3,7 +3,7 @@
  * What comes out are commits, which git has checked.
  */
 import { existsSync } from 'node:fs';
-import { mkdtemp, readFile, realpath, rm, writeFile } from 'node:fs/promises';
+import { mkdtemp, realpath, rm } from 'node:fs/promises';
 import { homedir, tmpdir } from 'node:os';
 import { basename, join } from 'node:path';
 
@@ -14,11 +14,13 @@ import { readGitSettings } from '../sandbox/gitSettings.ts';
 import { makeRunFolders, openMark, removeCopy, type RunFolders } from '../sandbox/runFolders.ts';
 import { openSandbox, type RunSandbox, type ScriptOptions } from '../sandbox/runSandbox.ts';
 import { lastRef, runName } from './branches.ts';
-import { copyCheckout, engineersCheckout } from './checkout.ts';
+import { copyCheckout } from './checkout.ts';
 import { commonFolderOf, findFormerRun, moveFormerRun } from './formerRun.ts';
 import { createHandOver, type HandOver, keepState } from './handOver.ts';
-import { prepareCopy, readOriginal } from './prepareCopy.ts';
+import { keepOpenParts, type Part, readOpenParts, readParts } from './parts.ts';
+import { lentFolders, prepareCopy } from './prepareCopy.ts';
 import { findState, readState, type State } from './state.ts';
+import { passOnCommits } from './worktreeSubmodules.ts';
 
 export interface RunCopy {
   /** The copy's folder, as commands see it. */
@@ -58,48 +60,74 @@ export async function openCopy({ worktree, ...options }: CopyOptions): Promise<R
   const folders = await foldersFor(root);
   const former = await findFormerRun(root);
   if (former) await moveFormerRun(root, former, folders.copy);
+  if (former) await runSafeGit(root, ['reset', '-q', '--hard']);
   const spare = await mkdtemp(join(await realpath(tmpdir()), 'kelvo-coding-index-'));
-  const engineers = await engineersCheckout(root, join(spare, 'index'));
-  if (former) await engineers.run('git reset -q --hard');
-  const [original, settings] = await Promise.all([
-    readOriginal(engineers),
+  const [parts, settings] = await Promise.all([
+    readParts(root, spare),
     readGitSettings(root, folders.engineersHome),
   ]);
   const sandbox = await openSandbox({
     ...options,
     folders,
-    lent: original.objects,
+    lent: parts.flatMap(({ original }) => lentFolders(original)),
     git: settings,
   });
-  const copy = copyCheckout(sandbox);
   const notes = new Set<string>();
   const told = new Set<string>();
   const name = runName(basename(root));
-  const parts = { copy, worktree: engineers, root, name, objects: original.objects };
-  const handOverFrom = (last: State, branch: string) =>
-    createHandOver({ ...parts, last, branch, tell: (note) => void notes.add(note) });
+  const copyOf = (part: Part) => copyCheckout(sandbox, part, part.worktree.filters);
 
-  const open = openMark(folders.copy);
-
-  /** From here on, the copy can contain work that the engineer doesn't have. */
-  async function beginFrom(state: State): Promise<HandOver> {
-    await keepState(engineers, name, state);
-    await writeFile(open, original.branch);
-    return handOverFrom(state, original.branch);
+  function handOverFrom(part: Part, last: State, branch: string): HandOver {
+    const { path, worktree: engineers } = part;
+    return createHandOver({
+      copy: copyOf(part),
+      repository: copyCheckout(sandbox, { ...part, path: '' }),
+      worktree: engineers,
+      root: join(root, path),
+      name,
+      original: { ...part.original, branch },
+      last,
+      tell: (note) => void notes.add(path ? `In ${path}: ${note}` : note),
+    });
   }
 
-  async function begin(): Promise<HandOver> {
-    if (former) await beginFrom(await readState(engineers));
-    if (existsSync(open)) {
-      // The program was killed while the last run was working, or git refused its work.
-      const last = await findState(engineers, lastRef(name));
-      const cutOff = handOverFrom(last, await readFile(open, 'utf8'));
-      if (!(await cutOff.finish())) return cutOff;
+  const open = await readOpenParts(folders.copy);
+
+  async function beginFrom(part: Part, state: State): Promise<HandOver> {
+    await keepState(part.worktree, name, state);
+    open.set(part.path, part.original.branch);
+    return handOverFrom(part, state, part.original.branch);
+  }
+
+  /** Returns how each part is handed over, the innermost first. */
+  async function begin(): Promise<Map<Part, HandOver>> {
+    const handOvers = new Map<Part, HandOver>();
+    const outermost = parts.at(-1)!;
+    if (former) {
+      await beginFrom(outermost, await readState(outermost.worktree));
+      await keepOpenParts(folders.copy, open);
     }
-    if (former) await copy.run('rm -rf .git');
-    const theirs = await readState(engineers);
-    await prepareCopy(copy, engineers, root, original, theirs);
-    return await beginFrom(theirs);
+    for (const part of parts) {
+      const branch = open.get(part.path);
+      if (branch === undefined) continue;
+      // The program was killed while the last run was working, or git refused its work.
+      const last = await findState(part.worktree, lastRef(name));
+      const cutOff = handOverFrom(part, last, branch);
+      if (!(await cutOff.finish())) handOvers.set(part, cutOff);
+    }
+    const left = new Set(Array.from(handOvers.keys(), ({ path }) => path));
+    for (const path of open.keys()) if (!left.has(path)) open.delete(path);
+    await keepOpenParts(folders.copy, open);
+    if (former) await copyOf(outermost).run('rm -rf .git');
+    for (const part of parts.toReversed()) {
+      if (handOvers.has(part)) continue;
+      const theirs = await readState(part.worktree);
+      await prepareCopy(copyOf(part), part.worktree, join(root, part.path), part.original, theirs);
+      handOvers.set(part, await beginFrom(part, theirs));
+    }
+    // From here on, the copy can contain work that the engineer doesn't have.
+    await keepOpenParts(folders.copy, open);
+    return new Map(parts.map((part) => [part, handOvers.get(part)!]));
   }
 
   async function end(): Promise<void> {
@@ -108,28 +136,46 @@ export async function openCopy({ worktree, ...options }: CopyOptions): Promise<R
   }
 
   async function close(): Promise<void> {
-    try {
-      if (await handOver.finish()) await rm(open, { force: true });
-    } catch (error) {
-      // The next run tries again.
-      console.error('[coding-agent] work stays in its copy:', errorText(error));
+    for (const [part, handOver] of handOvers) {
+      try {
+        if (await handOver.finish()) open.delete(part.path);
+      } catch (error) {
+        // The next run tries again.
+        console.error('[coding-agent] work stays in its copy:', errorText(error));
+      }
     }
+    await passOn();
+    await keepOpenParts(folders.copy, open);
     await end();
   }
   let closed: Promise<void> | undefined;
 
-  const handOver = await begin().catch(async (error) => {
+  async function passOn(): Promise<void> {
+    if (parts.length === 1) return;
+    await passOnCommits(root).catch((error) =>
+      console.warn('[coding-agent] a submodule keeps its commits:', errorText(error)),
+    );
+  }
+
+  const handOvers = await begin().catch(async (error) => {
     await end();
     throw error;
   });
+  /** The outer ones name the commits of the inner ones, so these have to come first. */
+  async function forEach(move: (handOver: HandOver) => Promise<unknown>): Promise<void> {
+    for (const handOver of handOvers.values()) await move(handOver);
+  }
 
   return {
     root: folders.copy,
     sandbox,
-    git: (args, more) => copy.run('git "$@"', { ...more, args }),
-    takeIn: handOver.takeIn,
-    handOut: handOver.handOut,
-    handOutCommits: handOver.handOutCommits,
+    git: (args, more) => copyCheckout(sandbox).run('git "$@"', { ...more, args }),
+    takeIn: () => forEach((each) => each.takeIn()),
+    async handOut() {
+      await forEach((each) => each.handOut());
+      await passOn();
+    },
+    handOutCommits: () => forEach((each) => each.handOutCommits()),
     takeNotes() {
       const unread = [...notes].filter((note) => !told.has(note));
       unread.forEach((note) => told.add(note));

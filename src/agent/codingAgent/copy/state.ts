@@ -2,6 +2,7 @@
  * What a checkout contains, as one commit: its files, the last commit, and what is being merged. The same
  * content has the same name on both sides, so nothing has to be compared to see that they agree.
  */
+import { type GitSetting, settingVariables } from '../git/gitSetting.ts';
 import type { Checkout } from './checkout.ts';
 
 export interface State {
@@ -42,13 +43,29 @@ dir=$(git rev-parse --absolute-git-dir) || exit
 git status -s -uno --ignore-submodules=dirty > /dev/null || exit
 rm -f "$index" "$index.lock"
 [ ! -f "$dir/index" ] || cp -p "$dir/index" "$index" || exit
-# Repositories that somebody created inside, which git lists with a slash, are left out.
+[ ! -f "$dir/info/sparse-checkout" ] || sparse=--sparse
+# Repositories that somebody created inside, which git lists with a slash, are left out, and so are submodules in which
+# no commit is checked out.
+nested() {
+  git -c ${QUOTED} ls-files -o --exclude-standard | sed -n -e 's/\\/"$/"/p' -e 's/\\/$//p'
+  [ ! -d "$dir/modules" ] || git -c ${QUOTED} ls-files -s | sed -n 's/^160000 [^\t]*\t//p' | (
+    unset GIT_DIR GIT_WORK_TREE
+    while IFS= read -r path; do
+      [ ! -d "$path" ] || git -C "$path" rev-parse -q --verify HEAD > /dev/null || printf '%s\\n' "$path"
+    done
+  )
+}
+# Without its filter, a changed file may contain a secret.
+filtered() {
+  [ ! "$FILTERS" ] || git -c ${QUOTED} ls-files -m -o --exclude-standard |
+    git -c ${QUOTED} check-attr --stdin filter |
+    awk 'BEGIN { split(ENVIRON["FILTERS"], names, "\\n"); for (at in names) is[names[at]] = 1 }
+      { at = match($0, /: filter: [^ ]*$/) } is[substr($0, at + 10)] { print substr($0, 1, at - 1) }'
+}
 {
   echo .
-  cat
-  git -c ${QUOTED} ls-files -o --exclude-standard |
-    sed -n -e 's/^"\\(.*\\)\\/"$/":(exclude,literal)\\1"/p' -e t -e 's/^\\(.*\\)\\/$/:(exclude,literal)\\1/p'
-} | GIT_INDEX_FILE=$index git add -A --pathspec-from-file=- || exit
+  { nested; filtered; } | sed -e 's/^"/":(exclude,literal)/' -e t -e 's/^/:(exclude,literal)/'
+} | GIT_INDEX_FILE=$index git add -A $sparse --pathspec-from-file=- || exit
 tree=$(GIT_INDEX_FILE=$index git write-tree) || exit
 head=$(git rev-parse -q --verify 'HEAD^{commit}')
 about=$(
@@ -66,14 +83,32 @@ echo "$id"
 git cat-file commit "$id"
 `;
 
-/** `leftOut` are patterns for files whose changes don't count. */
-export async function readState(
-  { run, spareIndex }: Checkout,
-  leftOut: readonly string[] = [],
-): Promise<State> {
-  const input = leftOut.map((pattern) => `${pattern}\n`).join('');
-  return parseState(await run(READ_STATE, { args: [spareIndex], input, env: AUTHOR }));
+/**
+ * Files that have changed and need one of the engineer's filters are only part of it in the copy, and only if the
+ * filter works there.
+ */
+export async function readState(checkout: Checkout): Promise<State> {
+  const { filters, isCopy } = checkout;
+  if (!isCopy) return await read(checkout, filters);
+  return await read(checkout, []).catch(async (error: unknown) => {
+    if (filters.length === 0) throw error;
+    return await read(checkout, filters, settingVariables(filters.flatMap(withoutFilter)));
+  });
 }
+
+async function read(
+  { run, spareIndex }: Checkout,
+  leftOut: readonly string[],
+  settings: Readonly<Record<string, string>> = {},
+): Promise<State> {
+  const env = { ...AUTHOR, ...settings, FILTERS: leftOut.join('\n') };
+  return parseState(await run(READ_STATE, { args: [spareIndex], env }));
+}
+
+const withoutFilter = (name: string): GitSetting[] => [
+  ...['clean', 'smudge', 'process'].map((kind) => ({ key: `filter.${name}.${kind}`, value: '' })),
+  { key: `filter.${name}.required`, value: 'false' },
+];
 
 /**
  * Returns what comes from putting together two changed checkouts, or undefined if that takes a person. `last` is
@@ -139,20 +174,44 @@ function parseState(text: string): State {
  * only what has changed in it, so everything else stays staged or not. The commit comes last. A move that was
  * cut off therefore looks like unfinished work, and the next one completes it.
  */
-export async function moveTo({ run, spareIndex }: Checkout, from: State, to: State): Promise<void> {
-  const files = 'GIT_INDEX_FILE=$1 git read-tree -m -u "$2" "$3"';
-  await run(files, { args: [spareIndex, from.id, to.id] });
+export async function moveTo(checkout: Checkout, from: State, to: State): Promise<void> {
+  const { run, spareIndex, isCopy } = checkout;
+  await run(MOVE_FILES, { args: [spareIndex, from.id, to.id, isCopy ? 'copy' : ''] });
   await run(FINISH_MOVE, {
-    args: [to.head ?? '', from.head ?? '', ...OTHERS.map((name) => to.others.get(name) ?? '')],
+    args: [
+      spareIndex,
+      to.head ?? '',
+      from.head ?? '',
+      ...OTHERS.map((name) => to.others.get(name) ?? ''),
+    ],
     input: await indexEntries(run, from, to),
   });
 }
 
+/**
+ * In a sparse checkout, new files are there wherever they are, and none disappears. In the copy, only files that can't
+ * come out aren't as in `from`.
+ */
+const MOVE_FILES = `
+export GIT_INDEX_FILE=$1
+move() { git read-tree "$1" -u --no-sparse-checkout "$2" "$3"; }
+if [ "$4" ]; then
+  move -m "$2" "$3" 2> /dev/null || move --reset "$2" "$3"
+else
+  move -m "$2" "$3"
+fi
+`;
+
 const FINISH_MOVE = `
+dir=$(git rev-parse --absolute-git-dir)
 git update-index --index-info || exit
+# Files that aren't checked out must not look deleted.
+[ ! -f "$dir/info/sparse-checkout" ] ||
+  GIT_INDEX_FILE=$1 git -c ${QUOTED} ls-files -t | sed -n 's/^S //p' |
+  git update-index --skip-worktree --stdin || exit
+shift
 [ ! "$1" ] || [ "$1" = "$2" ] || git update-ref -m 'kelvo: work handed over' HEAD "$1" "$2" || exit
 shift 2
-dir=$(git rev-parse --absolute-git-dir)
 for name in ${OTHERS.join(' ')}; do
   if [ "$1" ]; then
     git update-ref "$name" "$1" || exit

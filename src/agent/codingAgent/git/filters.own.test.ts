@@ -85,7 +85,7 @@ beforeAll(async () => {
   const shell = `PATH=${bin}:$PATH; eval "$2"`;
   // The sandbox hides the folder for temporary files, where this repository may be.
   const lfs = join(bin, 'largeFiles.mjs');
-  await copyFile(join(import.meta.dirname, '../../../standins/repository/largeFiles.mjs'), lfs);
+  await copyFile(join(import.meta.dirname, '../../../../standins/repository/largeFiles.mjs'), lfs);
   const programs = { 'git-lfs': `exec node ${lfs} "$@"`, 'git-crypt': GIT_CRYPT, shell };
   for (const [name, text] of Object.entries(programs)) {
     await writeFile(join(bin, name), `#!/bin/bash\n${text}\n`);

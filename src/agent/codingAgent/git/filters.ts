@@ -52,7 +52,7 @@ const LARGE_FILES =
   /^(?:\/\S+\/)?git[- ]lfs (?:(?:clean|smudge)(?: --skip)?(?: --)? %f|filter-process(?: --skip)?)$/;
 
 /** The filter for large files may run anywhere, because it runs nothing from the worktree. */
-const isForLargeFiles = ({ commands }: Filter) =>
+export const isForLargeFiles = ({ commands }: Filter) =>
   [...commands.values()].every((command) => LARGE_FILES.test(command));
 
 /**

@@ -9,7 +9,13 @@ import { absoluteSearchPath, childEnvironment } from '../../../shared/childEnvir
 import type { Env } from '../../../shared/env.ts';
 import { type ProgramOptions, type ProgramResult, runProgram } from '../../../shared/runProgram.ts';
 import { terminalPath } from '../../../shared/terminalPath.ts';
-import { filtersForAdding, filtersForCommands, filtersForReading, readFilters } from './filters.ts';
+import {
+  filtersForAdding,
+  filtersForCommands,
+  filtersForReading,
+  isForLargeFiles,
+  readFilters,
+} from './filters.ts';
 import { type GitSetting, settingVariables } from './gitSetting.ts';
 
 export const BIG_FILE = '64m';
@@ -148,9 +154,11 @@ export async function runSafeGit(
 
 /**
  * Returns the variables with which every git command of a script in this folder is as safe as with
- * `runSafeGit`.
+ * `runSafeGit`, and the names of the filters without which no file may be added.
  */
-export async function scriptVariables(cwd: string): Promise<Record<string, string>> {
+export async function scriptSettings(
+  cwd: string,
+): Promise<{ variables: Record<string, string>; filters: string[] }> {
   const own = ownRepository(cwd, []);
   const path = await searchPath();
   const env = safeGitEnv(process.env, { PATH: path, ...own.env });
@@ -158,8 +166,11 @@ export async function scriptVariables(cwd: string): Promise<Record<string, strin
     const [, key = '', value = ''] = /^([^=]+)=(.*)$/.exec(entry) ?? [];
     return { key, value };
   });
-  const filters = filtersForReading(await readFilters(cwd, own.args, env));
-  return { ...env, ...settingVariables([...settings, ...filters]) };
+  const filters = await readFilters(cwd, own.args, env);
+  return {
+    variables: { ...env, ...settingVariables([...settings, ...filtersForReading(filters)]) },
+    filters: filters.filter((filter) => !isForLargeFiles(filter)).map(({ name }) => name),
+  };
 }
 
 interface ExecOptions {

@@ -1,0 +1,273 @@
+/**
+ * The submodules of a session's worktree. Each is a clone of the engineer's own copy of it, where git would create it
+ * too, so git works there as in any checkout. Its commits go back into that copy, since a clone ends with its worktree.
+ */
+import { existsSync } from 'node:fs';
+import { cp, mkdir, readdir, readFile, realpath, rename, rm, writeFile } from 'node:fs/promises';
+import { basename, dirname, join, relative, resolve } from 'node:path';
+
+import { isWithin } from '../../../data/localRepoServer/services/repoPathGuard.ts';
+import { errorText } from '../../../shared/errors.ts';
+import { WITHOUT_LARGE_FILES, writeLargeFiles } from '../git/largeFiles.ts';
+import { runSafeGit } from '../git/safeGit.ts';
+import { findTips, keepTip } from './branches.ts';
+import { engineersCheckout, type Submodule } from './checkout.ts';
+
+/** Returns the submodules that are checked out, each before those inside it. */
+export async function findSubmodules(worktree: string): Promise<Submodule[]> {
+  async function look(path: string, repository: string): Promise<Submodule[]> {
+    const found = (await listSubmodules(join(worktree, path))).map(async (listed) => {
+      const inside = join(path, listed.path);
+      const own = join(repository, 'modules', listed.name);
+      if (!(await leadsTo(join(worktree, inside), join(gitDir, own)))) return [];
+      return [{ path: inside, repository: own }, ...(await look(inside, own))];
+    });
+    return (await Promise.all(found)).flat();
+  }
+  if (!existsSync(join(worktree, '.gitmodules'))) return [];
+  const gitDir = await gitFolder(worktree);
+  return await look('', '');
+}
+
+/**
+ * Returns whether this repository is checked out in the folder. Any other one there is none of the agent's business. If
+ * the engineer has moved everything, `git worktree repair` leaves out the submodules, and then git fails in the whole
+ * worktree.
+ */
+async function leadsTo(root: string, repository: string): Promise<boolean> {
+  const pointer = join(root, '.git');
+  if (!(await isInPlace(pointer)) || !existsSync(join(repository, 'HEAD'))) return false;
+  const text = await readFile(pointer, 'utf8').catch(() => '');
+  const place = resolve(root, /^gitdir: (.+)\n?$/s.exec(text)?.[1] ?? '.git');
+  if (!existsSync(place)) await pointTo(root, repository);
+  return !existsSync(place) || (await realpath(place)) === repository;
+}
+
+const pointTo = (root: string, repository: string): Promise<void> =>
+  writeFile(join(root, '.git'), `gitdir: ${relative(root, repository)}\n`);
+
+/**
+ * Fills those submodules of a new worktree that the engineer has in their own checkout, without a network. Returns what
+ * they have to know about any that stay empty.
+ */
+export async function addSubmodules(checkout: string, worktree: string): Promise<string[]> {
+  const branch = `kelvo/${basename(worktree)}`;
+  const notes: string[] = [];
+
+  async function addBelow(theirs: string, root: string): Promise<void> {
+    const listed = await listSubmodules(root);
+    if (listed.length === 0) return;
+    const [known, own] = await Promise.all([initialised(theirs), gitFolder(root)]);
+    const modules = join(own, 'modules');
+    for (const { name, path, commit } of listed) {
+      const [from, to] = [join(theirs, path), join(root, path)];
+      if (!known.has(name) || !(await isInPlace(from)) || !existsSync(join(from, '.git'))) continue;
+      try {
+        const gitDir = join(modules, name);
+        const isEmpty = (await isInPlace(to)) && (await readdir(to)).length === 0;
+        if (!isEmpty || !isFree(modules, gitDir))
+          throw new Error('Something else is in its place.');
+        await clone(from, to, gitDir, { branch, commit });
+      } catch (error) {
+        notes.push(`The submodule ${relative(worktree, to)} is empty. ${errorText(error)}`);
+        continue;
+      }
+      await addBelow(from, to);
+    }
+  }
+
+  try {
+    await addBelow(await realpath(checkout), await realpath(worktree));
+  } catch (error) {
+    notes.push(`Some submodules may be empty. ${errorText(error)}`);
+  }
+  return notes;
+}
+
+interface Listed {
+  readonly name: string;
+  readonly path: string;
+  readonly commit: string;
+}
+
+/** Returns the submodules that the checkout's files name. */
+async function listSubmodules(root: string): Promise<Listed[]> {
+  if (!existsSync(join(root, '.gitmodules'))) return [];
+  const list = [
+    'config',
+    '--file',
+    '.gitmodules',
+    '--no-includes',
+    '-z',
+    '--get-regexp',
+    PATH_KEYS,
+  ];
+  const names = new Map<string, string>();
+  for (const setting of (await runSafeGit(root, list).catch(() => '')).split('\0')) {
+    const [, name, path] = /^submodule\.([^]+)\.path\n([^]+)$/.exec(setting) ?? [];
+    // Git refuses such names too, since they lead elsewhere.
+    if (name && path && !/(^|[\\/])\.{0,2}([\\/]|$)/.test(name)) names.set(path, name);
+  }
+  if (names.size === 0) return [];
+  const paths = Array.from(names.keys(), (path) => `:(literal)${path}`);
+  const entries = await runSafeGit(root, ['ls-files', '-s', '-z', '--', ...paths]);
+  return entries.split('\0').flatMap((entry) => {
+    const [, commit, path = ''] = /^160000 (\S+) 0\t([^]+)$/.exec(entry) ?? [];
+    const name = names.get(path);
+    return commit && name ? [{ name, path, commit }] : [];
+  });
+}
+
+const PATH_KEYS = String.raw`^submodule\..*\.path$`;
+
+/** Returns the names of the submodules that the engineer has initialised in their checkout. */
+async function initialised(checkout: string): Promise<ReadonlySet<string>> {
+  const keys = [
+    'config',
+    '--name-only',
+    '-z',
+    '--get-regexp',
+    String.raw`^submodule\..*\.(url|active)$`,
+  ];
+  const settings = (await runSafeGit(checkout, keys).catch(() => '')).split('\0');
+  return new Set(settings.map((key) => /^submodule\.([^]+)\.\w+$/.exec(key)?.[1] ?? ''));
+}
+
+/** What filters, hooks and large files need besides the settings. */
+const OWN_FILES = ['hooks', 'info', 'git-crypt'];
+
+/** Names the engineer's own copy in the settings of a clone. */
+const ORIGINAL = 'kelvo.original';
+
+interface StartingPoint {
+  readonly branch: string;
+  readonly commit: string;
+}
+
+/** Fills the folder `to`, which git has created, from the engineer's own checkout in `from`. */
+async function clone(from: string, to: string, gitDir: string, at: StartingPoint): Promise<void> {
+  const original = await commonFolder(from);
+  await runSafeGit(from, ['cat-file', '-e', `${at.commit}^{commit}`]).catch(() => {
+    throw new Error(
+      `Its commit ${at.commit.slice(0, 10)} isn't on this computer yet: "git submodule update --init" in the worktree fetches it.`,
+    );
+  });
+  try {
+    await mkdir(dirname(gitDir), { recursive: true });
+    // With all branches and tags. The files are shared on the disk.
+    await runSafeGit(from, ['clone', '-q', '--mirror', '--template=', original, gitDir]);
+    for (const name of ['config', ...OWN_FILES]) {
+      const source = join(original, name);
+      if (existsSync(source)) await cp(source, join(gitDir, name), { recursive: true });
+    }
+    const set = ['config', '--file', join(gitDir, 'config'), '--replace-all'];
+    await runSafeGit('/', [...set, 'core.bare', 'false']);
+    await runSafeGit('/', [...set, 'lfs.storage', join(original, 'lfs')]);
+    await runSafeGit('/', [...set, ORIGINAL, original]);
+    await runSafeGit('/', [
+      'config',
+      '--file',
+      join(gitDir, 'config'),
+      '--unset-all',
+      'core.worktree',
+    ]).catch(() => undefined);
+    await pointTo(to, gitDir);
+    // Without a branch, the next `git submodule update` would leave the agent's commits behind.
+    await runSafeGit(to, ['update-ref', `refs/heads/${at.branch}`, at.commit]);
+    await runSafeGit(to, ['symbolic-ref', 'HEAD', `refs/heads/${at.branch}`]);
+    await runSafeGit(to, [...WITHOUT_LARGE_FILES, 'reset', '-q', '--hard']);
+    await writeLargeFiles(to);
+  } catch (error) {
+    await Promise.all([gitDir, to].map((folder) => rm(folder, { recursive: true, force: true })));
+    await mkdir(to);
+    throw error;
+  }
+}
+
+/** Returns whether nothing is there, and no other submodule's repository around it. */
+function isFree(modules: string, gitDir: string): boolean {
+  if (existsSync(gitDir)) return false;
+  for (let folder = dirname(gitDir); isWithin(modules, folder); folder = dirname(folder)) {
+    if (existsSync(join(folder, 'config'))) return false;
+  }
+  return true;
+}
+
+/**
+ * Passes the commits of the worktree's submodules on to the engineer's own copies, on branches named after the session.
+ * Returns those that have no such copy.
+ */
+export async function passOnCommits(worktree: string): Promise<LeftOver[]> {
+  const [own, common] = await Promise.all([gitFolder(worktree), commonFolder(worktree)]);
+  if (own === common) return [];
+  const left: LeftOver[] = [];
+  // Also those whose folder is gone.
+  for (const repository of await repositoriesIn(join(own, 'modules'))) {
+    const known = await runSafeGit(repository, ['config', ORIGINAL]).catch(() => '');
+    // Where the engineer's first checkout has it, also after they have moved everything.
+    const usual = join(common, relative(own, repository));
+    const original = [known.trimEnd(), usual].find((place) => place !== '' && existsSync(place));
+    if (original === undefined) left.push({ repository, usual });
+    else await passOn(repository, original, `kelvo/${basename(worktree)}`);
+  }
+  return left;
+}
+
+interface LeftOver {
+  readonly repository: string;
+  /** Where the engineer's first checkout would have it. */
+  readonly usual: string;
+}
+
+async function repositoriesIn(folder: string): Promise<string[]> {
+  const isRepository = existsSync(join(folder, 'HEAD'));
+  const inside = isRepository ? join(folder, 'modules') : folder;
+  const entries = await readdir(inside, { withFileTypes: true }).catch(() => []);
+  const folders = entries.filter((entry) => entry.isDirectory());
+  const found = await Promise.all(folders.map(({ name }) => repositoriesIn(join(inside, name))));
+  return [...(isRepository ? [folder] : []), ...found.flat()];
+}
+
+async function passOn(repository: string, original: string, name: string): Promise<void> {
+  // Neither needs a second index.
+  const [from, to] = await Promise.all([
+    engineersCheckout(repository, ''),
+    engineersCheckout(original, ''),
+  ]);
+  const head = (await from.run('git rev-parse -q --verify HEAD || true')).trim();
+  const tips = [{ ref: `refs/heads/${name}`, commit: head }, ...(await findTips(from, to, head))];
+  for (const tip of tips) {
+    if (tip.commit === '') continue;
+    await to.run(FETCH, { args: [repository, tip.commit] });
+    await keepTip(to, name, '', tip);
+  }
+}
+
+const FETCH = `
+git cat-file -e "$2" 2> /dev/null || git fetch -q --no-tags --no-write-fetch-head "$1" "$2"
+`;
+
+/**
+ * Has to be called before the worktree is deleted, because its submodules go with it. Keeps the whole repository of any
+ * that the engineer has nowhere else.
+ */
+export async function rescueSubmodules(worktree: string): Promise<void> {
+  if (!existsSync(worktree)) return;
+  for (const { repository, usual } of await passOnCommits(worktree)) {
+    // It may have moved with the one around it.
+    if (!existsSync(repository)) continue;
+    await mkdir(dirname(usual), { recursive: true });
+    await rename(repository, usual);
+  }
+}
+
+const gitFolder = async (root: string): Promise<string> =>
+  await realpath((await runSafeGit(root, ['rev-parse', '--absolute-git-dir'])).replace(/\n$/, ''));
+
+async function commonFolder(root: string): Promise<string> {
+  const find = ['rev-parse', '--path-format=absolute', '--git-common-dir'];
+  return await realpath((await runSafeGit(root, find)).replace(/\n$/, ''));
+}
+
+/** Returns whether the path contains no links, which could lead anywhere. */
+const isInPlace = async (path: string) => (await realpath(path).catch(() => undefined)) === path;
