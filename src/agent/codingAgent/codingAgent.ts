@@ -19,7 +19,7 @@ import { jiraTickets } from './jiraTickets.ts';
 import { codingModel } from './run/codingModel.ts';
 import { createPlanner } from './run/planner.ts';
 import { createRunStarter, type RunStarterParts } from './run/runStarter.ts';
-import { sandboxProgram } from './sandbox/sandbox.ts';
+import { sandboxProgram } from './sandbox/profile.ts';
 import { devTicketSource } from './sessions/devTickets.ts';
 import { createCodingDrain } from './sessions/drain.ts';
 import { createPhoneRows } from './sessions/phoneRows.ts';

@@ -2,7 +2,7 @@ import { existsSync, mkdirSync, readdirSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join, resolve } from 'node:path';
 
-import { sandboxProgram } from '../../agent/codingAgent/sandbox/sandbox.ts';
+import { sandboxProgram } from '../../agent/codingAgent/sandbox/profile.ts';
 import { codingContextTools } from '../../agent/codingAgent/tools/contextTools.ts';
 import type { MeetingsDeps } from '../../core/meetings/archive.ts';
 import { createGoogleClient } from '../../core/providers/google/client.ts';

@@ -6,7 +6,7 @@ import type { ExecFn } from '../git/safeGit.ts';
 import type { CodingRunOutcome } from '../record/codingRun.ts';
 import type { CodingOrigin, ConversationRef } from '../record/codingSession.ts';
 import type { CodingStepEvent } from '../record/codingStep.ts';
-import { isGlobalInstall } from '../sandbox/sandbox.ts';
+import { isGlobalInstall } from '../sandbox/commandOutcome.ts';
 
 /** What is known about a run by the code that started it. */
 export interface CodingRunFacts {

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 
-import { isGlobalInstall, sandboxProfile, sandboxProgram } from './sandbox.ts';
+import { sandboxProfile } from './sandbox.ts';
 
 test('paths are correct in the profile, whatever characters they contain', () => {
   const profile = sandboxProfile({
@@ -26,33 +26,4 @@ test('paths are correct in the profile, whatever characters they contain', () =>
   const matches = (path: string) => control.test(`/src/c++/.git/${path}`);
   expect([inside.filter(matches), outside.filter(matches)]).toEqual([inside, []]);
   expect(control.test('/src/c++/Xgit/config')).toBe(false);
-});
-
-test('only a development build accepts another sandbox', () => {
-  const env = { KELVO_SANDBOX_EXEC: '/tmp/none' };
-  expect([
-    sandboxProgram(false, env),
-    sandboxProgram(true, env),
-    sandboxProgram(false, {}),
-  ]).toEqual(['/tmp/none', '/usr/bin/sandbox-exec', '/usr/bin/sandbox-exec']);
-});
-
-test('installations outside the project are recognised', () => {
-  const global = [
-    'cd api && pip install -r requirements.txt',
-    'sudo npm install -g typescript',
-    'python3.11 -m pip --quiet install x',
-    'yes | brew reinstall jq',
-    'go install ./...',
-    'pnpm add --global x',
-  ];
-  const local = [
-    'npm install',
-    'npm i -D eslint',
-    'pip --version',
-    'npm install --global-style',
-    'echo brew install',
-  ];
-  expect(global.filter(isGlobalInstall)).toEqual(global);
-  expect(local.filter(isGlobalInstall)).toEqual([]);
 });

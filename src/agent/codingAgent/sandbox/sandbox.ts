@@ -1,5 +1,5 @@
 /**
- * The sandbox around every shell command that a model asks for. The operating system enforces it, even
+ * The old way, which goes with `commandFolders.ts`: the sandbox around every shell command that a model asks for. The operating system enforces it, even
  * if the model ignores its instructions.
  */
 import { dirname } from 'node:path';
@@ -145,23 +145,4 @@ export function sandboxEnv(
   return commandVariables(env, loginPath, commands ? folderVariables(commands) : {});
 }
 
-export function isSandboxDenial(output: string): boolean {
-  return /operation not permitted/i.test(output);
-}
-
-const GLOBAL_INSTALLS = [
-  /^(?:sudo\s+)?(?:pip3?(?:\.\d+)*|python3?(?:\.\d+)*\s+-m\s+pip)(?:\s+-\S+)*\s+install\b/,
-  /^(?:sudo\s+)?npm\s+(?:i|install|add)\b.*\s(?:-g|--global)(?!\S)/s,
-  /^yarn\s+global\s+add\b/,
-  /^pnpm\s+(?:add|i|install)\b.*\s(?:-g|--global)(?!\S)/s,
-  /^brew\s+(?:re)?install\b/,
-  /^(?:cargo|gem|pipx|go)\s+install\b/,
-  /^uv\s+tool\s+install\b/,
-];
-
-/** Only used for counting: it is the sandbox that keeps such a command from succeeding. */
-export function isGlobalInstall(command: string): boolean {
-  return command
-    .split(/;|&&|\|\|?/)
-    .some((part) => GLOBAL_INSTALLS.some((form) => form.test(part.trim())));
-}
+export { isGlobalInstall, isSandboxDenial } from './commandOutcome.ts';
