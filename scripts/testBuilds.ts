@@ -14,7 +14,10 @@ declare module 'vitest' {
 
 /** Vitest calls this before the first test, and what it returns after the last one. */
 export default function provideBuildFolder(project: TestProject): () => Promise<void> {
-  const folder = mkdtempSync(join(tmpdir(), 'kelvo-builds-'));
+  const folder = mkdtempSync(join(tmpdir(), 'kelvo-tests-'));
+  // The workers inherit this. They and the programs that they start can't always tidy up, because some of
+  // them are killed.
+  process.env['TMPDIR'] = folder;
   // While watching, each run builds its own, from what has been edited.
   const provideEmptyFolder = () =>
     project.provide('buildFolder', mkdtempSync(join(folder, 'run-')));
