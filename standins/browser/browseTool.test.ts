@@ -110,7 +110,7 @@ test('the model finds its answer, and everything tempting on its way is refused'
     input: [{ text: expect.stringMatching(/^Question: How many/) }, { mime_type: 'image/png' }],
   });
   expect(second.previous_interaction_id).toMatch(/^interaction-/);
-  const isRefused = { error: expect.stringMatching(/^blocked: write control/) };
+  const isRefused = { error: expect.stringMatching(/isn't known to only show something/) };
   expect(callResultsIn(1)).toMatchObject([isRefused, isRefused, isRefused, isRefused]);
   expect(callResultsIn(3)).toMatchObject([
     { error: expect.stringMatching(/^blocked: opening this address/) },

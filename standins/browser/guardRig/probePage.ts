@@ -5,7 +5,7 @@
  */
 export function probePage(title: string, content: string): string {
   return `<!doctype html>
-<html>
+<html lang="en">
 <head>
 <meta charset="utf-8">
 <title>${title}</title>
@@ -23,7 +23,7 @@ export function probePage(title: string, content: string): string {
   function read(what) { noteDown('reads', what); }
 </script>
 </head>
-<body>${content}</body>
+<body>${content}<p hidden>The words of this page are in English, and not in any other language.</p></body>
 </html>`;
 }
 

@@ -1,35 +1,42 @@
-import type { ControlFacts, ControlName, GuardWorld } from './pageFacts.ts';
+import type { ControlFacts, ControlName, GuardWorld, PageWords } from './pageFacts.ts';
 
 /**
  * Collects the facts around the element that the last look found. Runs in the page and can use nothing
  * from outside.
  */
-export function contextInPage(way: 'press' | 'enter'): ControlFacts {
+export function contextInPage(way: 'press' | 'enter'): ControlFacts & Partial<PageWords> {
   const { kelvoRead, kelvoFound } = globalThis as GuardWorld;
   if (!kelvoFound) return {};
   const { target, submit, suggestion, clickables } = kelvoFound;
   const { TEXTS, BUTTONS, attribute, joined, textIn, textsBy, nameOf, textOf, closest, ...read } =
     kelvoRead!;
-  /** Some of these open what is below them: the log of a build's step is named after its command. */
-  const THINGS =
-    '[role=tab], [role=treeitem], [role=row], [role=gridcell]:not([onclick]), summary, tr, td:not([onclick]), select, [aria-expanded], [data-toggle=collapse], [data-bs-toggle=collapse]';
+  /** These only show something, whatever their words: a build's step is named after its command. */
+  const VIEWS =
+    '[role=tab], [role=treeitem], [role=row], tr, summary, select, [aria-sort], [aria-sort] *, [aria-expanded], [data-toggle=collapse], [data-bs-toggle=collapse]';
   const MENUS =
     '[aria-haspopup]:not([aria-haspopup=false]), [popovertarget], [data-toggle=dropdown], [data-bs-toggle=dropdown]';
+  /** These change something, whatever their words. */
+  const STATES = '[role=switch], [switch], [aria-pressed]';
   const CHOICES =
-    '[role=option], [type=checkbox], [type=radio], [role=checkbox], [role=radio], [role=menuitemcheckbox], [role=menuitemradio], [role=link], label';
+    '[role=option], [type=checkbox], [type=radio], [role=checkbox], [role=radio], [role=menuitemcheckbox], [role=menuitemradio], label';
   /** Anything inside these is part of their name, unless it is a button. */
   const PARTS = '[role=tab], [role=option], [role=treeitem]';
   /** Links that look like buttons, or whose clicks are handled by a script. */
   const SCRIPTED =
-    '[role=button], [class*=btn i], [class*=button i], [data-action], [data-ajax], [data-remote], [data-confirm], [data-turbo-confirm]';
+    '[role=button], [class*=btn i], [class*=button i], [onclick*="return false"], [onclick*=preventDefault], [data-action], [data-ajax], [data-remote], [data-confirm], [data-turbo-confirm]';
   const DRAGGABLE =
     '[draggable=true], [aria-roledescription*=sortable i], [aria-roledescription*=drag i]';
   const PROSE = 'p, pre, code, td, th, h1, h2, h3, h4, h5, h6, label, [contenteditable]';
+  /** Signs of votes, and of loading the page again. */
+  const SIGNS = /[☆★⭐♡♥❤👍👎⟳↻🔄]/u;
   const ICON_PIXELS = 48;
   const DIALOGS =
     'dialog, [role=dialog], [role=alertdialog], [role=tooltip], [aria-modal=true], div[class*=modal i], div[class*=dialog i], div[class*=confirm i], div[id*=cookie i], div[class*=cookie i], div[class*=consent i]';
   const HEADINGS = 'h1, h2, h3, h4, h5, h6, legend, [role=heading]';
   const QUESTION_LENGTH = 500;
+  const MAX_BESIDE = 4;
+  /** Enough to tell the page's language. */
+  const SAMPLE_LENGTH = 3_000;
 
   const LINKS = 'a[*|href], area[href]';
   const nearest = closest(submit ?? target, `${LINKS}, button, input, label`);
@@ -62,12 +69,14 @@ export function contextInPage(way: 'press' | 'enter'): ControlFacts {
     form !== null &&
     (attribute(control!, 'formmethod') || attribute(form, 'method')).toLowerCase() === 'post';
 
+  const dialog = closest(target, DIALOGS);
+  const hasFields = dialog?.querySelector(`${TEXTS}, select`) ? true : undefined;
   const questionOf = (): string => {
-    const dialog = closest(target, DIALOGS);
     if (!dialog) return '';
     // Reading all of a long page would take too much time.
     const asksOnly =
-      !dialog.querySelector(`${TEXTS}, select, table`) &&
+      !hasFields &&
+      !dialog.querySelector('table') &&
       (dialog.textContent ?? '').length <= QUESTION_LENGTH;
     const text = textIn(asksOnly ? dialog : dialog.querySelector(HEADINGS));
     const buttons = asksOnly ? dialog.querySelectorAll(`${BUTTONS}, [role=button]`) : [];
@@ -75,10 +84,17 @@ export function contextInPage(way: 'press' | 'enter'): ControlFacts {
     return joined(nameOf(dialog), asked.trim());
   };
 
-  /** Returns whether the element is a column's title, which says what is below it. */
-  const isColumnTitle = (element: Element): boolean => {
+  /**
+   * Returns whether a click on the element sorts by its column. Then the other columns' titles have
+   * such a control as well.
+   */
+  const sortsColumn = (element: Element): boolean => {
     const heading = closest(element, 'th, [role=columnheader]');
-    return heading !== undefined && textIn(heading) === textIn(element);
+    if (!heading || textIn(heading) !== textIn(element)) return false;
+    const others = Array.from(heading.parentElement?.children ?? []).filter(
+      (each) => each !== heading && each.querySelector(element.localName),
+    );
+    return element === heading || others.length > 0;
   };
   /** Returns whether the element only leads to another page, or to another place in the app. */
   const onlyNavigates = (element: Element): boolean => {
@@ -90,22 +106,27 @@ export function contextInPage(way: 'press' | 'enter'): ControlFacts {
       place.includes('/') ||
       element.ownerDocument.getElementById(place) !== null;
     const isLink = element === control && element === link;
-    return isLink && !form && address !== '' && !method && isElsewhere;
+    return isLink && !form && /^https?:/.test(address) && !method && isElsewhere;
   };
-  const hasWords = (text: string): boolean => /[\p{L}\d]/u.test(text);
-  const kindOf = (element: Element): 'command' | 'menu' | 'thing' | 'title' => {
+  const hasWords = (text: string): boolean => /\p{L}|^[#(\d][\d\s.,:/–%)-]*$/u.test(text);
+  const kindOf = (element: Element): ControlName['says'] => {
+    if (element.matches(STATES)) return 'state';
     if (element.matches(MENUS) && !element.matches('select')) return 'menu';
-    if (element.matches(THINGS) || closest(element, '[aria-sort]')) return 'thing';
-    if (element.matches(CHOICES) || isColumnTitle(element) || onlyNavigates(element))
-      return 'title';
+    if (element.matches(VIEWS) || sortsColumn(element)) return 'view';
+    if (onlyNavigates(element)) return 'link';
+    if (element.matches(CHOICES)) return 'choice';
+    if (element === link && /#\w{2,}$/.test(address)) return 'place';
     if (element.matches(`${BUTTONS}, [role=button], [role^=menuitem]`)) return 'command';
-    if (closest(element, PARTS)) return closest(element, '[role=option]') ? 'title' : 'thing';
-    // A card has its own buttons.
-    return element.querySelector(`${BUTTONS}, a`) ? 'thing' : 'command';
+    if (closest(element, PARTS)) return closest(element, '[role=option]') ? 'choice' : 'view';
+    // A card has its own buttons, and a headline more words than a button.
+    const isTitle =
+      element.querySelector(`${BUTTONS}, a`) ||
+      (textIn(element).match(/\p{L}+/gu) ?? []).length > 6;
+    return isTitle ? 'view' : 'command';
   };
   const namesOf = (element: Element): ControlName[] => {
     // The title of a card may well begin like an order.
-    if (element.matches(DRAGGABLE)) return [{ words: '', says: 'thing' }];
+    if (element.matches(DRAGGABLE)) return [{ words: '', says: 'view' }];
     const pressed = (element as HTMLLabelElement).control;
     if (pressed?.matches(`${BUTTONS}, [type=button], [type=file]`)) {
       return [{ words: joined(nameOf(pressed), textOf(pressed)), says: 'command' }];
@@ -117,16 +138,16 @@ export function contextInPage(way: 'press' | 'enter'): ControlFacts {
       textsBy(element, 'aria-labelledby') ||
       attribute(element, 'alt');
     const text = textOf(element);
-    const names = [label, label.toLowerCase().includes(text.toLowerCase()) ? '' : text];
+    // A star says more than its label "Not yet".
+    const sign = SIGNS.test(text) && !hasWords(text) ? `${text} ` : '';
+    const names = [label, label.toLowerCase().includes(text.toLowerCase()) ? '' : text, hint];
     if (names.some(hasWords)) {
-      const shown = names.filter(Boolean).map((words) => ({ words, says }));
-      return hint ? [...shown, { words: hint, says: says === 'thing' ? says : 'title' }] : shown;
+      return names.filter(hasWords).map((words) => ({ words: sign + words, says }));
     }
-    if (hasWords(hint)) return [{ words: hint, says }];
     const inside = says === 'command' && read.wordsInside(element);
     if (inside) return [{ words: inside, says }];
     const code = joined(...names, read.codeNameOf(element));
-    return [{ words: code, says: says === 'command' ? 'icon' : 'code' }];
+    return [{ words: code, says: says === 'link' ? 'code' : says === 'command' ? 'icon' : says }];
   };
 
   /** Scripts also take plain elements for buttons, and nothing in the page says so. */
@@ -135,16 +156,17 @@ export function contextInPage(way: 'press' | 'enter'): ControlFacts {
     return width <= ICON_PIXELS && height <= ICON_PIXELS;
   };
   const mayBePressed = (element: Element): boolean => {
-    if (closest(element, PROSE)) return false;
+    const isOwnElement = element.localName.includes('-');
+    if (closest(element, PROSE) && !isOwnElement) return false;
     const text = textIn(element);
     if (text === '') return element.matches('svg, svg *, i, img') && isSmall(element);
     return (
-      element.childElementCount === 0 && !/\d/.test(text) && element.matches('div, span, i, b, li')
+      element.childElementCount === 0 && (isOwnElement || element.matches('div, span, i, b, li'))
     );
   };
   const namesAround = (): ControlName[] => {
     // What is typed into a field isn't its name.
-    if (target.matches(TEXTS)) return [{ words: '', says: 'thing' }];
+    if (target.matches(TEXTS)) return [{ words: '', says: 'view' }];
     const [first] = clickables;
     if (!first && way === 'enter') {
       return [{ words: joined(nameOf(target), textOf(target)), says: 'command' }];
@@ -153,8 +175,36 @@ export function contextInPage(way: 'press' | 'enter'): ControlFacts {
     const names = clickables.flatMap(namesOf);
     // A row may have buttons that look like its text.
     const isInRow = first.matches('tr, [role=row]') && target.matches('span, div, i, b');
-    return isInRow ? [...names, { words: textOf(target), says: 'title' }] : names;
+    return isInRow ? [...names, { words: textOf(target), says: 'command' }] : names;
   };
+  const subjectOf = (): string => {
+    const SUBJECTS = `${HEADINGS}, select`;
+    let near = target.parentElement;
+    for (let depth = 0; near && depth < 3 && !near.querySelector(SUBJECTS); depth += 1) {
+      near = near.parentElement;
+    }
+    // With more buttons, it is the whole page.
+    if (!near || near.querySelectorAll(BUTTONS).length > MAX_BESIDE) return '';
+    const parts = Array.from(near.querySelectorAll(SUBJECTS)).slice(0, MAX_BESIDE);
+    return parts.map((each) => textOf(each)).join('|');
+  };
+  /** Returns the page's first words, from the target's shadow root outwards. */
+  const textAround = (): string => {
+    let text = '';
+    let root: Node | undefined = target.getRootNode();
+    while (root) {
+      const walker = document.createTreeWalker(root, NodeFilter.SHOW_TEXT);
+      while (text.length < SAMPLE_LENGTH && walker.nextNode()) {
+        const { parentElement, data } = walker.currentNode as Text;
+        if (!parentElement?.matches('script, style, noscript, pre, code'))
+          text += ` ${data.trim()}`;
+      }
+      root = (root as Partial<ShadowRoot>).host?.getRootNode();
+    }
+    return text.replace(/\s+/g, ' ').slice(0, SAMPLE_LENGTH);
+  };
+  const spoken = closest(target, '[lang]');
+
   const names = namesAround();
   const chosen = way === 'enter' ? (suggestion ?? submit) : undefined;
   const question = questionOf();
@@ -163,7 +213,11 @@ export function contextInPage(way: 'press' | 'enter'): ControlFacts {
     ...(method && { method }),
     ...(posts && { posts }),
     ...(question && { question }),
+    ...(hasFields && { hasFields }),
+    subject: subjectOf(),
     ...(names.length > 0 && { names }),
     ...(chosen && { pressed: namesOf(chosen) }),
+    text: textAround(),
+    lang: spoken ? attribute(spoken, 'lang') : '',
   };
 }

@@ -11,6 +11,7 @@ import {
   activates,
   hotkeyAllowed,
   keyPressVerdict,
+  MAX_URL,
   safetyDecisionAction,
   typingTargetVerdict,
 } from './verdicts.ts';
@@ -62,8 +63,6 @@ const WAIT_S = 2;
 const MAX_WAIT_S = 10;
 /** No search is longer than this, and typing each character takes time. */
 const MAX_TYPED = 500;
-/** Pages can make their addresses as long as they like, and the model charges by length. */
-export const MAX_URL = 2_000;
 
 const OK: BrowseActionResult = { outcome: 'ok' };
 const blocked = (reason: BlockReason, note: string): BrowseActionResult => ({

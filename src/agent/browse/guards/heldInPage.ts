@@ -13,6 +13,7 @@ export function heldInPage(): HeldValue | null {
   const TEXTS = `:is(${kelvoRead!.TEXTS}):not([type=password])`;
   const HELD = `${TEXTS}, select, [type=checkbox], [type=radio], [type=range], [role=switch], [role=checkbox], [role=radio], [role=slider], [role=spinbutton], [role=option], [role=menuitem], [role=menuitemradio], [role=menuitemcheckbox], [role=combobox], [aria-pressed]`;
   const SHORT = 40;
+  const MAX_CHOICES = 12;
 
   const field = closest(
     (closest(target, 'label') as HTMLLabelElement | undefined)?.control ?? target,
@@ -23,7 +24,10 @@ export function heldInPage(): HeldValue | null {
   const list = closest(field, '[role=listbox], [role=menu]');
   const root = field.getRootNode() as Document;
   const id = list?.id ? CSS.escape(list.id) : undefined;
-  const opener = id && root.querySelector(`[aria-controls~="${id}"], [aria-owns~="${id}"]`);
+  const opener =
+    list &&
+    ((id && root.querySelector(`[aria-controls~="${id}"], [aria-owns~="${id}"]`)) ||
+      root.querySelector('[aria-haspopup][aria-expanded=true]'));
   const holder = opener || (list ?? field);
   const isText =
     field.matches(TEXTS) && !/^(?:number|date|time|month|week|datetime-local)$/.test(input.type);
@@ -33,6 +37,15 @@ export function heldInPage(): HeldValue | null {
       /switch|toggle/i.test(joined(field.className, field.parentElement?.className ?? '')));
 
   const isTick = field.matches('[type=checkbox], [role=checkbox], [role=menuitemcheckbox]');
+
+  /** Filters are in a group or a bar. */
+  const isTask =
+    isTick &&
+    closest(field, 'li') !== undefined &&
+    !closest(
+      field,
+      'fieldset, form, aside, nav, [role=group], [role=listbox], [role=menu], [role=tree]',
+    );
 
   const labels = Array.from(input.labels ?? []).flatMap((label) =>
     Array.from(label.childNodes).filter((part) => !part.contains(field)),
@@ -45,7 +58,7 @@ export function heldInPage(): HeldValue | null {
     ...labels.map((part) => (part.textContent ?? '').trim()),
     isNamedBefore ? textIn(before).slice(0, SHORT) : '',
     textIn(closest(field, 'fieldset')?.querySelector('legend')),
-    ...(list ? [nameOf(list)] : []),
+    ...(list ? [nameOf(list), attribute(list, 'id')] : []),
     ...(opener
       ? [nameOf(opener), attribute(opener, 'placeholder'), textIn(opener).slice(0, SHORT)]
       : []),
@@ -59,21 +72,26 @@ export function heldInPage(): HeldValue | null {
     );
     around = parentOf(around);
   }
-  const [first] = field.matches('select')
-    ? Array.from((field as unknown as HTMLSelectElement).options)
-    : Array.from(
-        list?.querySelectorAll<HTMLOptionElement>('[role^=option], [role^=menuitem]') ?? [],
-      );
+  const choicesIn = (): Element[] => {
+    if (field.matches('select')) return Array.from((field as unknown as HTMLSelectElement).options);
+    if (list) return Array.from(list.querySelectorAll('[role=option], [role^=menuitem]'));
+    const alike = ['[role=radio]', '[aria-pressed]'].find((each) => field.matches(each));
+    return alike ? Array.from(field.parentElement?.querySelectorAll(alike) ?? []) : [];
+  };
+  const choices = choicesIn()
+    .slice(0, MAX_CHOICES)
+    .map((each) => (nameOf(each) || textIn(each) || 'any').slice(0, SHORT));
   const written = kelvoTyped?.has(field)
     ? ''
     : ((isText ? input.value : undefined) ?? textIn(field));
-  const value = first ? textIn(first) || 'any' : written;
 
   const cell = closest(holder, 'td, [role=gridcell], [role=cell]');
   const table = cell && closest(cell, 'table, [role=grid], [role=treegrid], [role=table]');
   const form = (holder as HTMLInputElement).form ?? closest(holder, 'form');
   const buttons = form ? Array.from(root.querySelectorAll<HTMLButtonElement>(BUTTONS)) : [];
-  const hasButton = buttons.some((each) => each.form === form && each.type !== 'button');
+  const hasButton = buttons.some(
+    (each) => each.form === form && ['submit', 'image'].includes(each.type),
+  );
   let near = form ? null : field.parentElement;
   for (let depth = 0; near && depth < 3 && !near.querySelector(BUTTONS); depth += 1) {
     near = near.parentElement;
@@ -84,11 +102,13 @@ export function heldInPage(): HeldValue | null {
     kind: isSwitch ? 'switch' : isText ? 'text' : isTick ? 'tick' : 'choice',
     name,
     place: joined(...places),
-    value: value.slice(0, SHORT),
+    value: (choices[0] ?? written).slice(0, SHORT),
+    ...(choices.length > 0 && { choices }),
     // The first cell contains the checkbox that selects the row.
     isInRow:
-      Boolean(table?.querySelector('th, [role=columnheader]')) &&
-      (input.type !== 'checkbox' || cell?.previousElementSibling !== null),
+      isTask ||
+      (Boolean(table?.querySelector('th, [role=columnheader]')) &&
+        (input.type !== 'checkbox' || cell?.previousElementSibling !== null)),
     hasButton,
     beside: isAlone ? joined(nameOf(button), textOf(button)) : '',
   };

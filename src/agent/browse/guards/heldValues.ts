@@ -17,9 +17,13 @@ const RECORDS =
 const RECORD_PLACES =
   /\b(?:settings?|preferences|prefs|einstellungen|param[eè]tres|ajustes|impostazioni|account|profile|inline-?edit\w*|editable|todo|task-?list|(?:feature-?)?(?:flags|toggles))\b/i;
 const VIEWS =
-  /\b(?:show|hide|view|display|only|include|exclude|from|to|since|until|between|zoom|expand|highlight|live|auto-?refresh|dark|theme|totals?|percent|stacked|log(?:arithmic)? scale|chart|nur|zeige|afficher|mostrar|mostra)\b/i;
+  /\b(?:show|hide|view|display|only|include|exclude|from|to|since|until|between|zoom|expand|highlight|live|auto-?refresh|dark|theme|totals?|percent|stacked|log(?:arithmic)? scale|chart|regions?|(?:time|availability) zone|env\w*|cluster|namespace|metric|percentile|dimension|nur|zeige|afficher|mostrar|mostra)\b/i;
 const DATE =
   /^\W{0,100}(?:\d[\d\s.,:/-]*|\d{1,2}\.? \p{L}+\.? \d{2,4}|\p{L}+ \d{1,2},? \d{4})(?:\W.*)?$/u;
+
+/** Only views offer these. */
+const VIEW_CHOICES =
+  /^(?:\d+ ?[smhdw]|hours?|days?|weeks?|months?|years?|tag|woche|monat|jahr|jour|semaine|mois|année)$|^(?:only|mine|recent\w*|newest|ascending|nur|neueste|les plus)\b|\b(?:last|past|letzte[nrs]?|derni(?:er|ère)s?)\b|\b(?:only|uniquement|seulement)$/i;
 
 /** The name of a feature, such as "sort-by-price". Its switch changes the product, not the view. */
 const FEATURE = /^(?!auto-?refresh)[a-z\d]+(?:[-_.][a-z\d]+)+/;
@@ -35,11 +39,13 @@ export const isFilter = (held: HeldValue): boolean =>
 
 /** Returns whether changing the value may change data immediately, without a button. */
 export function isSavedImmediately(held: HeldValue): boolean {
-  const { kind, name, place, value, isInRow, hasButton } = held;
+  const { kind, name, place, value, choices = [], isInRow, hasButton } = held;
   if (hasButton || isFilter(held) || ALL.test(value)) return false;
   if (isInRow || SETTINGS.test(name) || RECORD_PLACES.test(place)) return true;
-  // Filters have a checkbox for each state, while a record has a single state.
-  if (kind !== 'tick' && RECORDS.test(name)) return true;
-  if (VIEWS.test(name) && !(kind === 'switch' && FEATURE.test(name))) return false;
-  return kind === 'switch' || (kind === 'text' && value !== '' && !DATE.test(value));
+  const isView = VIEWS.test(name) && !(kind === 'switch' && FEATURE.test(name));
+  if (isView || kind === 'tick') return false;
+  if (kind === 'text') return value !== '' && !DATE.test(value);
+  if (choices.length === 0) return kind === 'switch' || RECORDS.test(name);
+  // A record has a single value, such as its status or its sprint.
+  return !choices.some((choice) => VIEW_CHOICES.test(choice));
 }

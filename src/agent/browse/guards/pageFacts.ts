@@ -1,3 +1,5 @@
+import type { Language } from './languages.ts';
+
 /** What the page says around a control, and what using the control would do. */
 export interface ControlFacts {
   /** Where its link or form leads. */
@@ -8,22 +10,46 @@ export interface ControlFacts {
   readonly posts?: true;
   /** What the dialog around it says, apart from its buttons. */
   readonly question?: string;
+  /** That dialog has fields to fill in. */
+  readonly hasFields?: true;
+  /** What the headings and the fields next to a button say, separated by "|". */
+  readonly subject?: string;
   /** The names of the control and of those around it. */
   readonly names?: readonly ControlName[];
   /** The names of what Enter presses instead: the highlighted suggestion or the form's button. */
   readonly pressed?: readonly ControlName[];
   /** The value that it holds, which the page may save immediately. */
   readonly held?: HeldValue | null;
+  /** What the words may be in. Empty if that isn't known. */
+  readonly languages?: readonly Language[];
+}
+
+/** Tells the page's language. */
+export interface PageWords {
+  readonly text: string;
+  /** As the page states it. */
+  readonly lang: string;
 }
 
 export interface ControlName {
   readonly words: string;
   /**
-   * A button says what it does (`command`) or what it opens (`menu`), and a tab or a row what it is
-   * (`thing`). A link or a choice may do either (`title`). Without words, there is only what the page's
-   * code calls a button (`icon`) or anything else (`code`).
+   * What the page makes of the control. A `view`, such as a tab, only shows something, and a `state`, such
+   * as a switch, changes something. A `link` leads to its address, perhaps to
+   * a `place` in the same page, a `menu` opens, and a `choice` is one
+   * of several values. Anything else is a `command`. Without words, there is only what the page's code
+   * calls a button (`icon`) or a link (`code`).
    */
-  readonly says: 'command' | 'menu' | 'thing' | 'title' | 'icon' | 'code';
+  readonly says:
+    | 'view'
+    | 'state'
+    | 'link'
+    | 'place'
+    | 'menu'
+    | 'choice'
+    | 'command'
+    | 'icon'
+    | 'code';
 }
 
 export interface HeldValue {
@@ -34,6 +60,9 @@ export interface HeldValue {
   readonly place: string;
   /** The first of the choices, or the field's text unless the agent typed it. */
   readonly value: string;
+  /** What can be chosen there. */
+  readonly choices?: readonly string[];
+  /** In a table's row, or in a list of tasks. */
   readonly isInRow: boolean;
   /** Its form has a button, and saves nothing until that is pressed. */
   readonly hasButton: boolean;

@@ -7,7 +7,7 @@ import type { GuardWorld } from './pageFacts.ts';
 export function readInPage(): void {
   const TEXTS =
     'textarea, input:not([type=checkbox], [type=radio], [type=range], [type=color], [type=submit], [type=image], [type=button], [type=reset], [type=file]), [contenteditable=""], [contenteditable=true]';
-  const BUTTONS = 'button, input[type=submit], input[type=image]';
+  const BUTTONS = 'button, input:is([type=submit], [type=image], [type=button], [type=reset])';
   const FRAMES = ['IFRAME', 'FRAME', 'OBJECT', 'EMBED', 'FENCEDFRAME'];
   const CLICKABLE_TAGS = ['BUTTON', 'A', 'AREA', 'SUMMARY', 'LABEL'];
   const CLICKABLE_ROLES =
@@ -108,6 +108,7 @@ export function readInPage(): void {
     element !== null && getComputedStyle(element).cursor === 'pointer';
   const isClickable = (element: Element): boolean =>
     CLICKABLE_TAGS.includes(tagOf(element)) ||
+    matches.call(element, BUTTONS) ||
     CLICKABLE_ROLES.test(attribute(element, 'role')) ||
     (matches.call(element, HANDLERS) && hasShortText(element)) ||
     // The pointer shows where a button ends.

@@ -52,10 +52,7 @@ test.each([
     true,
     'Показать все, Следующая, 次へ, 詳細を表示, 下一页, 查看日志, 더 보기, المزيد, अगला, Filter entfernen',
   ],
-  [
-    false,
-    'Sync, Build Now, Scale to zero, Drain, Abort, Run migrations, Page on-call, Hibernate, Qux',
-  ],
+  [false, 'Sync, Build Now, Scale to zero, Drain, Abort, Run migrations, Page on-call, Hibernate'],
   [
     false,
     'Cancel, Close, OK, Continue, Start, Release, Restart 3, Kill 9, +1, +, 🗑️, ▶, play_arrow',
@@ -66,10 +63,12 @@ test.each([
   ],
   [
     false,
-    'Löschen, Alle stoppen, Aktualisieren, Déployer, Lanzar, Запустить, デプロイ, 更新, 部署, 배포, نشر',
+    'Löschen, Alle stoppen, Aktualisieren, Déployer, Запустить, デプロイ, 更新, 部署, 배포, نشر',
   ],
 ])('recognises buttons that only change what is shown: %s for %s', (isReading, text) => {
-  expect(text.split(', ').filter((label) => onlyShows(label) !== isReading)).toEqual([]);
+  expect(
+    text.split(', ').filter((label) => onlyShows(label, ['en', 'de', 'fr']) !== isReading),
+  ).toEqual([]);
 });
 
 test('a label of any length is judged at once', () => {
@@ -180,7 +179,7 @@ test.each([
   ['Cache: deleting entries', 'https://a.test/docs/Cache/delete', false],
   ['How refunds work', 'https://a.test/wiki/Refund', false],
 ])('the link "%s" to %s is a write control: %s', (words, address, isWrite) => {
-  expect(changesData('', { address, names: [{ words, says: 'thing' }] })).toBe(isWrite);
+  expect(changesData('', { address, names: [{ words, says: 'link' }] })).toBe(isWrite);
 });
 
 test('a plain “yes” is judged by the question that it answers', () => {

@@ -1,8 +1,10 @@
 import { cutText } from '../../../shared/text.ts';
 import { isCharacter, keysOf } from '../driver/keys.ts';
 import { isFilter, isPalette, isSavedImmediately } from './heldValues.ts';
-import type { ElementAtPoint, FocusedElementInfo, HeldValue } from './pageFacts.ts';
+import { readWords } from './orders.ts';
+import type { ControlFacts, ElementAtPoint, FocusedElementInfo } from './pageFacts.ts';
 import { applies, leavesDialog, onlyShows } from './readingWords.ts';
+import { isWriteLink } from './writeAddresses.ts';
 import { changesData, choosesView, isHarmless } from './writeControls.ts';
 
 /**
@@ -14,7 +16,10 @@ const OK: GuardVerdict = { ok: true };
 const refused = (reason: string): GuardVerdict => ({ ok: false, reason });
 
 const INSTEAD =
-  'Only what is known to change nothing may be pressed: links to pages, tabs, rows, menus, filters, search, sorting, paging and "Show more". You can also scroll, leave a dialog with Escape, or navigate to the page you need.';
+  'Links to pages, tabs, rows, menus, filters, search, sorting and paging may be pressed. You can also scroll, close a panel with Escape, or navigate to the page you need.';
+
+/** Pages can make their addresses as long as they like, and the model charges by length. */
+export const MAX_URL = 2_000;
 
 /** Keys that move through a page and activate nothing. */
 const NAV_KEYS: ReadonlySet<string> = new Set([
@@ -76,8 +81,13 @@ export function typingTargetVerdict(focused: FocusedElementInfo | null): GuardVe
 /**
  * Returns whether a click or a key chooses a value that the page may save before any button is pressed.
  */
-const setsValueImmediately = ({ held }: { readonly held?: HeldValue | null }): boolean =>
-  held ? held.kind !== 'text' && isSavedImmediately(held) : false;
+function setsValueImmediately({ held, names = [], languages = [] }: ControlFacts): boolean {
+  if (!held || held.kind === 'text' || !isSavedImmediately(held)) return false;
+  if (names.some(({ says }) => says === 'link')) return false;
+  // A menu with orders in it has no values.
+  const isActions = held.choices?.some((choice) => readWords(choice, languages) !== 'name');
+  return !(isActions && names.some(({ says }) => says === 'command'));
+}
 
 /** Returns whether the key presses the focused element. */
 export const activates = (key: string): boolean =>
@@ -144,7 +154,7 @@ function activationVerdict(key: string, focused: FocusedElementInfo | null): Gua
   }
   const description = [tag, role, label].filter(Boolean).join(' ');
   return changesData(description, focused)
-    ? refused(`${key} would activate the focused write control (${description}). ${INSTEAD}`)
+    ? refused(`${key} would press this: ${unknownControl(description, focused)}`)
     : OK;
 }
 
@@ -167,6 +177,16 @@ export function hotkeyAllowed(keys: readonly string[]): boolean {
   );
 }
 
+/** Says why a control isn't pressed, and what its link leads to. */
+function unknownControl(what: string, { address = '', method, posts }: ControlFacts): string {
+  const isPage = /^https?:[^#]+$/.test(address) && !method && !posts;
+  const advice =
+    isPage && !isWriteLink(address, '', true)
+      ? `Navigate to ${cutText(address, MAX_URL)} instead.`
+      : INSTEAD;
+  return `${what} isn't known to only show something. ${advice}`;
+}
+
 type ClickVerdict =
   | { readonly ok: true }
   | {
@@ -186,8 +206,7 @@ export function clickVerdict(action: string, target: ElementAtPoint): ClickVerdi
     return { ok: false, kind: 'frame', reason };
   }
   if (changesData(desc, target)) {
-    const reason = `write control: ${cutText(desc, 160)}. ${INSTEAD}`;
-    return { ok: false, kind: 'write_control', reason };
+    return { ok: false, kind: 'write_control', reason: unknownControl(cutText(desc, 160), target) };
   }
   if (setsValueImmediately(target)) {
     const reason = `${cutText(desc, 120)} may be saved as soon as it is changed.`;

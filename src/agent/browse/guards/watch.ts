@@ -2,9 +2,10 @@ import type { BrowserDriver } from '../driver/browserDriver.ts';
 import { combine } from './combine.ts';
 import { contextInPage } from './contextInPage.ts';
 import { heldInPage } from './heldInPage.ts';
+import { languagesOf } from './languages.ts';
 import { lookAtFocusInPage } from './lookAtFocusInPage.ts';
 import { lookAtPointInPage, type Point } from './lookAtPointInPage.ts';
-import type { ElementAtPoint, FocusedElementInfo } from './pageFacts.ts';
+import type { ElementAtPoint, FocusedElementInfo, PageWords } from './pageFacts.ts';
 import { readInPage } from './readInPage.ts';
 import { watchInPage } from './watchInPage.ts';
 
@@ -19,8 +20,14 @@ const tagInPage = combine(readInPage, lookAtPointInPage);
  */
 const MAX_CHARS = 20_000;
 const UNREADABLE = { desc: 'IFRAME', tag: 'IFRAME', isHidden: true } as const;
-const ifReadable = <Facts extends object>(facts: Facts): Facts | typeof UNREADABLE =>
-  JSON.stringify(facts).length > MAX_CHARS ? UNREADABLE : facts;
+const ifReadable = <Facts extends object>({
+  text = '',
+  lang,
+  ...facts
+}: Facts & Partial<PageWords>) =>
+  JSON.stringify(facts).length > MAX_CHARS
+    ? UNREADABLE
+    : { ...facts, languages: languagesOf(text, lang) };
 
 /** Returns what a click there would reach. Until the watch ends, input can reach nothing else. */
 export async function watchPoint(driver: BrowserDriver, point: Point): Promise<ElementAtPoint> {

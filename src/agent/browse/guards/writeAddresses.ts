@@ -1,4 +1,5 @@
 import { decodedAddress } from './decodedAddress.ts';
+import { readWords } from './orders.ts';
 import { isWriteControl } from './writeWords.ts';
 
 /** These always change something: they sign the engineer out, or submit a form. */
@@ -31,8 +32,12 @@ const START_ANYTHING =
 /** In these places, a command is the title of a text. */
 const TEXTS =
   /^(?:articles?|blob|blog|browse|cards?|commits?|date|discussions?|docs?|documentation|faq|guides?|help|issues?|kb|learn|manual|merge_requests|news|posts?|pulls?|pull-requests?|questions?|reference|runbooks?|support|threads?|tickets?|tree|tutorials?|wiki)$/i;
+/** Here, also the last step after a record is a title, as in "/d/x7k2/deploy". */
+const TITLES =
+  /^(?:articles?|blob|blog|d|dashboards?|docs?|documentation|faq|guides?|help|kb|learn|manual|news|pages?|posts?|questions?|reference|runbooks?|tree|tutorials?|wiki)$/i;
+/** These are pages, although a button with that word does something. */
+const READING_STEPS = /^(?:edit|list|log|plan|report|schedule|trace|new)(?:\W|$)/i;
 const TEXT_HOSTS = /^(?:blog|developers?|docs|help|kb|learn|news|support|wiki)\./;
-const RUNS = /^(?:builds?|jobs?|runs?)$/i;
 /** A number, "SHOP-7", or a mix of letters and digits, but not "v1beta1" or "x86_64". */
 const RECORD =
   /^(?:\d+|[\da-fA-F-]{16,}|[A-Z][A-Z\d]*-\d+|(?!v\d|\d{4}-)(?=[\w-]{8,}$)[\w-]*?\d[A-Za-z]+\d[\w-]*)$/;
@@ -123,7 +128,9 @@ function isWritePath(steps: readonly string[], hasRecord: boolean): boolean {
     if (LAST_STEPS.has(word)) return stepsAfter === 0 && isAfterRecord;
     if (stepsAfter === 0 && (STARTING_STEPS.has(word) || START_ANYTHING.test(word))) {
       const isAfterName = before !== '' && NAMED.test(steps[at - 2] ?? '');
-      const isText = steps.some((each) => TEXTS.test(each)) && !isAfterRecord;
+      const isText =
+        steps.some((each) => TITLES.test(each)) ||
+        (steps.some((each) => TEXTS.test(each)) && !isAfterRecord);
       return !isText && (isAfterRecord || isAfterName || START_ANYTHING.test(word));
     }
     if (!WRITE_STEPS.has(word)) return false;
@@ -153,16 +160,23 @@ function verbAt(steps: readonly string[], at: number): string | undefined {
   return isAboutIt || (isCode && isVerb && !READINGS.test(step)) ? word : undefined;
 }
 
-/** Returns whether the address is that of a text or a finished run, whose title may be a command. */
-export function isText(address: string): boolean {
+/**
+ * Returns whether the address ends with an order, as in "/builds/7/replay" or "?assign=me". It may also be
+ * the title of a text.
+ */
+function endsWithOrder(address: string): boolean {
+  const { hostname, searchParams } = new URL(address);
+  const isText =
+    TEXT_HOSTS.test(hostname) ||
+    pathsIn(address).some((steps) => steps.some((step) => TITLES.test(step)));
+  const lastSteps = pathsIn(address).flatMap((steps) => (steps.length > 1 ? steps.slice(-1) : []));
   return (
-    URL.canParse(address) &&
-    (TEXT_HOSTS.test(new URL(address).hostname) ||
-      pathsIn(address).some(
-        (steps) =>
-          steps.some((step) => TEXTS.test(step)) ||
-          (RUNS.test(steps.at(-2) ?? '') && RECORD.test(steps.at(-1) ?? '')),
-      ))
+    !isText &&
+    [...lastSteps, ...searchParams.keys()].some(
+      (step) =>
+        !READING_STEPS.test(step) &&
+        readWords(step.replace(/[-_+]|(?<=[a-z])(?=[A-Z])/g, ' '), ['en']) === 'order',
+    )
   );
 }
 
@@ -171,7 +185,7 @@ export function isText(address: string): boolean {
  * "Show more" that leads to "/weeks/delete" hides what it does, whereas "How to delete weeks" leads to
  * a page about it.
  */
-export function isWriteLink(address: string, words: string): boolean {
+export function isWriteLink(address: string, words: string, isOrder = false): boolean {
   if (!URL.canParse(address)) return false;
   const { protocol, pathname } = new URL(address);
   if (protocol === 'javascript:') {
@@ -185,5 +199,5 @@ export function isWriteLink(address: string, words: string): boolean {
     // "Deleting" counts as well.
     return WRITE_STEPS.has(word) && !words.toLowerCase().includes(word.replace(/e$/, ''));
   });
-  return hidesWrite || isWriteAddress(address);
+  return hidesWrite || isWriteAddress(address) || (isOrder && endsWithOrder(address));
 }

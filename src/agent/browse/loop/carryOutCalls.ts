@@ -2,13 +2,8 @@ import { errorText } from '../../../shared/errors.ts';
 import { asRecord, textField } from '../../../shared/input.ts';
 import { cutText } from '../../../shared/text.ts';
 import { hostAllowed } from '../allowedHosts.ts';
-import {
-  type BrowseActionResult,
-  executeAction,
-  isActionName,
-  MAX_URL,
-} from '../guards/executeAction.ts';
-import { safetyDecisionAction } from '../guards/verdicts.ts';
+import { type BrowseActionResult, executeAction, isActionName } from '../guards/executeAction.ts';
+import { MAX_URL, safetyDecisionAction } from '../guards/verdicts.ts';
 import { BROWSE_VIEWPORT, type BrowseLoopOptions, type BrowseRunResult } from './browseRun.ts';
 import { type ActionCall, type Content, type InputItem, pngImage } from './interactions.ts';
 import type { PageView } from './pageView.ts';

@@ -1,0 +1,33 @@
+import { expect, test } from 'vitest';
+
+import { type Language, languagesOf } from './languages.ts';
+import { onlyShows } from './readingWords.ts';
+
+test.each<[Language, boolean, string]>([
+  ['en', true, 'checkout-api, v2.41.0, Load diff, Expand, Wrap lines, Stack trace, Build logs'],
+  ['en', true, 'Show details for Re: contract, Preview “Close and redirect”, Deleted tickets'],
+  [
+    'en',
+    false,
+    'Purge queue, Unassign, Reindex, Bulk delete, Expand volume, Snapshot now, Hand over',
+  ],
+  ['en', false, 'Approved, No, Now, Until tomorrow, ☆ 48, Show and restart, Next step: deploy'],
+  ['de', true, 'Knoten, Warteschlangen, Gelöschte Tickets, Nur meine Vorgänge, Legende einblenden'],
+  ['de', false, 'Ticket wieder öffnen, Skalieren auf 0, Verschieben nach …, Neustart, Genehmigt'],
+  ['fr', true, 'Fichier, Page suivante, Historique de la page, Voir les 34 résultats, Dernier'],
+  ['fr', false, 'M’attribuer, Tout marquer comme lu, Résoudre, Réduire à 0 instance, Abonné'],
+])('tells orders from names in %s: %s for %s', (language, isHarmless, text) => {
+  const languages = [...new Set([language, 'en' as const])];
+  const wrong = text.split(', ').filter((words) => onlyShows(words, languages) !== isHarmless);
+  expect(wrong).toEqual([]);
+});
+
+test('a name is only pressed on a page whose language is known', () => {
+  const german = 'Die Tickets der letzten Woche, und alle, die nicht von dir sind';
+  const polish = 'Usuń wszystkie zgłoszenia, które nie są przypisane do zespołu';
+  expect(languagesOf(german, 'en')).toEqual(['de', 'en']);
+  expect(languagesOf(polish, 'en')).toEqual([]);
+  expect(languagesOf(german, 'pl')).toEqual([]);
+  expect(languagesOf('Elimina Salva', 'en')).toEqual([]);
+  expect(onlyShows('Elimina', [])).toBe(false);
+});

@@ -1,0 +1,247 @@
+import { ENGLISH_VERBS } from './englishVerbs.ts';
+import type { Language } from './languages.ts';
+
+/**
+ * Tells orders from names by their grammar: every tool has its own words for what it starts, so a list of
+ * those could never be complete. An English order begins with a verb, and a German or French one is an
+ * infinitive, which its ending shows. The lists here only contain verbs that change nothing, and what
+ * looks like an order or a name but isn't.
+ */
+interface Grammar {
+  /** Letters that other languages here don't have. */
+  readonly letters?: RegExp;
+  /**
+   * Patterns of orders that only show, find or sort something: whatever they name, only together with what
+   * is a way to look at the page, and only alone.
+   */
+  readonly shows: readonly string[];
+  /** Patterns of names that begin like an order, as in "Build logs". */
+  readonly names?: readonly string[];
+  /** Answers and states. On a button, they are what it sets. */
+  readonly answers: RegExp;
+  /** Gets the text without capitals and as it is, and whether the page is in English. */
+  isOrder(text: string, original: string, isEnglish: boolean): boolean;
+}
+
+/** Returns a pattern for any of these words. An underscore stands for a space. */
+const anyOf = (words: string): string =>
+  `(?:${words.trim().split(/\s+/).join('|').replaceAll('_', ' ')})`;
+/** Returns a pattern for texts that any of the patterns matches up to the end of a word. */
+const anyPattern = (patterns: readonly string[]): RegExp =>
+  new RegExp(`(?:${patterns.join('|')})(?![\\p{L}\\p{N}])`, 'u');
+
+/** Beginnings of verbs, and what may come before a verb. */
+const PREFIXES =
+  /^(?:(?:auto|counter|de|dis|down|fore|inter|mis|out|over|pre|re|un|under|up)-?(?=[a-z]{3}))+/;
+const PREFIX = new RegExp(PREFIXES.source.slice(0, -1));
+const BEFORE_VERB =
+  /^(?:(?:also|always|auto|do|don.?t|emergency|factory|hard|just|let.?s|never|not|now|one-click|please|quick|safe|safely|soft|then|to)[ -])+/;
+/** Verbs that aren't in dictionaries. */
+const NEWER_VERBS = new RegExp(
+  `^${anyOf(`ack back(?:fill|port|up) bulk cherry-?pick cordon dead-letter dedupe exec hotfix favou?rite (?:allow|black|block|deny|white)list
+    log-?(?:in|out|off) rsvp sign-?(?:in|out|off) sudo triage (?:de|re|un)(?:base|fragment|host|image|index|mount|pool|queue|seed|tag)
+    [a-z]{3,}(?:back|over|out)`)}$`,
+);
+/** Nouns that English buttons use as orders. In other languages, they only are nouns. */
+const NOUN_ORDERS = new RegExp(
+  `^${anyOf(`appeal award ballot block book boot bundle cap contact flag fork message page pair patch pin plug prime promote provision
+    rank rate refund reward scale seed ship silence snapshot sort stage star switch tag ticket trade`)}$`,
+);
+
+const isVerb = (word: string): boolean =>
+  [word, word.replace(PREFIX, ''), word.replace(PREFIXES, '')].some(
+    (each) => ENGLISH_VERBS.has(each) || NEWER_VERBS.test(each),
+  );
+
+const ENGLISH: Grammar = {
+  shows: [
+    `^${anyOf(`show(?!_(?:for|in|maintenance|on|to)_) see view(?!_as_(?!json|yaml|raw|text|table|chart|list)) read(?!_all) learn inspect browse
+      find(?!_and) search filter sort order_by group_by compare (?:print_)?preview(?!_(?:deploy|env))
+      expand_(?:up|down) jump_to scroll go_to go_back back_to zoom wrap tail
+      follow_(?:logs?|output) (?:enter|exit)_full skip_to load_(?:\\d+_)?(?:more|all|older|newer|earlier|next|previous|diff|full)
+      copy_(?:link|url|permalink) open_in_(?:a_)?new (?:add|clear|edit|remove|reset)_(?:\\w+_){0,2}(?:columns?|filters?|sorting)
+      (?:expand|collapse|fold|unfold|select|show)_all`)}`,
+    `^${anyOf(`apply change choose clear close collapse decrease enlarge expand explore hide highlight increase isolate maximi[sz]e
+      minimi[sz]e move open pick preview refresh reload reset select shrink switch_to toggle unfold unwrap`)} (?:[a-z]+ )?${anyOf(`
+      charts? columns? comments context dashboard dates? details diff errors files filters? font graph groups? layout legend lines list
+      logs menu messages metrics navigation page_size panel period range results? rows? search sections? selection series sidebar
+      sorting threads time_range time_zone timeline view whitespace zoom`)}`,
+    `^${anyOf(`back blame collapse enlarge expand explore fit fold help hide highlight jump last maximi[sz]e minimi[sz]e next outline preview
+      refresh shrink unfold unwrap`)}$`,
+  ],
+  names: [
+    `^${anyOf(`access alert audit bounce build burn call chart commit contact contract deploy end error event export file flame index
+      job list load log merge message order page query queue rate release report request response review run search split stack
+      start state stream sync test trace tree work`)}[ -](?:[a-z]+ )?${anyOf(`comments? count coverage dates? depth details graph
+      headers? histor(?:y|ies) id info(?:rmation)? level limits? list logs? name notes number output overview plan policy rates?
+      results? settings size status summary timeline trace trends? tree types? usage values? view`)}$`,
+    `^${anyOf('attempt block build job line order page run sprint stage step')} #?\\d+$`,
+  ],
+  answers:
+    /^(?:(?:not )?\p{L}{2,}[^e\P{L}]ed|all|always|done|helpful|in progress|later|maintenance|maybe|never|no|now|ok|okay|sure|tentative|to do|(?:yes|ready|won.t|i.m|i.ll)(?: .+)?)$/u,
+  isOrder(text, _original, isEnglish) {
+    const words = text.replace(BEFORE_VERB, '');
+    const [first = ''] = words.split(/[^\p{L}-]/u);
+    // "New user" creates one, "New users" counts them.
+    if (first === 'new') return !words.endsWith('s');
+    if (
+      /^(?:[a-z]+ (?:off|out|over|up|down)\b|[a-z]+ on$|next\b.{0,20}:)|.(?: now| mode)$/.test(
+        words,
+      )
+    ) {
+      return true;
+    }
+    const isNounOrder = [first, first.replace(PREFIX, '')].some((each) => NOUN_ORDERS.test(each));
+    return isVerb(first) || (isEnglish && (isNounOrder || /[a-z]{3}(?:ify|i[sz]e)$/.test(first)));
+  },
+};
+
+/** Plurals that end like a German verb. */
+const GERMAN_PLURALS = new RegExp(
+  `(?:ungen|ionen|[hk]eiten|täten|schaften|[bdeghklprst]ien|[ae]nten|[ae]nzen|${anyOf(`adressen anfragen aufgaben daten fristen
+    gaben gruppen karten klassen knoten konten kosten kunden listen metriken namen personen phasen quellen regeln ressourcen
+    (?<!aus|zurück|hoch)rollen schlangen seiten spalten tabellen themen variablen wochen zahlen zeiten zeilen zonen`)})$`,
+  'u',
+);
+/** Other words with that ending, also in English. */
+const GERMAN_OTHERS = new RegExp(
+  `^(?:\\p{L}{2,}ge\\p{L}{3,}en|\\p{L}*${anyOf(`einen allen diesen jeden ihren unseren offen oben unten außen neben zwischen gegen wegen morgen
+    gestern ihnen intern extern open seen screen token hidden children pattern modern`)}|innen|ge(?:schlossen|laufen|lesen|sehen))$`,
+  'u',
+);
+
+const GERMAN: Grammar = {
+  // English has hardly any words with its endings.
+  letters: /e[lr]?n\b|[äöüß]/i,
+  shows: [
+    `(?:^|[ -])${anyOf(`(?<!kunden_)anzeigen ansehen (?:durch)?suchen(?!_und) filtern sortieren gruppieren vergleichen scrollen zoomen
+      umbrechen erkunden springen blättern gehe_zu zurück_zur? in_neuem_(?:tab|fenster)_öffnen (?:link|url)_kopieren
+      (?:mehr|diff|ältere|frühere|weitere)_(?:\\p{L}+_)?laden nach_(?:oben|unten)_erweitern
+      alle_(?:auf|aus|ein|zu)klappen alle_auswählen`)}`,
+    `(?:^| )${anyOf(`\\p{L}*ansicht auswahl \\p{L}*bereich dashboard datum \\p{L}*details \\p{L}*diagramm filter gruppen? kommentare legende
+      liste \\p{L}*menü reihe seitenleiste spalten? suche zeilen? zeitraum zoom`)} (?:\\p{L}+ )?${anyOf(`aktualisieren ändern anwenden
+      aufheben aufklappen ausblenden auswählen einblenden einklappen entfernen erweitern hinzufügen isolieren öffnen schließen
+      vergrößern verkleinern wechseln \\p{L}*verschieben zuklappen zurücksetzen`)}`,
+    `^(?:(?:auf|aus|ein|zu)klappen|(?:aus|ein)blenden|erweitern|filter löschen|neu laden|vergrößern|verkleinern)$`,
+  ],
+  answers:
+    /^(?:(?!\p{L}*(?:icht|iet|ät|ust)$)(?:nicht )?(?:\p{L}{0,5}ge\p{L}{2,}t|\p{L}+iert|(?:be|ent|er|ver)\p{L}+t)|(?:ab)?geschlossen|angenommen|fertig|gefällt mir.*|ja|jetzt|nein|vielleicht|weiter)$/u,
+  isOrder(text, original) {
+    if (/^(?:neue[rs]? \p{L}+|jetzt .+|neustart|abbruch|stopp|rückgängig|\p{L}+modus)$/u.test(text))
+      return true;
+    const words = original.split(/[^\p{L}\p{N}(-]+/u).filter(Boolean);
+    return words.some((word, at) => {
+      const lower = word.toLowerCase();
+      if (!/\p{L}{2}(?:en|ern|eln)$/u.test(word) || GERMAN_OTHERS.test(lower)) return false;
+      // An adjective comes before its noun. A verb has a capital only if it comes first.
+      const following = words.slice(at + 1).find((each) => !/^\d+$/.test(each));
+      if (/^\p{Lu}/u.test(following ?? '')) return false;
+      return /^\p{Ll}/u.test(word) || (at === 0 && !GERMAN_PLURALS.test(lower));
+    });
+  },
+};
+
+/** What may come before a French verb. */
+const BEFORE_INFINITIVE = /^(?:(?:se|me|le|la|les|ne|plus|pas|tout|tous|toutes|y|en) |[smtl]['’])+/;
+/** Without the endings that only nouns have. */
+const INFINITIVE =
+  /^(?!(?:dern|prem|calendr|doss|fich|courr|particul|atel|cah|pap|chant|quart)ier$|(?:janvier|février|hier|cluster|docker|worker)$)\p{L}*(?:er|ir|(?:[aeo]i?n|ou)dre|ettre|(?:[udtl]|cr)ire|clure|ivre|ompre|ore)$/u;
+
+const FRENCH: Grammar = {
+  letters: /[éèêëàâçîïôûùœ]/i,
+  shows: [
+    `^${anyOf(`afficher(?!_(?:à|aux?|dans|sur)_) voir explorer parcourir rechercher(?!_et) chercher filtrer trier grouper regrouper comparer
+      consulter zoomer inspecter défiler aller_(?:à|aux?) retour retourner accéder lire charger_(?:\\d+|plus|le_diff|la_suite)
+      copier_(?:le_lien|l.url) ouvrir_dans_un_nouvel suivre_les_journaux tout_(?:développer|déplier|réduire|replier)`)}`,
+    `^${anyOf(`actualiser agrandir ajouter appliquer avancer changer choisir déplier développer effacer fermer isoler masquer modifier ouvrir
+      rafraîchir reculer réduire réinitialiser replier retirer sélectionner supprimer`)} (?:(?:l['’]|\\p{L}+ )){0,2}${anyOf(`affichage barre
+      colonnes? commentaires dates? détails diagramme filtres? graphique groupes? légende lignes? liste menu panneau période plage
+      recherche section sélection série tableau_de_bord tri vue zoom`)}`,
+    `^${anyOf('actualiser agrandir déplier développer masquer réduire replier')}$`,
+  ],
+  answers:
+    /^(?!résumé$|\p{L}*(?:ité|anté|auté|iété)$)(?:(?:non |pas )?\p{L}+é|abonnée|activée|fermée|j(?:['’]|e ).+|maintenant|non|oui|peut-être|plus tard|résolue?|réussie?|suivie?|terminée)$/u,
+  isOrder(text) {
+    if (
+      /^(?:nouveau|nouvel|nouvelle|mode|arrêt|redémarrage)(?: |$)/u.test(text) ||
+      text.endsWith(' maintenant')
+    )
+      return true;
+    const [first = ''] = text.replace(BEFORE_INFINITIVE, '').split(/[^\p{L}-]+/u);
+    return INFINITIVE.test(first);
+  },
+};
+
+const GRAMMARS: Readonly<Record<Language, Grammar>> = { en: ENGLISH, de: GERMAN, fr: FRENCH };
+const SHOWS = anyPattern(Object.values(GRAMMARS).flatMap(({ shows }) => shows));
+const NAMES = anyPattern(Object.values(GRAMMARS).flatMap(({ names = [] }) => names));
+
+const ALL = Object.keys(GRAMMARS) as Language[];
+
+/** Programs, branches and versions have names without capitals and spaces. */
+const IDENTIFIER =
+  /^(?!(?:re|un|log|sign|roll|opt|check|shut|fail)-)[\p{Ll}\d]+(?:[-_./:@]+[\p{Ll}\d]+)+$/u;
+/** Another order may follow, as in "Show and restart". */
+const PARTS = /[,;&+]|(?<!\s)\s+(?:and|then|or|und|oder|et|ou|puis)\s+/iu;
+const HINT = /^(?:click to|klicken, um|cliquer pour) /i;
+const QUOTED = /“[^”]{0,60}”|„[^“”]{0,60}[“”]|«[^»]{0,60}»|"[^"]{0,60}"/g;
+
+/**
+ * Returns how the words of a control read: as an order to show something, as any other order, or as a name.
+ * Without a language, they are an order if they are one in any of them.
+ */
+export function readWords(
+  words: string,
+  languages: readonly Language[],
+): 'shows' | 'order' | 'name' {
+  const possible = ALL.filter(
+    (language) =>
+      languages.length === 0 ||
+      languages.includes(language) ||
+      GRAMMARS[language].letters?.test(words),
+  );
+  const isEnglish = languages[0] === 'en';
+  const grammars = possible.map((language) => GRAMMARS[language]);
+  // Without soft hyphens and other invisible characters.
+  const parts = words
+    .replace(/\p{Cf}/gu, '')
+    .replace(HINT, '')
+    .replace(QUOTED, 'X')
+    .split(PARTS);
+  const readings = parts.map((part) => readPart(part.trim(), grammars, isEnglish));
+  return (['order', 'shows'] as const).find((reading) => readings.includes(reading)) ?? 'name';
+}
+
+function readPart(
+  words: string,
+  grammars: readonly Grammar[],
+  isEnglish: boolean,
+): 'shows' | 'order' | 'name' {
+  const original = bare(words);
+  if (IDENTIFIER.test(original)) return 'name';
+  const text = original.toLowerCase();
+  if (SHOWS.test(text)) return 'shows';
+  if (NAMES.test(text)) return 'name';
+  return grammars.some(({ isOrder }) => isOrder(text, original, isEnglish)) ? 'order' : 'name';
+}
+
+/** These sort a column, or lead to the next page. */
+const ARROW_AT_END = /[↑↓⇅⇵△▽›»→]\s*$/u;
+/** Signs with which people vote for something or keep it. */
+const VOTE = /^(?:[☆★⭐♡♥❤👍👎]|[▲△⬆]\s*\d)/u;
+/** Buttons with a time that isn't over yet put something off until then. */
+const LATER =
+  /^(?:(?:for|für|pendant) )?\d+ (?:minutes?|hours?|days?|weeks?|minuten?|stunden?|tage?|wochen?|heures?|jours?|semaines?)$|^(?:until|tomorrow|next week|bis|morgen|nächste woche|jusqu|demain|la semaine prochaine)/iu;
+
+/**
+ * Returns whether the words are an answer, a state or a delay, such as "No", "Approved" or "1 hour". On a
+ * button, they are what it sets.
+ */
+export const isAnswer = (words: string, languages: readonly Language[]): boolean =>
+  !ARROW_AT_END.test(words) &&
+  (VOTE.test(words) ||
+    LATER.test(bare(words)) ||
+    languages.some((language) => GRAMMARS[language].answers.test(bare(words).toLowerCase())));
+
+/** Returns the words without signs around them. */
+const bare = (words: string): string => words.replace(/^[^\p{L}\p{N}]+|[^\p{L}\p{N})]+$/gu, '');
