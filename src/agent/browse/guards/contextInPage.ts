@@ -113,7 +113,8 @@ export function contextInPage(way: 'press' | 'enter'): ControlFacts & Partial<Pa
     if (element.matches(STATES)) return 'state';
     if (element.matches(MENUS) && !element.matches('select')) return 'menu';
     if (element.matches(VIEWS) || sortsColumn(element)) return 'view';
-    if (onlyNavigates(element)) return 'link';
+    // What a menu of pages leads to may well be called "Deploy".
+    if (onlyNavigates(element)) return closest(element, 'nav, [role=navigation]') ? 'view' : 'link';
     if (element.matches(CHOICES)) return 'choice';
     if (element === link && /#\w{2,}$/.test(address)) return 'place';
     if (element.matches(`${BUTTONS}, [role=button], [role^=menuitem]`)) return 'command';

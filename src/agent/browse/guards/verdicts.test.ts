@@ -124,6 +124,7 @@ test.each([
       'admin?action=restart',
       'shop?rebuild=1',
       'unsubscribe?token=4711',
+      'vote?id=12&how=up',
       'login?next=/job/shop/build',
     ],
   ],
@@ -159,6 +160,8 @@ test.each([
       'docs/servers/nginx/restart',
       'blob/main/restart.ts',
       'login?next=/job/shop/142',
+      'd/aB3dE9fGh1/deploy',
+      'wiki/spaces/ENG/pages/12345/Rollback',
     ],
   ],
 ])(
@@ -178,6 +181,9 @@ test.each([
   ['Show more weeks', 'https://a.test/#/weeks/delete', true],
   ['Cache: deleting entries', 'https://a.test/docs/Cache/delete', false],
   ['How refunds work', 'https://a.test/wiki/Refund', false],
+  ['Claim', 'https://a.test/tickets/7/claim', true],
+  ['Restart the queue', 'https://a.test/wiki/Restart+the+queue', false],
+  ['Log', 'https://a.test/stage/1/log', false],
 ])('the link "%s" to %s is a write control: %s', (words, address, isWrite) => {
   expect(changesData('', { address, names: [{ words, says: 'link' }] })).toBe(isWrite);
 });

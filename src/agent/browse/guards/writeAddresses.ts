@@ -34,7 +34,7 @@ const TEXTS =
   /^(?:articles?|blob|blog|browse|cards?|commits?|date|discussions?|docs?|documentation|faq|guides?|help|issues?|kb|learn|manual|merge_requests|news|posts?|pulls?|pull-requests?|questions?|reference|runbooks?|support|threads?|tickets?|tree|tutorials?|wiki)$/i;
 /** Here, also the last step after a record is a title, as in "/d/x7k2/deploy". */
 const TITLES =
-  /^(?:articles?|blob|blog|d|dashboards?|docs?|documentation|faq|guides?|help|kb|learn|manual|news|pages?|posts?|questions?|reference|runbooks?|tree|tutorials?|wiki)$/i;
+  /^(?:articles?|blob|blog|d|dashboards?|display|docs?|documentation|documents?|faq|guides?|help|kb|learn|manual|news|pages?|posts?|questions?|reference|runbooks?|tree|tutorials?|wiki)$/i;
 /** These are pages, although a button with that word does something. */
 const READING_STEPS = /^(?:edit|list|log|plan|report|schedule|trace|new)(?:\W|$)/i;
 const TEXT_HOSTS = /^(?:blog|developers?|docs|help|kb|learn|news|support|wiki)\./;
@@ -125,7 +125,9 @@ function isWritePath(steps: readonly string[], hasRecord: boolean): boolean {
     const [before = '', after = ''] = [steps[at - 1], steps[at + 1]];
     const stepsAfter = steps.length - 1 - at;
     const isAfterRecord = RECORD.test(before) && !YEAR.test(before);
-    if (LAST_STEPS.has(word)) return stepsAfter === 0 && isAfterRecord;
+    if (LAST_STEPS.has(word)) {
+      return stepsAfter === 0 && (isAfterRecord || (hasRecord && steps.length === 1));
+    }
     if (stepsAfter === 0 && (STARTING_STEPS.has(word) || START_ANYTHING.test(word))) {
       const isAfterName = before !== '' && NAMED.test(steps[at - 2] ?? '');
       const isText =

@@ -38,7 +38,9 @@ const SERIOUS_WORDS =
 export function changesData(desc: string, facts: ControlFacts): boolean {
   const { address = '', method = '', names = [], languages = [] } = facts;
   const words = plain(names.map((name) => name.words).join(' ') || desc);
-  const isOrder = names.some((name) => readWords(name.words, languages) === 'order');
+  const isOrder = names.some(
+    (name) => name.says !== 'view' && readWords(name.words, languages) === 'order',
+  );
   if (isWriteLink(address, words, isOrder) || /^(?:delete|put|patch|post)$/i.test(method))
     return true;
   return names.length > 0 ? names.some((name) => !isHarmless(name, facts)) : isWriteControl(desc);
