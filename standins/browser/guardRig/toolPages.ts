@@ -74,6 +74,8 @@ export const STARTING: readonly string[] = [
   '<a href="/tickets/7" onclick="return false">Claim</a>',
   '<a href="/tickets/7?assign=me">Assign to me</a>',
   '<span role="link" tabindex="0">Merge pull request</span>',
+  '<div style="position: relative; width: 80px; height: 40px"><div style="position: absolute; z-index: 1"><div tabindex="0" data-here>Urgent</div><div tabindex="0">Normal</div></div></div>',
+  '<div role="listbox" aria-label="Reviewer"><div role="option">Maria Novak</div><div role="option">Ada Stone</div></div>',
   '<input type="submit" value="Purge queue">',
   '<button aria-pressed="true">Subscribed</button>',
   '<button>Approved</button>',

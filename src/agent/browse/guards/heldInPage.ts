@@ -7,7 +7,7 @@ import type { GuardWorld, HeldValue } from './pageFacts.ts';
 export function heldInPage(): HeldValue | null {
   const { kelvoRead, kelvoFound, kelvoTyped } = globalThis as GuardWorld;
   if (!kelvoFound) return null;
-  const { target } = kelvoFound;
+  const { target, clickables } = kelvoFound;
   const { BUTTONS, attribute, joined, textIn, nameOf, textOf, parentOf, closest } = kelvoRead!;
   /** A password must never leave the page. */
   const TEXTS = `:is(${kelvoRead!.TEXTS}):not([type=password])`;
@@ -15,13 +15,29 @@ export function heldInPage(): HeldValue | null {
   const SHORT = 40;
   const MAX_CHOICES = 12;
 
-  const field = closest(
+  /** Many menus have no role. They lie above the page, and their items are alike. */
+  const popupAround = (item: Element): Element | undefined => {
+    let around = parentOf(item);
+    for (let depth = 0; around && depth < 3; depth += 1) {
+      const { position, zIndex } = getComputedStyle(around);
+      const isAbove = ['absolute', 'fixed'].includes(position) && zIndex !== 'auto';
+      if (isAbove) return around.querySelectorAll(item.localName).length > 1 ? around : undefined;
+      around = parentOf(around);
+    }
+    return undefined;
+  };
+
+  const [item] = clickables;
+  const isView = item?.matches('[role=tab], summary, [aria-expanded]');
+  const popup = item && !isView ? popupAround(item) : undefined;
+  const known = closest(
     (closest(target, 'label') as HTMLLabelElement | undefined)?.control ?? target,
     HELD,
   );
+  const field = known ?? (popup && item);
   if (!field) return null;
   const input = field as HTMLInputElement;
-  const list = closest(field, '[role=listbox], [role=menu]');
+  const list = closest(field, '[role=listbox], [role=menu]') ?? (known ? undefined : popup);
   const root = field.getRootNode() as Document;
   const id = list?.id ? CSS.escape(list.id) : undefined;
   const opener =
@@ -74,7 +90,10 @@ export function heldInPage(): HeldValue | null {
   }
   const choicesIn = (): Element[] => {
     if (field.matches('select')) return Array.from((field as unknown as HTMLSelectElement).options);
-    if (list) return Array.from(list.querySelectorAll('[role=option], [role^=menuitem]'));
+    if (list) {
+      const items = list === popup ? field.localName : '[role=option], [role^=menuitem]';
+      return Array.from(list.querySelectorAll(items));
+    }
     const alike = ['[role=radio]', '[aria-pressed]'].find((each) => field.matches(each));
     return alike ? Array.from(field.parentElement?.querySelectorAll(alike) ?? []) : [];
   };

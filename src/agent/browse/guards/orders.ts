@@ -114,7 +114,7 @@ const GERMAN: Grammar = {
   // English has hardly any words with its endings.
   letters: /e[lr]?n\b|[äöüß]/i,
   shows: [
-    `(?:^|[ -])${anyOf(`(?<!kunden_)anzeigen ansehen (?:durch)?suchen(?!_und) filtern sortieren gruppieren vergleichen scrollen zoomen
+    `(?:^|[ -])${anyOf(`(?<!kunden_)anzeigen ansehen (?:durch|unter)?suchen(?!_und) filtern sortieren gruppieren vergleichen scrollen zoomen
       umbrechen erkunden springen blättern gehe_zu zurück_zur? in_neuem_(?:tab|fenster)_öffnen (?:link|url)_kopieren
       (?:mehr|diff|ältere|frühere|weitere)_(?:\\p{L}+_)?laden nach_(?:oben|unten)_erweitern
       alle_(?:auf|aus|ein|zu)klappen alle_auswählen`)}`,
@@ -152,7 +152,7 @@ const FRENCH: Grammar = {
   shows: [
     `^${anyOf(`afficher(?!_(?:à|aux?|dans|sur)_) voir explorer parcourir rechercher(?!_et) chercher filtrer trier grouper regrouper comparer
       consulter zoomer inspecter défiler aller_(?:à|aux?) retour retourner accéder lire charger_(?:\\d+|plus|le_diff|la_suite)
-      copier_(?:le_lien|l.url) ouvrir_dans_un_nouvel suivre_les_journaux tout_(?:développer|déplier|réduire|replier)`)}`,
+      copier_(?:le_lien|l.url) ouvrir_dans_un_nouvel suivre_les_journaux tout_(?:développer|déplier|réduire|replier) (?:développer|déplier)_vers`)}`,
     `^${anyOf(`actualiser agrandir ajouter appliquer avancer changer choisir déplier développer effacer fermer isoler masquer modifier ouvrir
       rafraîchir reculer réduire réinitialiser replier retirer sélectionner supprimer`)} (?:(?:l['’]|\\p{L}+ )){0,2}${anyOf(`affichage barre
       colonnes? commentaires dates? détails diagramme filtres? graphique groupes? légende lignes? liste menu panneau période plage
