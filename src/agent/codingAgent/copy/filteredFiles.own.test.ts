@@ -145,6 +145,10 @@ test.skipIf(!HAS_SANDBOX).each(REPOSITORIES)(
       await copy.handOut();
       expect(await engineers(worktreePath, 'cat-file', '-p', 'HEAD:a.x')).toMatch(committed);
       expect(await readFile(join(worktreePath, 'a.x'), 'utf8')).toBe(out);
+      await run(
+        'git checkout -q a.x; echo "*.x text" > .gitattributes; git commit -qam "no filter"',
+      );
+      await copy.handOut();
       await writeFile(join(worktreePath, 'a.x'), 'secret 3\n');
       await writeFile(join(worktreePath, 'b'), 'engineer’s\n');
       const seen = await run('cat b a.x');
@@ -156,7 +160,6 @@ test.skipIf(!HAS_SANDBOX).each(REPOSITORIES)(
     expect(await readFile(join(worktreePath, 'a.x'), 'utf8')).toBe('secret 3\n');
     const marks = [join(home, 'outside'), join(folder, '.git/lfs/logs')];
     expect(marks.filter((path) => existsSync(path))).toEqual([]);
-    await engineers(worktreePath, 'commit', '-qam', 'fourth').catch(String);
     const objects = ['cat-file', '--batch-all-objects', '--batch'];
     const blobs = (await engineers(folder, ...objects)).replaceAll(STRIP, '');
     expect(blobs).not.toContain('secret');

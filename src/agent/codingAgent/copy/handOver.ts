@@ -191,7 +191,7 @@ export function createHandOver(parts: HandOverParts): HandOver {
       return "Another git command hasn't finished in the worktree.";
     }
     const path = await findInTheWay(worktree, root, last.id, now.id);
-    return path && `The worktree contains ${path}, which git ignores and would overwrite.`;
+    return path && `The worktree contains ${path}, which would be lost.`;
   }
 
   /** Keeps the engineer's last commit if the run has rewritten it. */

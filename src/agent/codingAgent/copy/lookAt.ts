@@ -1,4 +1,4 @@
-import { lstat } from 'node:fs/promises';
+import { lstat, readdir } from 'node:fs/promises';
 
 import type { Checkout } from './checkout.ts';
 
@@ -47,8 +47,9 @@ export async function findInTheWay(
   const known = new Set<string>();
   for (let at = 0; at + 1 < fields.length; at += 2) {
     const path = fields[at + 1] ?? '';
-    if (fields[at] === 'A') added.push(path);
-    else known.add(path);
+    // A file in place of a submodule is new there.
+    if (fields[at] === 'A' || fields[at] === 'T') added.push(path);
+    if (fields[at] !== 'A') known.add(path);
   }
   const kinds = new Map<string, 'free' | 'folder' | 'taken'>();
   for (const path of added) {
@@ -57,8 +58,13 @@ export async function findInTheWay(
       const part = parts.slice(0, length).join('/');
       const kind = kinds.get(part) ?? (await kindOf(pathIn(root, part)));
       kinds.set(part, kind);
-      if (kind === 'free' || known.has(part)) break;
-      if (kind === 'taken' || length === parts.length) return Buffer.from(part, BYTES).toString();
+      const isReplaced = known.has(part);
+      if (kind === 'free' || (kind === 'taken' && isReplaced)) break;
+      // What was a submodule, or becomes a file.
+      const mustBeEmpty = kind === 'folder' && (isReplaced || length === parts.length);
+      if (kind === 'taken' || (mustBeEmpty && (await holdsOthers(root, part, known)))) {
+        return Buffer.from(part, BYTES).toString();
+      }
     }
   }
   return undefined;
@@ -68,6 +74,21 @@ async function kindOf(path: Buffer): Promise<'free' | 'folder' | 'taken'> {
   const found = await lstat(path).catch(() => undefined);
   if (!found) return 'free';
   return found.isDirectory() ? 'folder' : 'taken';
+}
+
+/** Returns whether the folder contains anything besides these files. */
+async function holdsOthers(
+  root: string,
+  folder: string,
+  known: ReadonlySet<string>,
+): Promise<boolean> {
+  const options = { withFileTypes: true, encoding: 'buffer' } as const;
+  for (const entry of await readdir(pathIn(root, folder), options)) {
+    const path = `${folder}/${entry.name.toString(BYTES)}`;
+    const isOther = entry.isDirectory() ? await holdsOthers(root, path, known) : !known.has(path);
+    if (isOther) return true;
+  }
+  return false;
 }
 
 const pathIn = (root: string, path: string) =>

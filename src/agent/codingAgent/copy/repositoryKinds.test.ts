@@ -88,15 +88,15 @@ and ä'; printf 1 > README; printf 1 > readme`;
     },
     command: 'for each in *; do [ -d "$each" ] || printf 2 > "$each"; done; git commit -qam names',
   },
-  'links that lead out, and files that nobody may read': {
+  'links that lead out, files that nobody may read, and one in place of a folder': {
     prepare: async ({ folder, git }) => {
       await symlink('/etc', join(folder, 'link'));
       await git('add', '-A');
       await git('commit', '-qm', 'link');
     },
     command:
-      'echo secret > locked; chmod 0 locked; mkdir closed; echo 1 > closed/1; chmod 0 closed',
-    status: 'A  closed/1\nA  locked\n',
+      'rm -r e; echo file > e; echo secret > locked; chmod 0 locked; mkdir closed; echo 1 > closed/1; chmod 0 closed',
+    status: 'A  closed/1\nA  e\nA  locked\n',
   },
   'repositories inside': {
     prepare: async ({ folder, git }) => {

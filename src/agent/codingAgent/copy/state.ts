@@ -55,12 +55,19 @@ nested() {
     done
   )
 }
-# Without its filter, a changed file may contain a secret.
+# Without its filter, a changed file may contain a secret. What the first run found also counts, because later commits
+# may change which files have a filter.
 filtered() {
-  [ ! "$FILTERS" ] || git -c ${QUOTED} ls-files -m -o --exclude-standard |
-    git -c ${QUOTED} check-attr --stdin filter |
-    awk 'BEGIN { split(ENVIRON["FILTERS"], names, "\\n"); for (at in names) is[names[at]] = 1 }
-      { at = match($0, /: filter: [^ ]*$/) } is[substr($0, at + 10)] { print substr($0, 1, at - 1) }'
+  [ "$FILTERS" ] || return 0
+  first=$dir/kelvo-attributes
+  [ -f "$first" ] || git ls-tree -r --full-tree HEAD 2> /dev/null | grep '[/\t]\.gitattributes$' |
+    GIT_INDEX_FILE=$first git update-index --index-info
+  changed=$(git -c ${QUOTED} ls-files -m -o --exclude-standard)
+  {
+    printf '%s\n' "$changed" | git -c ${QUOTED} check-attr --stdin filter
+    printf '%s\n' "$changed" | GIT_INDEX_FILE=$first git -c ${QUOTED} check-attr --cached --stdin filter
+  } | awk 'BEGIN { split(ENVIRON["FILTERS"], names, "\\n"); for (at in names) is[names[at]] = 1 }
+    { at = match($0, /: filter: [^ ]*$/) } is[substr($0, at + 10)] { print substr($0, 1, at - 1) }'
 }
 {
   echo .

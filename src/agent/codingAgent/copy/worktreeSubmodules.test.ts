@@ -206,6 +206,7 @@ test.each([
   await run(
     `(cd lib; echo stashed > file; git stash -q; echo changed > file; git commit -qam changed); ${command}`,
   );
+  expect(existsSync(join(worktree, 'lib/.git'))).toBe(true);
   await deleteSession();
   const list = ['log', '--no-walk', '--branches=kelvo/*', '--format=%s'];
   const kept = (await git(join(checkout, 'lib'), ...list)).split('\n');
