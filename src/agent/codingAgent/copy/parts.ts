@@ -16,12 +16,12 @@ export interface Part extends Submodule {
 /** Returns the innermost parts first. `spare` is a folder for files that are needed for a while. */
 export async function readParts(root: string, spare: string): Promise<Part[]> {
   const all = [OUTERMOST, ...(await findSubmodules(root))].toReversed();
-  return await Promise.all(
-    all.map(async (each, index) => {
-      const worktree = await engineersCheckout(join(root, each.path), join(spare, `${index}`));
-      return { ...each, worktree, original: await readOriginal(worktree) };
-    }),
-  );
+  return await Promise.all(all.map((each, index) => readPart(root, each, join(spare, `${index}`))));
+}
+
+export async function readPart(root: string, each: Submodule, spareIndex: string): Promise<Part> {
+  const worktree = await engineersCheckout(join(root, each.path), spareIndex);
+  return { ...each, worktree, original: await readOriginal(worktree) };
 }
 
 /**

@@ -87,7 +87,7 @@ export async function prepareCopy(
       args: [...borrowed(original), format],
       input: settings.map(settingText).join(''),
     });
-  const found = await begin(SAME_FILES + CONTINUE)
+  const found = await begin(MAY_CONTINUE + CONTINUE)
     .then(() => readState(copy))
     .catch(() => undefined);
   if (found === undefined) await begin(EMPTY + CONTINUE);
@@ -110,8 +110,9 @@ git init -q --template= --object-format="$5" . || exit
 git config include.path kelvo-config || exit
 `;
 
-/** Otherwise, all files have to be checked out again. */
-const SAME_FILES = `
+/** Fails if a command has made the repository, or if other files have to be checked out. */
+const MAY_CONTINUE = `
+[ -f "$dir/kelvo-config" ] || exit
 [ "$(cat "$dir/info/sparse-checkout" 2> /dev/null; echo .)" = "$4." ] || exit
 `;
 

@@ -14,13 +14,13 @@ import { readGitSettings } from '../sandbox/gitSettings.ts';
 import { makeRunFolders, openMark, removeCopy, type RunFolders } from '../sandbox/runFolders.ts';
 import { openSandbox, type RunSandbox, type ScriptOptions } from '../sandbox/runSandbox.ts';
 import { lastRef, runName } from './branches.ts';
-import { copyCheckout } from './checkout.ts';
+import { copyCheckout, type Submodule } from './checkout.ts';
 import { commonFolderOf, findFormerRun, moveFormerRun } from './formerRun.ts';
 import { createHandOver, type HandOver, keepState } from './handOver.ts';
-import { keepOpenParts, type Part, readOpenParts, readParts } from './parts.ts';
+import { keepOpenParts, type Part, readOpenParts, readPart, readParts } from './parts.ts';
 import { lentFolders, prepareCopy } from './prepareCopy.ts';
-import { findState, readState, type State } from './state.ts';
-import { passOnCommits } from './worktreeSubmodules.ts';
+import { copyEmptyState, findState, readState, type State } from './state.ts';
+import { addFromCopy, passOnCommits } from './worktreeSubmodules.ts';
 
 export interface RunCopy {
   /** The copy's folder, as commands see it. */
@@ -144,11 +144,31 @@ export async function openCopy({ worktree, ...options }: CopyOptions): Promise<R
         console.error('[coding-agent] work stays in its copy:', errorText(error));
       }
     }
+    await bringNew().catch((error) =>
+      console.warn('[coding-agent] a new submodule stays in the copy:', errorText(error)),
+    );
     await passOn();
     await keepOpenParts(folders.copy, open);
     await end();
   }
   let closed: Promise<void> | undefined;
+
+  /** Brings out submodules that the run has added, or that the engineer lacked. */
+  async function bringNew(): Promise<void> {
+    const isInCopy = ({ repository }: Submodule, commit: string) =>
+      copyCheckout(sandbox, { path: '', repository })
+        .run('git cat-file -e "$1"', { args: [commit] })
+        .then(
+          () => true,
+          () => false,
+        );
+    for (const submodule of await addFromCopy(root, isInCopy)) {
+      const part = await readPart(root, submodule, join(spare, 'new'));
+      const nothing = await readState(part.worktree);
+      await copyEmptyState(part.worktree, copyOf(part), nothing);
+      await handOverFrom(part, nothing, part.original.branch).finish();
+    }
+  }
 
   async function passOn(): Promise<void> {
     if (parts.length === 1) return;

@@ -153,6 +153,12 @@ export async function findState({ run }: Checkout, id: string): Promise<State> {
   return parseState(await run('git rev-parse "$1" && git cat-file commit "$1"', { args: [id] }));
 }
 
+/** Lets another checkout know of a state in which there are no files yet. */
+export async function copyEmptyState(from: Checkout, to: Checkout, { id }: State): Promise<void> {
+  const input = await from.run('git cat-file commit "$1"', { args: [id] });
+  await to.run('git mktree < /dev/null && git hash-object -t commit -w --stdin', { input });
+}
+
 /** What a copy's state says was written by commands, so only what git itself would write counts. */
 function parseState(text: string): State {
   const [, id, tree, lines = '', message = ''] =

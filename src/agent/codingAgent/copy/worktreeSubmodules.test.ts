@@ -150,7 +150,7 @@ test.each(REPOSITORIES)(
 );
 
 test('submodules that the engineer lacks stay empty, and git still works there', async () => {
-  await addTo(checkout, '../lib', 'unknown');
+  await addTo(checkout, join(home, 'lib'), 'unknown');
   await addTo(checkout, '../deep', 'outdated');
   await commit(checkout, 'with submodules');
   await git(checkout, 'submodule', 'deinit', '-q', 'unknown');
@@ -162,6 +162,11 @@ test('submodules that the engineer lacks stay empty, and git still works there',
   expect(await run('echo > new; git add -A && git commit -qm new; git status --short')).toBe('');
   expect(await git(worktree, 'show', '--format=%s', '--name-only')).toBe('new\n\nnew\n');
   expect(await readdir(join(worktree, 'outdated'))).toEqual([]);
+
+  await run(`git -c protocol.file.allow=always submodule update -q --init unknown
+    cd unknown; echo changed > file; git commit -qam changed; cd ..; git commit -qam recorded`);
+  expect(await readFile(join(worktree, 'unknown/file'), 'utf8')).toBe('changed\n');
+  expect(await git(worktree, 'status', '--porcelain')).toBe('');
 });
 
 test.each([

@@ -10,7 +10,7 @@ import { isWithin } from '../../../data/localRepoServer/services/repoPathGuard.t
 import { errorText } from '../../../shared/errors.ts';
 import { WITHOUT_LARGE_FILES, writeLargeFiles } from '../git/largeFiles.ts';
 import { runSafeGit } from '../git/safeGit.ts';
-import { findTips, keepTip } from './branches.ts';
+import { findTips, keepTip, runName } from './branches.ts';
 import { engineersCheckout, type Submodule } from './checkout.ts';
 
 /** Returns the submodules that are checked out, each before those inside it. */
@@ -51,7 +51,7 @@ const pointTo = (root: string, repository: string): Promise<void> =>
  * they have to know about any that stay empty.
  */
 export async function addSubmodules(checkout: string, worktree: string): Promise<string[]> {
-  const branch = `kelvo/${basename(worktree)}`;
+  const branch = runName(basename(worktree));
   const notes: string[] = [];
 
   async function addBelow(theirs: string, root: string): Promise<void> {
@@ -64,8 +64,7 @@ export async function addSubmodules(checkout: string, worktree: string): Promise
       if (!known.has(name) || !(await isInPlace(from)) || !existsSync(join(from, '.git'))) continue;
       try {
         const gitDir = join(modules, name);
-        const isEmpty = (await isInPlace(to)) && (await readdir(to)).length === 0;
-        if (!isEmpty || !isFree(modules, gitDir))
+        if (!(await isEmptyFolder(to)) || !isFree(modules, gitDir))
           throw new Error('Something else is in its place.');
         await clone(from, to, gitDir, { branch, commit });
       } catch (error) {
@@ -82,6 +81,32 @@ export async function addSubmodules(checkout: string, worktree: string): Promise
     notes.push(`Some submodules may be empty. ${errorText(error)}`);
   }
   return notes;
+}
+
+/**
+ * Makes room in the worktree for submodules that only the copy has, because the run has added or fetched them. `isInCopy`
+ * says whether it has a submodule's commit.
+ */
+export async function addFromCopy(
+  worktree: string,
+  isInCopy: (submodule: Submodule, commit: string) => Promise<boolean>,
+): Promise<Submodule[]> {
+  const added: Submodule[] = [];
+  const listed = await listSubmodules(worktree);
+  if (listed.length === 0) return added;
+  const own = await gitFolder(worktree);
+  for (const { name, path, commit } of listed) {
+    const repository = join('modules', name);
+    const [to, gitDir] = [join(worktree, path), join(own, repository)];
+    if (!(await isEmptyFolder(to)) || !isFree(join(own, 'modules'), gitDir)) continue;
+    if (!(await isInCopy({ path, repository }, commit))) continue;
+    await mkdir(dirname(gitDir), { recursive: true });
+    const format = commit.length > 40 ? 'sha256' : 'sha1';
+    const like = ['--template=', `--object-format=${format}`, '-b', runName(basename(worktree))];
+    await runSafeGit(worktree, ['init', '-q', ...like, '--separate-git-dir', gitDir, to]);
+    added.push({ path, repository });
+  }
+  return added;
 }
 
 interface Listed {
@@ -184,6 +209,9 @@ async function clone(from: string, to: string, gitDir: string, at: StartingPoint
   }
 }
 
+const isEmptyFolder = async (path: string) =>
+  (await isInPlace(path)) && (await readdir(path).catch(() => ['?'])).length === 0;
+
 /** Returns whether nothing is there, and no other submodule's repository around it. */
 function isFree(modules: string, gitDir: string): boolean {
   if (existsSync(gitDir)) return false;
@@ -208,7 +236,7 @@ export async function passOnCommits(worktree: string): Promise<LeftOver[]> {
     const usual = join(common, relative(own, repository));
     const original = [known.trimEnd(), usual].find((place) => place !== '' && existsSync(place));
     if (original === undefined) left.push({ repository, usual });
-    else await passOn(repository, original, `kelvo/${basename(worktree)}`);
+    else await passOn(repository, original, runName(basename(worktree)));
   }
   return left;
 }
