@@ -145,18 +145,24 @@ test.skipIf(!HAS_SANDBOX).each(REPOSITORIES)(
       await copy.handOut();
       expect(await engineers(worktreePath, 'cat-file', '-p', 'HEAD:a.x')).toMatch(committed);
       expect(await readFile(join(worktreePath, 'a.x'), 'utf8')).toBe(out);
-      await run(
-        'git checkout -q a.x; echo "*.x text" > .gitattributes; git commit -qam "no filter"',
-      );
-      await copy.handOut();
+      if (driver === 'own') {
+        // A command may change which files need a filter.
+        await run('git checkout -q a.x; echo "*.x text" > .gitattributes; git commit -qam "none"');
+        await copy.handOut();
+      }
       await writeFile(join(worktreePath, 'a.x'), 'secret 3\n');
       await writeFile(join(worktreePath, 'b'), 'engineer’s\n');
       const seen = await run('cat b a.x');
       expect(seen).toContain('engineer’s\n');
-      if (driver === 'own') expect(seen).not.toContain('secret 3');
+      if (driver === 'own') {
+        expect(seen).not.toContain('secret 3');
+        await run('echo changed > a.x; git commit -qam "the same file"');
+      }
     } finally {
       await copy.close();
     }
+    const notes = driver === 'own' ? [expect.stringMatching(/a\.x.* kelvo\/x.*\.apart\.$/)] : [];
+    expect(copy.takeNotes()).toEqual(notes);
     expect(await readFile(join(worktreePath, 'a.x'), 'utf8')).toBe('secret 3\n');
     const marks = [join(home, 'outside'), join(folder, '.git/lfs/logs')];
     expect(marks.filter((path) => existsSync(path))).toEqual([]);

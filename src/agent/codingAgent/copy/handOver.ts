@@ -162,8 +162,7 @@ export function createHandOver(parts: HandOverParts): HandOver {
       if (!isNew) return true;
       const obstacle = await findObstacle(now);
       if (obstacle !== undefined) {
-        const kept = await keepApart(now);
-        tell(`${obstacle} So the agent's work isn't there, but on the branch ${kept}.`);
+        await keepBeside(now, obstacle);
         return true;
       }
       try {
@@ -174,11 +173,20 @@ export function createHandOver(parts: HandOverParts): HandOver {
         await takeIn();
         return true;
       } catch (error) {
-        if (tries === TRIES) throw error;
         // The engineer has changed something in the meantime.
         seen = undefined;
+        if (tries < TRIES) continue;
+        // Or it's a file that never reaches the copy.
+        const why = cutText(errorText(error), MAX_REASON_CHARS);
+        await keepBeside(now, `The worktree can't take the agent's work: ${why}`);
+        return true;
       }
     }
+  }
+
+  async function keepBeside(state: State, why: string): Promise<void> {
+    const kept = await keepApart(state);
+    tell(`${why} So the agent's work isn't there, but on the branch ${kept}.`);
   }
 
   /** Returns why the worktree can't take the run's work now, if there is a reason. */

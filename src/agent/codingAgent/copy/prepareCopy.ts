@@ -26,7 +26,7 @@ export async function readOriginal(worktree: Checkout): Promise<Original> {
   const [branch = '', common = '', storage = '', objects = '', shallow = '', sparse = ''] = texts;
   return {
     branch: branch.trimEnd(),
-    largeFiles: resolve(common.trimEnd(), storage.trimEnd() || 'lfs'),
+    largeFiles: resolve(common, storage.trimEnd() || 'lfs'),
     objects: objects.trimEnd().split('\n'),
     shallow,
     sparse,
@@ -35,14 +35,17 @@ export async function readOriginal(worktree: Checkout): Promise<Original> {
 
 const READ_ORIGINAL = `
 end() { printf '\\0'; }
-file() { cat "$(git rev-parse --git-path "$1")" 2> /dev/null; end; }
 git symbolic-ref -q --short HEAD; end
-git rev-parse --path-format=absolute --git-common-dir; end
-git config --type=path lfs.storage; end
-git rev-parse --path-format=absolute --git-path objects
-git count-objects -v | sed -n 's/^alternate: //p'; end
-file shallow
-file info/sparse-checkout
+git rev-parse --path-format=absolute --git-common-dir \\
+  --git-path objects --git-path shallow --git-path info/sparse-checkout | {
+  IFS= read -r common && IFS= read -r objects && IFS= read -r shallow && IFS= read -r sparse || exit
+  printf '%s\\0' "$common"
+  git config --type=path lfs.storage; end
+  printf '%s\\n' "$objects"
+  git count-objects -v | sed -n 's/^alternate: //p'; end
+  cat "$shallow" 2> /dev/null; end
+  [ ! -f "$sparse" ] || [ "$(git config --bool core.sparseCheckout)" != true ] || cat "$sparse"; end
+}
 `;
 
 /** Returns what commands have to be able to read outside the copy. */

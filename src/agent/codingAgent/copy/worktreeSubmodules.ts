@@ -8,6 +8,7 @@ import { basename, dirname, join, relative, resolve } from 'node:path';
 
 import { isWithin } from '../../../data/localRepoServer/services/repoPathGuard.ts';
 import { errorText } from '../../../shared/errors.ts';
+import { settingText } from '../git/gitSetting.ts';
 import { WITHOUT_LARGE_FILES, writeLargeFiles } from '../git/largeFiles.ts';
 import { runSafeGit } from '../git/safeGit.ts';
 import { findTips, keepTip, runName } from './branches.ts';
@@ -39,8 +40,9 @@ async function leadsTo(root: string, repository: string): Promise<boolean> {
   if (!(await isInPlace(pointer)) || !existsSync(join(repository, 'HEAD'))) return false;
   const text = await readFile(pointer, 'utf8').catch(() => '');
   const place = resolve(root, /^gitdir: (.+)\n?$/s.exec(text)?.[1] ?? '.git');
-  if (!existsSync(place)) await pointTo(root, repository);
-  return !existsSync(place) || (await realpath(place)) === repository;
+  if (existsSync(place)) return (await realpath(place)) === repository;
+  await pointTo(root, repository);
+  return true;
 }
 
 const pointTo = (root: string, repository: string): Promise<void> =>
@@ -64,8 +66,8 @@ export async function addSubmodules(checkout: string, worktree: string): Promise
       if (!known.has(name) || !(await isInPlace(from)) || !existsSync(join(from, '.git'))) continue;
       try {
         const gitDir = join(modules, name);
-        if (!(await isEmptyFolder(to)) || !isFree(modules, gitDir))
-          throw new Error('Something else is in its place.');
+        const hasRoom = (await isEmptyFolder(to)) && isFree(modules, gitDir);
+        if (!hasRoom) throw new Error('Something else is in its place.');
         await clone(from, to, gitDir, { branch, commit });
       } catch (error) {
         notes.push(`The submodule ${relative(worktree, to)} is empty. ${errorText(error)}`);
@@ -118,15 +120,7 @@ interface Listed {
 /** Returns the submodules that the checkout's files name. */
 async function listSubmodules(root: string): Promise<Listed[]> {
   if (!existsSync(join(root, '.gitmodules'))) return [];
-  const list = [
-    'config',
-    '--file',
-    '.gitmodules',
-    '--no-includes',
-    '-z',
-    '--get-regexp',
-    PATH_KEYS,
-  ];
+  const list = ['config', '--file', '.gitmodules', '-z', '--get-regexp', PATH_KEYS];
   const names = new Map<string, string>();
   for (const setting of (await runSafeGit(root, list).catch(() => '')).split('\0')) {
     const [, name, path] = /^submodule\.([^]+)\.path\n([^]+)$/.exec(setting) ?? [];
@@ -147,16 +141,12 @@ const PATH_KEYS = String.raw`^submodule\..*\.path$`;
 
 /** Returns the names of the submodules that the engineer has initialised in their checkout. */
 async function initialised(checkout: string): Promise<ReadonlySet<string>> {
-  const keys = [
-    'config',
-    '--name-only',
-    '-z',
-    '--get-regexp',
-    String.raw`^submodule\..*\.(url|active)$`,
-  ];
+  const keys = ['config', '--name-only', '-z', '--get-regexp', INITIALISED];
   const settings = (await runSafeGit(checkout, keys).catch(() => '')).split('\0');
   return new Set(settings.map((key) => /^submodule\.([^]+)\.\w+$/.exec(key)?.[1] ?? ''));
 }
+
+const INITIALISED = String.raw`^submodule\..*\.(url|active)$`;
 
 /** What filters, hooks and large files need besides the settings. */
 const OWN_FILES = ['hooks', 'info', 'git-crypt'];
@@ -181,21 +171,20 @@ async function clone(from: string, to: string, gitDir: string, at: StartingPoint
     await mkdir(dirname(gitDir), { recursive: true });
     // With all branches and tags. The files are shared on the disk.
     await runSafeGit(from, ['clone', '-q', '--mirror', '--template=', original, gitDir]);
-    for (const name of ['config', ...OWN_FILES]) {
+    for (const name of OWN_FILES) {
       const source = join(original, name);
       if (existsSync(source)) await cp(source, join(gitDir, name), { recursive: true });
     }
-    const set = ['config', '--file', join(gitDir, 'config'), '--replace-all'];
-    await runSafeGit('/', [...set, 'core.bare', 'false']);
-    await runSafeGit('/', [...set, 'lfs.storage', join(original, 'lfs')]);
-    await runSafeGit('/', [...set, ORIGINAL, original]);
-    await runSafeGit('/', [
-      'config',
-      '--file',
-      join(gitDir, 'config'),
-      '--unset-all',
-      'core.worktree',
-    ]).catch(() => undefined);
+    const settings = join(gitDir, 'config');
+    await writeFile(settings, [
+      settingText({ key: 'lfs.storage', value: join(original, 'lfs') }),
+      await readFile(join(original, 'config')),
+      settingText({ key: 'core.bare', value: 'false' }),
+      settingText({ key: ORIGINAL, value: original }),
+    ]);
+    // The folder's own file leads here.
+    const unset = ['config', '--file', settings, '--unset-all', 'core.worktree'];
+    await runSafeGit('/', unset).catch(() => undefined);
     await pointTo(to, gitDir);
     // Without a branch, the next `git submodule update` would leave the agent's commits behind.
     await runSafeGit(to, ['update-ref', `refs/heads/${at.branch}`, at.commit]);
@@ -223,28 +212,28 @@ function isFree(modules: string, gitDir: string): boolean {
 
 /**
  * Passes the commits of the worktree's submodules on to the engineer's own copies, on branches named after the session.
- * Returns those that have no such copy.
+ * Returns the repositories whose commits stay there, and where the engineer's first checkout would have them.
  */
-export async function passOnCommits(worktree: string): Promise<LeftOver[]> {
+export async function passOnCommits(worktree: string): Promise<Map<string, string>> {
   const [own, common] = await Promise.all([gitFolder(worktree), commonFolder(worktree)]);
-  if (own === common) return [];
-  const left: LeftOver[] = [];
+  const left = new Map<string, string>();
+  // In a new project, nothing is linked to another checkout.
+  if (own === common) return left;
   // Also those whose folder is gone.
   for (const repository of await repositoriesIn(join(own, 'modules'))) {
     const known = await runSafeGit(repository, ['config', ORIGINAL]).catch(() => '');
-    // Where the engineer's first checkout has it, also after they have moved everything.
     const usual = join(common, relative(own, repository));
+    // The engineer may have moved everything.
     const original = [known.trimEnd(), usual].find((place) => place !== '' && existsSync(place));
-    if (original === undefined) left.push({ repository, usual });
-    else await passOn(repository, original, runName(basename(worktree)));
+    try {
+      if (original === undefined) left.set(repository, usual);
+      else await passOn(repository, original, runName(basename(worktree)));
+    } catch (error) {
+      console.warn('[coding-agent] a submodule keeps its commits:', errorText(error));
+      left.set(repository, `${usual}.${basename(worktree)}-${Date.now()}`);
+    }
   }
   return left;
-}
-
-interface LeftOver {
-  readonly repository: string;
-  /** Where the engineer's first checkout would have it. */
-  readonly usual: string;
 }
 
 async function repositoriesIn(folder: string): Promise<string[]> {
@@ -281,11 +270,11 @@ git cat-file -e "$2" 2> /dev/null || git fetch -q --no-tags --no-write-fetch-hea
  */
 export async function rescueSubmodules(worktree: string): Promise<void> {
   if (!existsSync(worktree)) return;
-  for (const { repository, usual } of await passOnCommits(worktree)) {
+  for (const [repository, place] of await passOnCommits(worktree)) {
     // It may have moved with the one around it.
     if (!existsSync(repository)) continue;
-    await mkdir(dirname(usual), { recursive: true });
-    await rename(repository, usual);
+    await mkdir(dirname(place), { recursive: true });
+    await rename(repository, place);
   }
 }
 
