@@ -60,7 +60,7 @@ nested() {
 filtered() {
   [ "$FILTERS" ] || return 0
   first=$dir/kelvo-attributes
-  [ -f "$first" ] || git ls-tree -r --full-tree HEAD 2> /dev/null | grep '[/\t]\.gitattributes$' |
+  [ -f "$first" ] || git ls-tree -r --full-tree HEAD 2> /dev/null | grep '[/\t]\\.gitattributes$' |
     GIT_INDEX_FILE=$first git update-index --index-info
   changed=$(git -c ${QUOTED} ls-files -m -o --exclude-standard)
   {
