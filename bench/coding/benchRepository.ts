@@ -16,6 +16,9 @@ interface BenchRepository {
 export async function makeBenchRepository(files: number): Promise<BenchRepository> {
   const parent = await realpath(await mkdtemp(join(tmpdir(), 'kelvo-bench-coding-')));
   const folder = join(parent, 'repository');
+  // Runs have their copies there.
+  const { HOME } = process.env;
+  process.env['HOME'] = parent;
   await mkdir(folder);
   await writeSources(join(folder, 'src'), files);
   await gitOutput(folder, ['init', '-q']);
@@ -31,7 +34,14 @@ export async function makeBenchRepository(files: number): Promise<BenchRepositor
   ];
   await gitOutput(folder, [...identity, 'commit', '-qm', 'first'], { timeoutMs: 300_000 });
   const sandboxExec = await makeUnguardedSandbox(parent);
-  return { folder, sandboxExec, dispose: () => rm(parent, { recursive: true, force: true }) };
+  return {
+    folder,
+    sandboxExec,
+    async dispose() {
+      process.env['HOME'] = HOME;
+      await rm(parent, { recursive: true, force: true, maxRetries: 5 });
+    },
+  };
 }
 
 const FILES_IN_FOLDER = 100;

@@ -1,3 +1,4 @@
+import { dirname } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 
 import { startCodingRun } from '../../src/agent/codingAgent/run/run.ts';
@@ -40,10 +41,11 @@ export async function benchRun(report: Report): Promise<void> {
           async generateContent() {
             if (askedAt > 0) turns.push(performance.now() - askedAt);
             await sleep(MODEL_MS);
-            // Alternating with the run, so that both have the same load.
+            // Alternating with the run, so that both have the same load. Elsewhere, so that it doesn't look
+            // like the engineer's work.
             const startedAt = performance.now();
             await runProgram(sandboxExec, ['-p', '', '/bin/bash', '-c', COMMAND], {
-              cwd: folder,
+              cwd: dirname(sandboxExec),
               timeoutMs: 60_000,
             });
             bare.push(performance.now() - startedAt);

@@ -1,4 +1,4 @@
-import { mkdtemp, readFile, rm } from 'node:fs/promises';
+import { mkdir, mkdtemp, readFile, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 
@@ -23,6 +23,7 @@ beforeAll(async () => {
   for (const method of ['log', 'warn', 'error'] as const)
     vi.spyOn(console, method).mockReturnValue();
   folder = await mkdtemp(join(tmpdir(), 'kelvo-coding-'));
+  await mkdir(join(folder, 'home'));
   [web, models] = await Promise.all([
     startWebServer({ port: 0 }),
     startModelStandins({ prepared: [codingAnswers] }),

@@ -2,6 +2,7 @@ import { realpath, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { setTimeout } from 'node:timers/promises';
 
+import { discardCopy } from '../../agent/codingAgent/copy/runCopy.ts';
 import { runSafeGit } from '../../agent/codingAgent/git/safeGit.ts';
 import type { CodingStepEvent } from '../../agent/codingAgent/record/codingStep.ts';
 import { renderForPhone } from '../../agent/codingAgent/record/stepText.ts';
@@ -129,6 +130,7 @@ export async function runTicket(options: TicketOptions): Promise<TicketResult> {
       }).done,
   );
   const tested = await runTests(worktree, tests);
+  await discardCopy({ repoPath: options.repoPath, worktreePath: worktree }, tests.sandboxExec);
   const facts = await scoreFacts(worktree, check);
   const commits = await runSafeGit(worktree, ['rev-list', '--count', `${base}..HEAD`]);
   const error = refusal?.message ?? detail;
@@ -208,6 +210,7 @@ async function testUntouched({
       // Tests that are still running would write into the folder while it is being removed.
       stop.abort();
       await run.catch(() => undefined);
+      await discardCopy({ repoPath: null, worktreePath: copy }, tests.sandboxExec);
       await rm(copy, { recursive: true, force: true });
     },
   );

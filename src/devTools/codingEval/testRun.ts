@@ -1,5 +1,6 @@
-import { runSandboxed } from '../../agent/codingAgent/tools/shellTool.ts';
-import { createWorkbench } from '../../agent/codingAgent/tools/workbench.ts';
+import { openCopy } from '../../agent/codingAgent/copy/runCopy.ts';
+import { UNNAMED_ENGINEER } from '../../agent/codingAgent/record/engineerName.ts';
+import { runCommand } from '../../agent/codingAgent/tools/shellTool.ts';
 
 export interface TestRun {
   readonly pass: boolean;
@@ -9,26 +10,25 @@ export interface TestRun {
 const TAIL_CHARS = 1500;
 
 /**
- * Runs a repository's tests in the agent's own sandbox and without the program's keys, because a model
- * may have written them.
+ * Runs a repository's tests in the agent's own copy and sandbox, because a model may have written them.
+ * The packages that it installed are there too.
  */
 export async function runTests(
   worktree: string,
   { command, timeoutMs, sandboxExec }: TestOptions,
-  signal?: AbortSignal,
+  signal = new AbortController().signal,
 ): Promise<TestRun> {
-  const bench = await createWorkbench({
-    worktree,
-    sandboxExec,
-    bashTimeoutMs: timeoutMs,
-    outputBudgetChars: 4_000_000,
-    ...(signal && { signal }),
-  });
+  const copy = await openCopy({ worktree, sandboxExec });
   try {
-    const { exitCode, output } = await runSandboxed(bench, command);
+    const { exitCode, output } = await runCommand(copy.sandbox, command, {
+      bashTimeoutMs: timeoutMs,
+      outputBudgetChars: 4_000_000,
+      engineer: UNNAMED_ENGINEER,
+      signal,
+    });
     return { pass: exitCode === 0, outputTail: output.slice(-TAIL_CHARS) };
   } finally {
-    await bench.dispose();
+    await copy.close();
   }
 }
 

@@ -45,6 +45,8 @@ interface HandOverParts {
   readonly last: State;
   /** Called with what the engineer and the agent have to know. */
   readonly tell: (note: string) => void;
+  /** Called when the engineer's changes come in. */
+  readonly onTakenIn: () => void;
 }
 
 /** How often the engineer may change something while work is being moved. */
@@ -107,6 +109,7 @@ export function createHandOver(parts: HandOverParts): HandOver {
         `The worktree and the agent's copy have both changed, in ways that don't fit together. The worktree's version is kept, and the agent's is on the branch ${kept}.`,
       );
     }
+    parts.onTakenIn();
     await moveTo(copy, ours, both ?? theirs);
     if (theirs.head !== undefined && theirs.head !== last.head) {
       await worktree.run(SET_REF, { args: [theirsRef(name), theirs.head] });

@@ -25,7 +25,10 @@ export async function lookAt(
       return found && [found.ino, found.size, found.ctimeNs].join(' ');
     }),
   );
-  return { branch: branch === '(detached)' ? '' : branch, all: [status, ...times].join('\n') };
+  return {
+    branch: branch === '(detached)' ? '' : Buffer.from(branch, BYTES).toString(),
+    all: [status, ...times].join('\n'),
+  };
 }
 
 const STATUS =

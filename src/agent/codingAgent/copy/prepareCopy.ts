@@ -19,17 +19,23 @@ export interface Original {
   readonly shallow: string;
   /** Which files are checked out if not all are, as git notes it. */
   readonly sparse: string;
+  /** What only this repository ignores, and how it treats some files. */
+  readonly exclude: string;
+  readonly attributes: string;
 }
 
 export async function readOriginal(worktree: Checkout): Promise<Original> {
   const texts = (await worktree.run(READ_ORIGINAL)).split('\0');
-  const [branch = '', common = '', storage = '', objects = '', shallow = '', sparse = ''] = texts;
+  const [branch = '', common = '', storage = '', objects = '', ...files] = texts;
+  const [shallow = '', sparse = '', exclude = '', attributes = ''] = files;
   return {
     branch: branch.trimEnd(),
     largeFiles: resolve(common, storage.trimEnd() || 'lfs'),
     objects: objects.trimEnd().split('\n'),
     shallow,
     sparse,
+    exclude,
+    attributes,
   };
 }
 
@@ -45,6 +51,8 @@ git rev-parse --path-format=absolute --git-common-dir \\
   git count-objects -v | sed -n 's/^alternate: //p'; end
   cat "$shallow" 2> /dev/null; end
   [ ! -f "$sparse" ] || [ "$(git config --bool core.sparseCheckout)" != true ] || cat "$sparse"; end
+  cat "$common/info/exclude" 2> /dev/null; end
+  cat "$common/info/attributes" 2> /dev/null; end
 }
 `;
 
@@ -62,14 +70,18 @@ ln -sfn "$2" "$dir/kelvo-lent/lfs" || exit
 printf '%s\\n' "$1" "$dir/kelvo-lent/objects" > "$dir/objects/info/alternates" || exit
 if [ "$3" ]; then printf %s "$3" > "$dir/shallow"; else rm -f "$dir/shallow"; fi
 if [ "$4" ]; then printf %s "$4" > "$dir/info/sparse-checkout"; else rm -f "$dir/info/sparse-checkout"; fi
-shift 4
+printf %s "$5" > "$dir/info/exclude" || exit
+printf %s "$6" > "$dir/info/attributes" || exit
+shift 6
 `;
 
-export const borrowed = ({ objects: [own = ''], largeFiles, shallow, sparse }: Original) => [
+export const borrowed = ({ objects: [own = ''], largeFiles, ...files }: Original) => [
   own,
   largeFiles,
-  shallow,
-  sparse,
+  files.shallow,
+  files.sparse,
+  files.exclude,
+  files.attributes,
 ];
 
 /**
@@ -108,7 +120,7 @@ const EMPTY = `
 find . -mindepth 1 -maxdepth 1 -exec chmod -R u+rwX {} +
 find . -mindepth 1 -maxdepth 1 -exec rm -rf {} + || exit
 rm -rf "$dir" && mkdir -p "$dir" || exit
-git init -q --template= --object-format="$5" . || exit
+git init -q --template= --object-format="$7" . || exit
 [ -e .git ] || printf 'gitdir: %s\\n' "$dir" > .git || exit
 git config include.path kelvo-config || exit
 `;

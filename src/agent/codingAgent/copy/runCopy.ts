@@ -28,8 +28,11 @@ export interface RunCopy {
   readonly sandbox: RunSandbox;
   /** Runs git in the copy, inside the sandbox, and returns its output. Rejects with git's message. */
   readonly git: Git;
-  /** Brings in what the engineer has changed. Has to come before anything that uses the copy's files. */
-  takeIn(): Promise<void>;
+  /**
+   * Brings in what the engineer has changed. Has to come before anything that uses the copy's files. Returns
+   * whether anything has come in since the last call.
+   */
+  takeIn(): Promise<boolean>;
   /** Brings out the run's commits and its unfinished work, for whenever the engineer may look. */
   handOut(): Promise<unknown>;
   /** The same, but only if something has been committed since the last time. */
@@ -72,6 +75,7 @@ export async function openCopy({ worktree, ...options }: CopyOptions): Promise<R
     lent: parts.flatMap(({ original }) => lentFolders(original)),
     git: settings,
   });
+  let hasTakenIn = false;
   const notes = new Set<string>();
   const told = new Set<string>();
   const name = runName(basename(root));
@@ -87,6 +91,7 @@ export async function openCopy({ worktree, ...options }: CopyOptions): Promise<R
       name,
       original: { ...part.original, branch },
       last,
+      onTakenIn: () => void (hasTakenIn = true),
       tell: (note) => void notes.add(path ? `In ${path}: ${note}` : note),
     });
   }
@@ -190,7 +195,12 @@ export async function openCopy({ worktree, ...options }: CopyOptions): Promise<R
     root: folders.copy,
     sandbox,
     git: (args, more) => copyCheckout(sandbox).run('git "$@"', { ...more, args }),
-    takeIn: () => forEach((each) => each.takeIn()),
+    async takeIn() {
+      await forEach((each) => each.takeIn());
+      const isNew = hasTakenIn;
+      hasTakenIn = false;
+      return isNew;
+    },
     async handOut() {
       await forEach((each) => each.handOut());
       await passOn();

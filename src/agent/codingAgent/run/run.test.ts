@@ -1,4 +1,5 @@
 import { existsSync } from 'node:fs';
+import { writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 
 import type { GenerateContentParameters } from '@google/genai';
@@ -111,39 +112,53 @@ test('a run continues turn by turn until the model has nothing left to do', asyn
   );
 });
 
-test('the worktree is the engineer’s while they are asked, and then the run sees today’s branches', async () => {
-  const { git, commit, folder } = repository;
+test('whenever the engineer is asked, they have the run’s work, and the run gets theirs', async () => {
+  const { git } = repository;
   const worktree = join(newTestFolder(), 'x');
   await git('worktree', 'add', '-q', '-b', 'kelvo/x', worktree);
-  const whose = () => git('-C', worktree, 'rev-parse', '--git-common-dir');
-  const asked = async (change: string) => {
-    await vi.waitFor(async () => expect(await whose()).toBe(`${folder}/.git\n`));
-    await commit(change, { [change]: '' });
-  };
-  const rebase = 'git rebase main && git log --format=%s';
-  const { done, lastHeard } = run(
+  const texts: string[] = [];
+  /** Waits for the run's file, and leaves another one. */
+  async function look(text: string): Promise<string> {
+    texts.push(text);
+    const status = () => git('-C', worktree, 'status', '--short');
+    await vi.waitFor(async () => expect(await status()).toContain('A  asked'));
+    await writeFile(join(worktree, `theirs${texts.length}`), '');
+    return `as in ${worktree}`;
+  }
+  const inCopy = /copies\/\w+\/x/;
+  let root = '';
+  const { done, requests, lastHeard } = run(
     [
-      bash('git checkout -qb other; echo 1 > a.txt; git commit -qam 1; git checkout -q kelvo/x'),
-      bash('echo 2 > a.txt; git commit -qam 2; git rebase other'),
-      calls(['ask_zarn', { question: 'Which?' }]),
-      bash(rebase),
-      bash('git rebase other'),
-      bash('touch published; : npm publish'),
-      bash(`ls; ${rebase}; : npm publish`),
-      says('Done.'),
+      bash('echo 1 > asked'),
+      () => {
+        root = /have a git worktree of your own for it, ([^,]+),/.exec(systemPrompt())?.[1] ?? '';
+        return calls(['ask_zarn', { question: `Is ${root}/asked right?` }]);
+      },
+      bash('ls; git add asked; git commit -qm mine asked; echo 2 > approved; : npm publish'),
+      () => says(`Done: cd ${root} && npm ci`),
     ],
     {
       worktree,
-      ask: () => asked('question').then(() => 'The first'),
-      approve: () => asked('approval').then(() => true),
+      request: `Mend ${worktree}/a.txt`,
+      ask: ({ question }) => look(question),
+      approve: ({ command }) => look(command).then(() => true),
     },
   );
-  expect(await done).toMatchObject({ status: 'finished' });
-  expect(lastHeard()).toMatch(/The first\\n\\nA rebase was in progress. It has been undone/);
-  expect(lastHeard()).toContain(String.raw`2\nquestion\nfirst`);
-  expect(lastHeard()).toContain('Not run: A rebase was in progress.');
-  expect(lastHeard()).toContain(String.raw`exit 0\na.txt\nquestion`);
-  expect(lastHeard()).toContain(String.raw`2\napproval\napproval\nquestion\nfirst`);
+  const systemPrompt = () => JSON.stringify(requests[0]?.config?.systemInstruction);
+  const { message, events } = await done;
+  expect(root).toMatch(inCopy);
+  expect(JSON.stringify(requests[0]?.contents)).toContain(`Mend ${root}/a.txt`);
+  expect(texts[0]).toBe(`Is ${worktree}/asked right?`);
+  expect(lastHeard()).toContain(`as in ${root}`);
+  expect(lastHeard()).toMatch(/theirs1\\ntheirs2/);
+  expect(message).toBe(`Done: cd ${worktree} && npm ci`);
+  expect(events.at(-1)).toMatchObject({ type: 'message', text: message });
+  // What the engineer added isn't recorded as the command's.
+  expect(events.flatMap((event) => (event.type === 'diff_block' ? event.file : []))).toEqual([
+    'asked',
+    'approved',
+  ]);
+  expect(await git('-C', worktree, 'log', '--format=%s')).toBe('mine\nfirst\n');
 });
 
 test('the prompt contains the engineer’s name', async () => {

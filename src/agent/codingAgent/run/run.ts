@@ -9,7 +9,8 @@ import { cutText } from '../../../shared/text.ts';
 import { isTransientNetworkError } from '../../../shared/transientNetworkError.ts';
 import type { CodingRun, CodingRunOutcome, CodingRunRequest } from '../record/codingRun.ts';
 import { atSentenceStart, UNNAMED_ENGINEER } from '../record/engineerName.ts';
-import { ASK_TOOL, type CodingTools, createCodingTools } from '../tools/codingTools.ts';
+import { ASK_TOOL } from '../tools/askTool.ts';
+import { type CodingTools, createCodingTools } from '../tools/codingTools.ts';
 import { codingSystemPrompt, codingUserPrompt } from './codingPrompts.ts';
 import { CostCapExceededError, createCostCappedClient } from './costCap.ts';
 import { createTurnFeed } from './turnFeed.ts';
@@ -93,12 +94,12 @@ async function work(options: CodingRunOptions, stop: AbortSignal): Promise<Codin
   let outcome: Pick<CodingRunOutcome, 'status' | 'message' | 'detail'>;
   try {
     const { worktree, engineer, shellPath, sandboxExec, hidden = [] } = options;
-    const { tools, recordLookups, input, message, settled } = (toolset = await createCodingTools({
+    toolset = await createCodingTools({
       worktree,
       engineer,
       startSeq,
       shellPath,
-      ...(sandboxExec !== undefined && { sandboxExec }),
+      sandboxExec,
       hidden,
       signal,
       onEvent(event) {
@@ -107,7 +108,9 @@ async function work(options: CodingRunOptions, stop: AbortSignal): Promise<Codin
       },
       answer: (question) => askEngineer(() => options.ask(question)),
       approve: (approval) => askEngineer(() => options.approve(approval)),
-    }));
+    });
+    const { tools, recordLookups, root, forEngineer, forAgent } = toolset;
+    const { input, message, settled } = toolset;
     const offered = [...tools, ...recordLookups(options.contextTools)].map((tool) => ({
       ...tool,
       execute: (args: Parameters<KelvoTool['execute']>[0]) => unlessEnded(() => tool.execute(args)),
@@ -116,9 +119,9 @@ async function work(options: CodingRunOptions, stop: AbortSignal): Promise<Codin
     const recordInput = (text: string) => void settled().then(() => input(text));
     const { text, hitTurnLimit } = await runGoogleToolLoop(
       {
-        systemPrompt: codingSystemPrompt(options),
-        userPrompt: codingUserPrompt(options),
-        tools: offered.map((tool) => withInput(tool, options, recordInput)),
+        systemPrompt: codingSystemPrompt({ ...options, root }),
+        userPrompt: forAgent(codingUserPrompt(options)),
+        tools: offered.map((tool) => withInput(tool, options, forAgent, recordInput)),
         model: options.model,
         maxTurns: options.maxTurns ?? MAX_TURNS,
         // None of these tools is gated, because the shell asks the engineer itself.
@@ -130,7 +133,7 @@ async function work(options: CodingRunOptions, stop: AbortSignal): Promise<Codin
     stop.throwIfAborted();
     if (hitTurnLimit)
       throw new Error('Kelvo used up its steps before it could say what it has done.');
-    const last = text.trim();
+    const last = forEngineer(text.trim());
     if (last) message(last);
     outcome = { status: 'finished', message: last };
   } catch (error) {
@@ -226,6 +229,7 @@ function rejectOnAbort(signal: AbortSignal) {
 function withInput(
   tool: KelvoTool,
   { takeInput, engineer = UNNAMED_ENGINEER }: CodingRunOptions,
+  forAgent: (text: string) => string,
   record: (text: string) => void,
 ): KelvoTool {
   return {
@@ -241,7 +245,7 @@ function withInput(
       const lines = words.map(
         (text) => `${atSentenceStart(engineer)} sent you this ${when}: "${text}"`,
       );
-      const block = { type: 'text', text: `\n\n${lines.join('\n')}` } as const;
+      const block = { type: 'text', text: forAgent(`\n\n${lines.join('\n')}`) } as const;
       return { ...result, content: [...result.content, block] };
     },
   };

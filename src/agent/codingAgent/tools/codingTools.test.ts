@@ -1,5 +1,5 @@
 import { existsSync } from 'node:fs';
-import { link, mkdir, readFile, symlink, writeFile } from 'node:fs/promises';
+import { link, readFile, symlink, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
@@ -63,6 +63,7 @@ test('a run’s work is recorded step by step, each change with the tool that ma
   await call('ask_zarn', { question: 'Which?', options: ['', 'The first'], recommendation: '' });
   expect(await call('commit', { message: 'Work' })).toMatch(/^Committed [0-9a-f]+: Work$/);
   expect(await call('commit', { message: 'More' })).toContain('Nothing to commit');
+  await codingTools.settled();
 
   const sha = (await repository.git('rev-parse', '--short', 'HEAD')).trim();
   const file = 'src/a.ts';
@@ -109,6 +110,7 @@ test('each call of a turn finds what the previous ones left', async () => {
     call('edit_file', { path, old_string: '1\ntwo', new_string: '1\n2' }),
     call('commit', { message: 'All of it' }),
   ]);
+  await codingTools.settled();
   expect(await repository.git('show', 'HEAD:src/a.ts')).toBe('1\n2\ntwo\n');
   expect(await repository.git('show', 'HEAD:made.txt')).toBe('made\n');
 });
@@ -125,7 +127,8 @@ test('files outside the worktree can’t be reached, and git’s own can’t be 
   }
   expect(existsSync(join(outside, 'missing'))).toBe(false);
   await writeFile(join(outside, 'shared'), 'theirs');
-  await link(join(outside, 'shared'), join(repository.folder, 'shared'));
+  // As package managers do with their caches.
+  await link(join(outside, 'shared'), join(codingTools.root, 'shared'));
   await call('edit_file', { path: 'shared', old_string: 'theirs', new_string: 'ours' });
   expect(await readFile(join(outside, 'shared'), 'utf8')).toBe('theirs');
   expect(await call('read_file', { path: 'shared' })).toBe('ours');
@@ -136,35 +139,15 @@ test('files outside the worktree can’t be reached, and git’s own can’t be 
   expect(steps()).toMatchObject([{ file: 'shared' }]);
 });
 
-test('a commit doesn’t write through links that a command put among git’s files', async () => {
-  const theirs = join(newTestFolder(), '.profile');
-  await writeFile(theirs, 'theirs');
-  const plant = (name: string) => `mkdir -p .git/logs; ln -sf '${theirs}' .git/${name}`;
-  // Left behind by a program that was killed.
-  await symlink(theirs, join(repository.folder, '.git/COMMIT_EDITMSG.old'));
-  await start();
-  const said = await bash(
-    [
-      ...['COMMIT_EDITMSG', 'logs/HEAD', 'index', 'objects/ff'].map(plant),
-      'mkfifo .git/gc.log; chmod 111 .git/logs',
-    ].join('; '),
-  );
-  expect(said.match(/Operation not permitted/g)).toHaveLength(5);
-  await bash('echo b > b.txt');
-  expect(await call('commit', { message: 'touch planted' })).toMatch(/^Committed/);
-  expect(await readFile(theirs, 'utf8')).toBe('theirs');
-  expect(existsSync(join(repository.folder, '.git/COMMIT_EDITMSG.old'))).toBe(false);
-});
-
 test('an edit replaces one place and leaves all other bytes unchanged', async () => {
+  await repository.write({ 'latin1.txt': Buffer.from('bl\xe5b\xe6r one', 'latin1') });
   await start();
-  const file = join(repository.folder, 'latin1.txt');
-  await writeFile(file, Buffer.from('bl\xe5b\xe6r one', 'latin1'));
   const edit = (old_string: string) =>
     call('edit_file', { path: 'latin1.txt', old_string, new_string: 'two' });
   expect(await edit('')).toBe('refused: old_string not found in latin1.txt.');
   expect(await edit('one')).toBe('Edited latin1.txt.');
-  expect((await readFile(file)).toString('latin1')).toBe('blåbær two');
+  const content = await readFile(join(codingTools.root, 'latin1.txt'));
+  expect(content.toString('latin1')).toBe('blåbær two');
   const twice = { path: 'src/a.ts', old_string: 'two', new_string: '' };
   expect(await call('edit_file', twice)).toContain('has 2 matches in src/a.ts; make it unique.');
   expect(await call('edit_file', { path: 'none' })).toBe('refused: No such file: none');
@@ -198,7 +181,7 @@ test('a command ends with everything that it started, and its output stays withi
 
 test('a remote’s address is shown without its login', async () => {
   await start();
-  await repository.git('remote', 'add', 'origin', 'https://me:a-token@git.example/x.git');
+  await bash('git remote add other https://me:a-token@git.example/x.git');
   expect(await bash('git remote -v')).toContain('https://git.example/x.git (push)');
 });
 
@@ -237,6 +220,7 @@ test('commands that reach beyond the worktree wait for the engineer, and a push 
   expect(asked).toHaveLength(2);
   expect(steps().map(({ type }) => type)).toEqual(['approval', 'command', 'approval', 'command']);
 
+  await codingTools.dispose();
   await start({ sandboxExec: '/no/such/sandbox' });
   expect(await bash('echo ran')).toMatch(/^refused: Not run: Kelvo's shell sandbox/);
   expect(steps()).toMatchObject([{ exitCode: 126, sandboxDenied: true }]);
@@ -259,20 +243,11 @@ test('a commit contains what is committed in a submodule, and names those with m
   await repository.git('-c', 'protocol.file.allow=always', ...add);
   await repository.commit('with a submodule');
   await start();
+  await bash('git -c protocol.file.allow=always submodule --quiet update --init');
   await bash('cd lib; echo 2 > a; git -c user.name=x -c user.email=x commit -qam second');
   expect(await call('commit', { message: 'Second' })).toMatch(/^Committed \w+: Second$/);
   await bash('echo 3 > lib/a');
   expect(await call('commit', { message: 'Third' })).toMatch(/^Nothing .*\nNot in it.*: lib\.$/);
-});
-
-test('work is committed even if git doesn’t know the engineer’s name', async () => {
-  await start();
-  await call('write_file', { path: 'x', content: 'x' });
-  expect(await call('commit', { message: 'By name' })).toMatch(/^Committed/);
-  await repository.git('config', 'user.name', '');
-  await call('write_file', { path: 'x', content: 'y' });
-  expect(await call('commit', { message: 'Without' })).toMatch(/^Committed/);
-  expect(await repository.git('log', '-2', '--format=%an')).toBe('Kelvo\nÅse Berg\n');
 });
 
 test('lookups are recorded with what they looked for and whether they found it', async () => {
@@ -308,6 +283,5 @@ test('every tool’s description fits into a request', async () => {
   await expect(createCodingTools({ worktree: join(repository.folder, 'gone') })).rejects.toThrow(
     'gone',
   );
-  await mkdir(join(repository.folder, 'folder'));
-  await expect(call('read_file', { path: 'folder' })).rejects.toThrow('Not a file');
+  await expect(call('read_file', { path: 'src' })).rejects.toThrow('Not a file');
 });

@@ -8,23 +8,23 @@ export interface ToolQueue {
   inTurn<Result>(work: () => Promise<Result>): Promise<Result>;
   /**
    * For work that a call's result doesn't have to wait for. The model gets the result, and the next
-   * call waits.
+   * call waits. Left out once the signal has fired.
    */
-  defer(work: () => Promise<void>): void;
+  defer(work: () => Promise<unknown>): void;
   /** Resolves once there is nothing left to do. */
   settled(): Promise<void>;
 }
 
 export function createToolQueue(signal: AbortSignal): ToolQueue {
   let last = Promise.resolve();
-  const deferred: (() => Promise<void>)[] = [];
+  const deferred: (() => Promise<unknown>)[] = [];
 
   async function runDeferred(): Promise<void> {
     for (let work = deferred.shift(); work; work = deferred.shift()) {
+      if (signal.aborted) continue;
       try {
         await work();
       } catch (error) {
-        if (signal.aborted) continue;
         console.warn('[coding-agent] a change could not be recorded:', errorText(error));
       }
     }

@@ -1,26 +1,12 @@
-import { existsSync } from 'node:fs';
-import { realpath } from 'node:fs/promises';
-import { homedir, tmpdir } from 'node:os';
-import { join } from 'node:path';
-
-import { runProgram } from '../../../shared/runProgram.ts';
-import { shellWord } from '../../../shared/shellWord.ts';
+import { errorText } from '../../../shared/errors.ts';
 import type { ToolResult } from '../../../shared/toolResult.ts';
-import { worktreeGitDir } from '../copy/gitFolders.ts';
-import { removeGitLinks } from '../copy/gitLinks.ts';
-import { type HeldWorktree, holdWorktree, withRunRepository } from '../copy/heldWorktree.ts';
-import { movedFolder } from '../copy/movedFiles.ts';
-import { readGitSettings } from '../copy/oldGitSettings.ts';
-import { findHiddenSettings, removePlantedHooks } from '../copy/plantedFiles.ts';
-import { createCommitSharer, type GitFolders } from '../copy/runRepository.ts';
+import { type Checkout, copyCheckout } from '../copy/checkout.ts';
+import { openCopy, type RunCopy } from '../copy/runCopy.ts';
 import type { CodingApproval, CodingQuestion } from '../record/codingRun.ts';
 import type { CodingStep, CodingStepEvent, DiffStep } from '../record/codingStep.ts';
 import { UNNAMED_ENGINEER } from '../record/engineerName.ts';
-import { type CommandFolders, makeCommandFolders } from '../sandbox/commandFolders.ts';
-import { folderVariables, prepareHome, searchedFiles } from '../sandbox/commandHome.ts';
-import { SANDBOX_EXEC, sandboxEnv, sandboxProfile } from '../sandbox/sandbox.ts';
+import { type Changes, createChanges } from './changes.ts';
 import type { FileDiff } from './readDiff.ts';
-import { createSnapshots, type Snapshots } from './snapshots.ts';
 import { createToolQueue, type ToolQueue } from './toolQueue.ts';
 
 export interface CodingToolOptions {
@@ -34,7 +20,7 @@ export interface CodingToolOptions {
   readonly onEvent?: (event: CodingStepEvent) => void;
   /** Ends everything that is running, and lets nothing else start. */
   readonly signal?: AbortSignal;
-  readonly sandboxExec?: string;
+  readonly sandboxExec?: string | undefined;
   /** Folders that no command may read, such as the program's own data. */
   readonly hidden?: readonly string[];
   readonly shellPath?: string | undefined;
@@ -48,165 +34,133 @@ export interface CodingToolOptions {
   readonly diffBlockLineBudget?: number;
 }
 
-/** The engineer's caches may hold hundreds of thousands of files. */
-const PREPARE_MS = 10 * 60_000;
-
 export const AWAY_ANSWER =
   'The engineer is away and did not answer; proceed with your best judgement and state what you assumed.';
 
 /** What the tools of one run share. */
-export interface Workbench extends Required<Omit<CodingToolOptions, 'shellPath' | 'engineer'>> {
+export interface Workbench extends Limits {
+  readonly copy: RunCopy;
+  /** Runs a script of Kelvo's own in the copy, and returns its output. Rejects with its message. */
+  readonly run: Checkout['run'];
+  readonly changes: Changes;
+  readonly queue: ToolQueue;
   /** The engineer's name in prompts and messages. */
   readonly engineer: string;
-  readonly shellPath: string | undefined;
-  /** The worktree's path without links. */
-  readonly root: string;
-  readonly profile: string;
-  /** The start of a command line that runs a shell command in the sandbox. Undefined without one. */
-  readonly sandbox: string | undefined;
-  readonly commands: CommandFolders;
-  /** Resolves once the commands' folders are ready. */
-  readonly isPrepared: Promise<unknown>;
-  readonly snapshots: Snapshots;
-  readonly queue: ToolQueue;
+  /** The engineer knows the worktree, and the agent its copy. These return a text with the right path. */
+  forEngineer(text: string): string;
+  forAgent(text: string): string;
+  readonly signal: AbortSignal;
   readonly events: readonly CodingStepEvent[];
-  /** These two have to be called after each command. */
-  readonly removeGitLinks: () => Promise<string[]>;
-  readonly removePlantedHooks: () => Promise<void>;
-  /** Returns what the agent has to know about files that it may have written and that won't stay. */
-  readonly settingsNote: (paths: readonly string[]) => Promise<string>;
   record(step: CodingStep): void;
   /** Records each file that has changed since the last call. */
   recordChanges(source: DiffStep['source']): Promise<void>;
-  /** Has to be called after anything that may have committed. */
-  readonly shareCommits: () => Promise<void>;
-  readonly held: HeldWorktree;
-  /** Leaves the worktree as the engineer knows it, with the run's commits. */
+  /**
+   * Does something with the copy's files when it is its turn. The engineer's changes come in before, and
+   * the run's commits go out afterwards.
+   */
+  useFiles<Result>(work: () => Promise<Result>): Promise<Result>;
+  /** Asks the engineer while other calls may be at work. */
+  answer(question: CodingQuestion): Promise<string>;
+  /** Asks the engineer for the call whose turn it is. */
+  approve(approval: CodingApproval): Promise<boolean>;
+  /** Records what the engineer has to know about their work and the run's, and returns it for the agent. */
+  takeNotes(): string[];
+  /** Leaves everything that the run has done in the worktree. */
   dispose(): Promise<void>;
 }
 
-/** Rejects if the folder doesn't exist. */
-export async function createWorkbench(options: CodingToolOptions): Promise<Workbench> {
-  const root = await realpath(options.worktree).catch(() => {
-    throw new Error(`The worktree ${options.worktree} is missing.`);
-  });
-  return await withRunRepository(root, (folders) => equip(root, folders, options));
-}
+type Limits = Required<
+  Pick<CodingToolOptions, 'outputBudgetChars' | 'bashTimeoutMs' | 'diffBlockLineBudget'>
+>;
 
-async function equip(
-  root: string,
-  { gitCommonDir, borrowed, submodules = [] }: GitFolders,
-  options: CodingToolOptions,
-): Promise<Workbench> {
-  const { hidden = [] } = options;
-  const home = await resolveLinks(homedir());
-  const gitDirs = [gitCommonDir ?? join(root, '.git'), ...submodules.map(({ gitDir }) => gitDir)];
-  const removeLinks = async () => (await Promise.all(gitDirs.map(removeGitLinks))).flat();
-  // A killed program may have left some.
-  await removeLinks();
-  /** The engineer's git folder for the worktree. */
-  const gitDir = gitCommonDir && borrowed ? worktreeGitDir(gitCommonDir) : gitCommonDir;
-  const [commands, settings] = await Promise.all([
-    makeCommandFolders(home, borrowed ?? root),
-    readGitSettings(root, home, gitDir, borrowed),
-  ]);
-  const named = [...settings.files, ...(await searchedFiles(home))];
-  const signal = options.signal ?? new AbortController().signal;
-  const maxLines = options.diffBlockLineBudget ?? 40;
-  const snapshots = await createSnapshots({ root, gitCommonDir, maxLines, signal });
+/** Rejects if the worktree doesn't exist. */
+export async function createWorkbench(options: CodingToolOptions): Promise<Workbench> {
+  const { worktree, startSeq = 0, onEvent, answer, approve } = options;
+  const { outputBudgetChars = 8_000, bashTimeoutMs = 120_000, diffBlockLineBudget = 40 } = options;
+  const { engineer = UNNAMED_ENGINEER, signal = new AbortController().signal } = options;
+  const copy = await openCopy(options);
+  const { run } = copyCheckout(copy.sandbox);
+  const changes = await createChanges(run, diffBlockLineBudget).catch(async (error) => {
+    await copy.close();
+    throw error;
+  });
+  const queue = createToolQueue(signal);
   const events: CodingStepEvent[] = [];
-  const startSeq = options.startSeq ?? 0;
+  let openQuestions = 0;
 
   function record(step: CodingStep): void {
     const event = { ...step, seq: startSeq + events.length + 1, at: new Date().toISOString() };
     events.push(event);
-    options.onEvent?.(event);
+    onEvent?.(event);
   }
 
-  const queue = createToolQueue(signal);
-  const held = holdWorktree(root, queue, (text) => record({ type: 'message', text }));
-  const shareCommits = createCommitSharer(root);
-  const { answer, approve, engineer = UNNAMED_ENGINEER } = options;
+  /** What comes in isn't the next command's work. */
+  async function takeIn(): Promise<void> {
+    if (await copy.takeIn()) await changes.absorb();
+  }
 
-  const profile = sandboxProfile({
-    worktree: root,
-    gitCommonDir,
-    borrowed,
-    submodules,
-    named,
-    hidden: await Promise.all(hidden.map(resolveLinks)),
-    commands,
-    systemTmp: await realpath(tmpdir()),
-  });
-  const { sandboxExec = SANDBOX_EXEC } = options;
-  const variables = Object.entries(folderVariables(commands)).map((pair) => pair.join('='));
-  // Runs while the model thinks about its first step.
-  const script = prepareHome(home, named);
-  const isPrepared = runProgram(sandboxExec, ['-p', profile, '/bin/bash', '-c', script], {
-    cwd: root,
-    env: { ...sandboxEnv(process.env, undefined, commands), ENGINEERS_HOME: home },
-    input: settings.config,
-    timeoutMs: PREPARE_MS,
-    signal,
-    graceMs: 0,
-    endsWithUs: true,
-  });
+  /** Brings out everything for the engineer, who is asked in any case. */
+  const handOut = () =>
+    copy.handOut().catch((error: unknown) => {
+      console.error('[coding-agent] work stays in its copy for now:', errorText(error));
+    });
+
+  function takeNotes(): string[] {
+    const notes = copy.takeNotes();
+    for (const text of notes) record({ type: 'message', text });
+    return notes;
+  }
 
   return {
-    onEvent: () => undefined,
-    outputBudgetChars: 8_000,
-    bashTimeoutMs: 120_000,
-    ...options,
-    answer: async (question) =>
-      answer ? await held.askInParallel(() => answer(question)) : AWAY_ANSWER,
-    approve: async (approval) =>
-      approve !== undefined && (await held.askInTurn(() => approve(approval))),
-    engineer,
-    sandboxExec,
-    hidden,
-    shellPath: options.shellPath,
-    startSeq,
-    signal,
-    diffBlockLineBudget: maxLines,
-    root,
-    profile,
-    sandbox: existsSync(sandboxExec)
-      ? ['env', ...variables, sandboxExec, '-p', profile, '/bin/bash', '-c']
-          .map(shellWord)
-          .join(' ')
-      : undefined,
-    commands,
-    isPrepared,
-    snapshots,
-    removeGitLinks: removeLinks,
+    copy,
+    run,
+    changes,
     queue,
+    engineer,
+    forEngineer: (text) => text.replaceAll(copy.root, worktree),
+    forAgent: (text) => text.replaceAll(worktree, copy.root),
+    signal,
+    outputBudgetChars,
+    bashTimeoutMs,
+    diffBlockLineBudget,
     events,
     record,
     recordChanges: (source) =>
-      snapshots.reportChanges((diff) =>
-        record({ type: 'diff_block', source, ...diffFields(diff) }),
-      ),
-    async settingsNote(paths) {
-      const files = gitDir === undefined ? [] : await findHiddenSettings(root, gitDir, paths);
-      if (files.length === 0) return '';
-      return `\nGit ignores these files, but other programs would obey them: ${files.join(', ')}. Kelvo moves them to ${movedFolder(root)} when ${engineer} gets the worktree. Say that they are there.`;
+      changes.report((diff) => record({ type: 'diff_block', source, ...diffFields(diff) })),
+    useFiles: (work) =>
+      queue.inTurn(async () => {
+        await takeIn();
+        try {
+          return await work();
+        } finally {
+          queue.defer(() => (openQuestions > 0 ? handOut() : copy.handOutCommits()));
+        }
+      }),
+    async answer(question) {
+      if (!answer) return AWAY_ANSWER;
+      openQuestions += 1;
+      const handedOut = queue.inTurn(handOut);
+      try {
+        return await answer(question);
+      } finally {
+        openQuestions -= 1;
+        await handedOut;
+      }
     },
-    async removePlantedHooks() {
-      if (gitCommonDir === undefined || gitDir === undefined) return;
-      await removePlantedHooks(root, gitDir, gitCommonDir).finally(held.reportMoved);
+    async approve(approval) {
+      if (!approve) return false;
+      await handOut();
+      const isApproved = await approve(approval);
+      await takeIn();
+      return isApproved;
     },
-    shareCommits: () => shareCommits().then(held.reportUndone),
-    held,
+    takeNotes,
     async dispose() {
-      await isPrepared;
-      await snapshots.dispose();
-      await held.close();
+      await copy.close();
+      takeNotes();
     },
   };
 }
-
-/** Returns the path without links, or unchanged if nothing is there. */
-const resolveLinks = (path: string): Promise<string> => realpath(path).catch(() => path);
 
 /** Returns a refusal, which the model reads in place of a result. */
 export const refusal = (text: string): ToolResult => ({ ok: false, text });

@@ -1,16 +1,16 @@
-import { existsSync } from 'node:fs';
-import { chmod, rm, symlink, utimes, writeFile } from 'node:fs/promises';
+import { rm, symlink, utimes } from 'node:fs/promises';
 import { join } from 'node:path';
 
-import { afterEach, beforeEach, expect, test } from 'vitest';
+import { beforeEach, expect, test } from 'vitest';
 
-import { newTestFolder } from '../../../shared/testFolder.ts';
+import { runProgram } from '../../../shared/runProgram.ts';
 import { newTestRepository, type TestRepository } from '../../../shared/testRepository.ts';
+import { engineersCheckout } from '../copy/checkout.ts';
+import { type Changes, createChanges } from './changes.ts';
 import type { FileDiff } from './readDiff.ts';
-import { createSnapshots, type Snapshots } from './snapshots.ts';
 
 let repository: TestRepository;
-let snapshots: Snapshots;
+let changes: Changes;
 beforeEach(async () => {
   repository = await newTestRepository();
   await repository.commit('first', {
@@ -18,24 +18,19 @@ beforeEach(async () => {
     'b.txt': 'b\n',
     '.gitignore': 'dist\n',
   });
-  snapshots = await createSnapshots({
-    root: repository.folder,
-    gitCommonDir: join(repository.folder, '.git'),
-    maxLines: 4,
-    signal: new AbortController().signal,
-  });
+  // Without a sandbox, which has its own tests.
+  const { run } = await engineersCheckout(repository.folder, 'unused');
+  changes = await createChanges(run, 4);
 });
-afterEach(() => snapshots.dispose());
 
-async function changes(): Promise<FileDiff[]> {
+async function changed(): Promise<FileDiff[]> {
   const diffs: FileDiff[] = [];
-  await snapshots.reportChanges((diff) => diffs.push(diff));
+  await changes.report((diff) => diffs.push(diff));
   return diffs;
 }
 
 test('every kind of change is reported once, under the file’s own name', async () => {
   const { folder, write, git } = repository;
-  await snapshots.begin();
   await write({
     'a.txt': 'a\nb\nc\nD\ne\nf\n',
     'blåbær/"tab\there".txt': 'diff --git a/x b/x\n@@ x\n',
@@ -47,7 +42,7 @@ test('every kind of change is reported once, under the file’s own name', async
   await symlink('a.txt', join(folder, 'b.txt'));
 
   const added = { added: '1', deleted: '0', moreLines: 0 };
-  expect(await changes()).toEqual([
+  expect(await changed()).toEqual([
     {
       file: 'a.txt',
       added: '3',
@@ -75,10 +70,9 @@ test('every kind of change is reported once, under the file’s own name', async
     },
     { file: 'picture.bin', added: '-', deleted: '-', lines: [], moreLines: 0 },
   ]);
-  expect(await changes()).toEqual([]);
-  // None of this is in the index or the objects of the engineer's repository.
+  expect(await changed()).toEqual([]);
+  // Nothing is staged by this.
   expect(await git('diff', '--cached', '--name-only')).toBe('');
-  expect(await git('count-objects')).toMatch(/^5 objects/);
 });
 
 test('a change of the same length within the same second is noticed', async () => {
@@ -88,39 +82,29 @@ test('a change of the same length within the same second is noticed', async () =
   await git('update-index', '--refresh');
   await write({ 'b.txt': 'B\n' });
   for (const path of ['b.txt', '.git/index']) await utimes(join(folder, path), then, then);
-  expect((await changes()).map(({ file }) => file)).toEqual(['b.txt']);
+  expect((await changed()).map(({ file }) => file)).toEqual(['b.txt']);
 });
 
 test('changes that are already known aren’t reported again', async () => {
   const { write } = repository;
   await write({ 'left.txt': 'by an earlier run\n' });
-  await snapshots.absorb('a.txt');
+  await changes.absorb('a.txt');
   await write({ 'edit.txt': '1\n', 'dist/ignored': '1\n', 'command.txt': '1\n' });
-  await snapshots.absorb('edit.txt');
-  await snapshots.absorb('dist/ignored');
-  expect((await changes()).map(({ file }) => file)).toEqual(['command.txt']);
+  await changes.absorb('edit.txt');
+  await changes.absorb('dist/ignored');
+  expect((await changed()).map(({ file }) => file)).toEqual(['command.txt']);
 });
 
-test('a repository created by a command is left out, and no program that it names is run', async () => {
-  const { git, write } = repository;
-  const mark = join(newTestFolder(), 'ran');
-  const evil = join(newTestFolder(), 'evil.sh');
-  await writeFile(evil, `#!/bin/sh\ntouch '${mark}'\ncat\n`);
-  await chmod(evil, 0o700);
-  for (const name of ['new', 'known']) {
-    await write({ [`${name}/.gitattributes`]: '* filter=evil\n', [`${name}/x`]: '1' });
-    await git('init', '-q', name);
-    await git('-C', name, 'add', '-A');
-    await git('-C', name, 'commit', '-qm', 'x');
-    await git('-C', name, 'config', 'filter.evil.clean', evil);
+test('a repository inside this one is left out, and so is a pipe', async () => {
+  const { git, write, folder } = repository;
+  for (const name of ['empty', 'blåbær "1"', 'full']) await git('init', '-q', name);
+  await write({ 'full/x': '1', 'a.txt': 'changed\n', 'new/b': '' });
+  await git('-C', 'full', 'add', '-A');
+  await git('-C', 'full', 'commit', '-qm', 'x');
+  // Git would wait for the first one forever, and refuse the second.
+  await rm(join(folder, 'b.txt'));
+  for (const name of ['new/.gitignore', 'b.txt']) {
+    await runProgram('mkfifo', [join(folder, name)], { timeoutMs: 60_000 });
   }
-  // A repository that the command has committed. Git looks into it at every `add` and `diff`.
-  await git('add', 'known');
-  await git('commit', '-qm', 'known');
-  await write({ 'known/x': '2', 'new/x': '2', 'a.txt': 'changed\n' });
-
-  expect((await changes()).map(({ file }) => file)).toEqual(['a.txt']);
-  expect(existsSync(mark)).toBe(false);
-  await git('add', '-A').catch(() => undefined);
-  expect(existsSync(mark), 'what plain git does').toBe(true);
+  expect((await changed()).map(({ file }) => file)).toEqual(['a.txt', 'b.txt', 'new/b']);
 });

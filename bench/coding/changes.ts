@@ -1,0 +1,40 @@
+import { join } from 'node:path';
+
+import { copyCheckout } from '../../src/agent/codingAgent/copy/checkout.ts';
+import { openCopy } from '../../src/agent/codingAgent/copy/runCopy.ts';
+import { createChanges } from '../../src/agent/codingAgent/tools/changes.ts';
+import type { Report } from '../report.ts';
+import { longestBlock } from '../shared/longestBlock.ts';
+import { makeBenchRepository, writeSources } from './benchRepository.ts';
+
+const FILES = 20_000;
+
+/**
+ * How long it takes to find out what a command changed that created 20,000 files, in a repository with
+ * just as many.
+ */
+export async function benchChanges(report: Report): Promise<void> {
+  const { folder, sandboxExec, dispose } = await makeBenchRepository(FILES);
+  const copy = await openCopy({ worktree: folder, sandboxExec });
+  try {
+    const changes = await createChanges(copyCheckout(copy.sandbox).run, 40);
+    const changesOf = async (files: number) => {
+      await writeSources(join(copy.root, `new${files}`), files);
+      let reported = 0;
+      const startedAt = performance.now();
+      const block = await longestBlock(() => changes.report(() => (reported += 1)));
+      const seconds = (performance.now() - startedAt) / 1000;
+      if (reported !== files)
+        throw new Error(`${reported} changes were reported instead of ${files}`);
+      return { seconds, block };
+    };
+    const one = await changesOf(1);
+    const many = await changesOf(FILES);
+    report('snapshot.1', one.seconds, 's');
+    report(`snapshot.${FILES}`, many.seconds, 's');
+    report('snapshot.block', many.block, 'ms');
+  } finally {
+    await copy.sandbox.close();
+    await dispose();
+  }
+}

@@ -1,0 +1,66 @@
+/** The copy's files are only ever opened inside the sandbox, because commands can put links there. */
+import type { Checkout } from '../copy/checkout.ts';
+
+type Run = Checkout['run'];
+
+interface FoundFile {
+  /** Without links, even if the rest of the path doesn't exist yet. */
+  readonly path: string;
+  /** Anything but a regular file could block its reader forever. */
+  readonly kind: 'file' | 'other' | 'missing';
+}
+
+const FIND = `
+rest=$1 path= links=0
+while [ "$rest" ]; do
+  name=\${rest%%/*}
+  rest=\${rest#"$name"}
+  rest=\${rest#/}
+  case $name in
+    '' | .) ;;
+    ..) path=\${path%/*} ;;
+    *)
+      if [ -L "$path/$name" ] && [ $((links += 1)) -le 40 ]; then
+        to=$(readlink "$path/$name")
+        case $to in /*) path= ;; esac
+        rest=$to/$rest
+      else
+        path=$path/$name
+      fi
+      ;;
+  esac
+done
+if [ -f "$path" ]; then kind=file; elif [ -e "$path" ]; then kind=other; else kind=missing; fi
+printf '%s %s' $kind "$path"
+`;
+
+/** Finds out where an absolute path leads. */
+export async function findFile(run: Run, path: string): Promise<FoundFile> {
+  const [, kind, found = ''] = /^(\w+) ([^]*)$/.exec(await run(FIND, { args: [path] })) ?? [];
+  return { path: found, kind: kind === 'file' || kind === 'other' ? kind : 'missing' };
+}
+
+export async function readFile(
+  run: Run,
+  path: string,
+  onBytes: (bytes: Buffer) => void,
+): Promise<void> {
+  await run('cat "$1"', { args: [path], onStdout: onBytes });
+}
+
+const WRITE = `
+if [ -e "$1" ]; then
+  # If the file has a second name, for example in a package manager's cache, it stays unchanged there.
+  if [ "$(find "$1" -links +1)" ]; then
+    new=$(mktemp) && cp -p "$1" "$new" && mv -f "$new" "$1" || exit
+  fi
+else
+  mkdir -p "\${1%/*}" || exit
+fi
+cat > "$1"
+`;
+
+/** Creates or overwrites a file. */
+export async function writeFile(run: Run, path: string, content: string | Buffer): Promise<void> {
+  await run(WRITE, { args: [path], input: content });
+}
