@@ -163,7 +163,7 @@ export function folderVariables(commands: Omit<RunFolders, 'copy'>): Record<stri
 }
 
 /** With more changed folders, it is faster to go through all of them at once. */
-const MANY = 300;
+const MANY = 20;
 
 const LINK = `
 from=$ENGINEERS_HOME

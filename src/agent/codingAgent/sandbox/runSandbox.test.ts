@@ -1,10 +1,11 @@
 import { mkdir, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 
-import { beforeEach, expect, test } from 'vitest';
+import { beforeEach, expect, test, vi } from 'vitest';
 
 import { HAS_SANDBOX, newTestHome, testSandbox } from '../../../../standins/sandbox/testSandbox.ts';
 import { makeUnguardedSandbox } from '../../../../standins/sandbox/unguardedSandbox.ts';
+import { runProgram } from '../../../shared/runProgram.ts';
 import { newTestFolder } from '../../../shared/testFolder.ts';
 import { openTestSandbox } from './testRunSandbox.ts';
 
@@ -111,6 +112,23 @@ test.skipIf(!HAS_SANDBOX)('a command can’t touch anything that it must not', a
     expect([code === 0, stdout], what).toEqual([false, '']);
   }
 });
+
+test.skipIf(!HAS_SANDBOX)(
+  'a command can neither stop Kelvo’s own scripts nor stay longer than the run',
+  async () => {
+    const { command, run, close, folders } = await openTestSandbox({ home });
+    await run('(sleep 600 > /dev/null 2>&1 &)');
+    await command('setsid sleep 600 & kill -9 -1; chmod 0 .');
+    expect(String((await run('ps -o args= -e; touch here; ls')).stdout)).toMatch(
+      /sleep 600\n[^]*here/,
+    );
+    const processes = async () =>
+      (await runProgram('pgrep', ['-fc', folders.copy], { timeoutMs: 60_000 })).stdout;
+    expect(Number(await processes())).toBeGreaterThan(0);
+    await close();
+    await vi.waitFor(async () => expect(await processes()).toBe('0\n'));
+  },
+);
 
 test.skipIf(!HAS_SANDBOX)('what no build needs is hidden, wherever it is', async () => {
   const data = newTestHome();

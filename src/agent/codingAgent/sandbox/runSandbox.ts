@@ -1,5 +1,5 @@
 /** Where a run's commands work, and Kelvo's own git with them. */
-import { existsSync } from 'node:fs';
+import { chmodSync, existsSync, statSync } from 'node:fs';
 import { realpath } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -54,7 +54,6 @@ interface SandboxOptions {
 /** The engineer's caches may hold hundreds of thousands of files. */
 const PREPARE_MS = 10 * 60_000;
 
-/** Rejects if the sandbox can't be started. */
 export async function openSandbox(options: SandboxOptions): Promise<RunSandbox> {
   const { folders, lent, git, hidden = [], sandboxExec = SANDBOX_EXEC, shellPath } = options;
   const { engineersHome, copy } = folders;
@@ -78,6 +77,7 @@ export async function openSandbox(options: SandboxOptions): Promise<RunSandbox> 
   const closing = new AbortController();
 
   function runSandboxed(command: string, more: Partial<ProgramOptions>): Promise<ProgramResult> {
+    keepOpen(copy);
     const signals = [closing.signal, ...(more.signal ? [more.signal] : [])];
     return runProgram(sandboxExec, ['-p', profile, '/bin/bash', '-c', command], {
       cwd: copy,
@@ -91,10 +91,18 @@ export async function openSandbox(options: SandboxOptions): Promise<RunSandbox> 
     });
   }
 
-  await shell.run(prepareGit(engineersHome, git.files), { input: git.config });
-  // Runs while the model thinks about its first step.
+  async function run(script: string, more?: ScriptOptions): Promise<ScriptResult> {
+    keepOpen(copy);
+    return await shell.run(script, more);
+  }
+
+  // All of this runs while the model thinks about its first step. Kelvo's own scripts come after the first
+  // part, because they run in turn, and fail if it does.
+  const isPrepared = Promise.allSettled([
+    run(prepareGit(engineersHome, git.files), { input: git.config }),
+    isGuarded && runSandboxed(prepareTools(), { env: ownEnv }),
+  ]);
   void removeUnused(engineersHome, sandboxExec);
-  const isPrepared = isGuarded ? runSandboxed(prepareTools(), { env: ownEnv }) : undefined;
   return {
     folders,
     isGuarded,
@@ -102,13 +110,19 @@ export async function openSandbox(options: SandboxOptions): Promise<RunSandbox> 
       await isPrepared;
       return await runSandboxed(command, limits);
     },
-    run: shell.run,
+    run,
     async close() {
       closing.abort();
       shell.close();
       await isPrepared;
     },
   };
+}
+
+/** A command can have closed its own folder, and then nothing could start there, not even to open it. */
+function keepOpen(copy: string): void {
+  const { mode } = statSync(copy);
+  if ((mode & 0o700) !== 0o700) chmodSync(copy, mode | 0o700);
 }
 
 /** Returns the path without links, or unchanged if nothing is there. */
