@@ -38,6 +38,23 @@ test('no script changes the next one, whatever it does to its own shell', async 
   expect(await run('ls')).toEqual([0, '', '']);
 });
 
+test('short input arrives as it is, and nobody has to read it', async () => {
+  for (const input of ["%s \\n ' å\n\n", 'a\0b', '\u0001\u007F', '-n', 'x'.repeat(5_000)]) {
+    expect(await run('cat; exit 3', { input })).toEqual([3, input, '']);
+    expect(await run('exit 4', { input })).toEqual([4, '', '']);
+  }
+});
+
+test('no argument can be taken for a script', async () => {
+  await expect(run('echo "$1"', { args: ['a\0touch planted\0'] })).rejects.toThrow('NUL');
+  expect(await run('ls; echo "$1"', { args: ["$(touch planted)'`"] })).toEqual([
+    0,
+    "$(touch planted)'`\n",
+    '',
+  ]);
+  expect(await run('ls')).toEqual([0, '', '']);
+});
+
 test('scripts run in turn, and output waits until it is taken', async () => {
   const end = join(folder, 'end');
   let length = 0;

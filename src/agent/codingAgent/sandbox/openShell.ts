@@ -63,6 +63,12 @@ export function createOpenShell(start: ShellStart): OpenShell {
   async function run(script: string, options: ScriptOptions): Promise<ScriptResult> {
     const { timeoutMs = SCRIPT_MS, signal } = options;
     if (isClosed || signal?.aborted) throw new Error(STOPPED);
+    // The shell would take the rest for another script.
+    if (
+      [script, ...(options.args ?? []), ...Object.values(options.env ?? {})].join('').includes('\0')
+    ) {
+      throw new Error('No argument of a command can contain a NUL.');
+    }
     const current = shell?.isOpen() ? shell : (shell = startShell(start));
     let why = 'The shell in the sandbox ended.';
     const stop = (reason: string) => {
@@ -79,8 +85,7 @@ export function createOpenShell(start: ShellStart): OpenShell {
     // New each time, so nothing that is printed can look like the end.
     const mark = randomUUID();
     try {
-      current.stdin.write(request(script, options, mark));
-      if (options.input?.length) current.stdin.write(options.input);
+      for (const part of request(script, options, mark)) current.stdin.write(part);
       const [code] = await Promise.all([
         readUntil(mark, current.stdout, onStdout),
         readUntil(mark, current.stderr, (bytes) => {
@@ -154,27 +159,36 @@ function startShell({ launcher, cwd, env }: ShellStart): Shell {
 
 const outputOf = (stream: Readable): Output => stream.iterator() as AsyncIterableIterator<Buffer>;
 
-/** Returns what the shell reads to run a script: some lines, a NUL, and then the script's input. */
-function request(script: string, options: ScriptOptions, mark: string): string {
+/** With more, reading it as a part of the script takes longer than starting `head`. */
+const SHORT_CHARS = 4_000;
+/** Bash 3.2 uses the other two for its own purposes. */
+const LOST_IN_SCRIPTS = ['\0', '\u0001', '\u007F'];
+
+/** Returns what the shell reads to run a script: some lines and a NUL, and then the input if it is long. */
+function request(script: string, options: ScriptOptions, mark: string): (string | Buffer)[] {
   const { args = [], env = {}, input = '' } = options;
-  const size = Buffer.byteLength(input);
-  // Through a file, because a script may end without reading everything.
-  const file = size > 0 ? `"$TMPDIR"/${mark}` : '/dev/null';
   const variables = Object.entries(env).map(([name, value]) => `${name}=${shellWord(value)}`);
   const lines = [
-    // If it went on with a full disk, the rest of the input would be taken for scripts.
-    ...(size > 0 ? [`head -c ${size} > ${file} || exit`] : []),
     '(',
     ...(variables.length > 0 ? [`export ${variables.join(' ')}`] : []),
     ['set --', ...args.map(shellWord)].join(' '),
     `eval ${shellWord(script)}`,
-    `) < ${file}`,
-    'code=$?',
-    ...(size > 0 ? [`rm -f ${file}`] : []),
-    `printf '%s%03d\\n' ${mark} $code`,
-    `printf '%s%03d\\n' ${mark} $code >&2`,
-  ];
-  return `${lines.join('\n')}\0`;
+    ')',
+  ].join('\n');
+  const end = `printf '%s%03d\\n' ${mark} $code; printf '%s%03d\\n' ${mark} $code >&2\0`;
+  if (input.length === 0) return [`${lines} < /dev/null\ncode=$?\n${end}`];
+  if (
+    typeof input === 'string' &&
+    input.length <= SHORT_CHARS &&
+    !LOST_IN_SCRIPTS.some((character) => input.includes(character))
+  ) {
+    return [`printf %s ${shellWord(input)} 2> /dev/null | ${lines}\ncode=$?\n${end}`];
+  }
+  // Through a file, because a script may end without reading everything.
+  const file = `"$TMPDIR"/${mark}`;
+  // If it went on with a full disk, the rest of the input would be taken for scripts.
+  const save = `head -c ${Buffer.byteLength(input)} > ${file} || exit`;
+  return [`${save}\n${lines} < ${file}\ncode=$?\nrm -f ${file}\n${end}`, input];
 }
 
 const CODE_LENGTH = 3;
