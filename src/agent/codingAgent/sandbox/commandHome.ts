@@ -206,7 +206,7 @@ for folder in ${words(DOWNLOADS)}; do
   [ -d "$to" ] && find -L "$to" -maxdepth 1 -type l -exec rm -f {} +
   [ -d "$from/$folder" ] || continue
   mkdir -p "$to"
-  find "$from/$folder"/* -maxdepth 0 -exec sh -c 'ln -s "$@" "$0"' "$to" {} +
+  find "$from/$folder" -mindepth 1 -maxdepth 1 ! -name '.*' -exec sh -c 'ln -s "$@" "$0"' "$to" {} +
 done
 
 # On a Mac, copies take no space.

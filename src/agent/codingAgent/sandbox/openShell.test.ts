@@ -78,6 +78,7 @@ test('a shell that was stopped is replaced, and what it started ends', async () 
     ['took too long. why', 'echo why >&2; sleep 600', { timeoutMs: 500 }],
     ['was stopped', wait, { signal: stop.signal, onStdout: () => stop.abort() }],
     ['ended', 'kill -9 $$'],
+    ['printed too much', 'yes'],
     [
       'The disk is full',
       wait,

@@ -34,7 +34,8 @@ export interface ScriptResult {
 export interface OpenShell {
   /**
    * Runs one script after the other, each in a process of its own. Rejects if the shell can't be started
-   * or was stopped, for example at the time limit. The next call then starts another one.
+   * or was stopped, for example at the time limit or after 64 MB of output. The next call then starts
+   * another one.
    */
   run(script: string, options?: ScriptOptions): Promise<ScriptResult>;
   /** Ends the shell and what it has started. No other script runs. */
@@ -50,6 +51,8 @@ export interface ShellStart {
 }
 
 const SCRIPT_MS = 15 * 60_000;
+/** What a command has left in its home folder can make git print without end. */
+const MAX_STDOUT_BYTES = 64 * 1024 * 1024;
 const MAX_STDERR_BYTES = 1024 * 1024;
 
 /** Here and in `request`, only what bash 3.2 and a Mac's own tools can do. */
@@ -63,10 +66,9 @@ export function createOpenShell(start: ShellStart): OpenShell {
   async function run(script: string, options: ScriptOptions): Promise<ScriptResult> {
     const { timeoutMs = SCRIPT_MS, signal } = options;
     if (isClosed || signal?.aborted) throw new Error(STOPPED);
+    const words = [script, ...(options.args ?? []), ...Object.values(options.env ?? {})];
     // The shell would take the rest for another script.
-    if (
-      [script, ...(options.args ?? []), ...Object.values(options.env ?? {})].join('').includes('\0')
-    ) {
+    if (words.some((word) => word.includes('\0'))) {
       throw new Error('No argument of a command can contain a NUL.');
     }
     const current = shell?.isOpen() ? shell : (shell = startShell(start));
@@ -80,14 +82,19 @@ export function createOpenShell(start: ShellStart): OpenShell {
     signal?.addEventListener('abort', abort, { once: true });
     const stdout: Buffer[] = [];
     const stderr: Buffer[] = [];
+    let length = 0;
     let room = MAX_STDERR_BYTES;
-    const { onStdout = (bytes) => void stdout.push(bytes) } = options;
+    const takeStdout = (bytes: Buffer) => {
+      length += bytes.length;
+      if (length > MAX_STDOUT_BYTES) throw new Error('The command printed too much.');
+      stdout.push(bytes);
+    };
     // New each time, so nothing that is printed can look like the end.
     const mark = randomUUID();
     try {
       for (const part of request(script, options, mark)) current.stdin.write(part);
       const [code] = await Promise.all([
-        readUntil(mark, current.stdout, onStdout),
+        readUntil(mark, current.stdout, options.onStdout ?? takeStdout),
         readUntil(mark, current.stderr, (bytes) => {
           if (room > 0) stderr.push(bytes.subarray(0, room));
           room -= bytes.length;
