@@ -1,13 +1,26 @@
-/** What a worktree consists of: its repository, and the submodules that are checked out there. */
+/**
+ * What a worktree consists of: its repository, and the submodules that are checked out there. Each is handed over on its
+ * own, the innermost first, because the outer ones name the commits of the inner ones.
+ */
 import { readFile, rm, writeFile } from 'node:fs/promises';
-import { join } from 'node:path';
+import { basename, join } from 'node:path';
 
+import { errorText } from '../../../shared/errors.ts';
 import { openMark } from '../sandbox/runFolders.ts';
-import { type Checkout, engineersCheckout, OUTERMOST, type Submodule } from './checkout.ts';
-import { type Original, readOriginal } from './prepareCopy.ts';
-import { findSubmodules } from './worktreeSubmodules.ts';
+import type { RunSandbox } from '../sandbox/runSandbox.ts';
+import { lastRef, runName } from './branches.ts';
+import {
+  type Checkout,
+  copyCheckout,
+  engineersCheckout,
+  OUTERMOST,
+  type Submodule,
+} from './checkout.ts';
+import { createHandOver, type HandOver, keepState } from './handOver.ts';
+import { type Original, prepareCopy, readOriginal } from './prepareCopy.ts';
+import { copyEmptyState, findState, readState, type State } from './state.ts';
+import { addFromCopy, findSubmodules, passOnCommits } from './worktreeSubmodules.ts';
 
-/** Each is handed over on its own. */
 export interface Part extends Submodule {
   readonly worktree: Checkout;
   readonly original: Original;
@@ -19,24 +32,152 @@ export async function readParts(root: string, spare: string): Promise<Part[]> {
   return await Promise.all(all.map((each, index) => readPart(root, each, join(spare, `${index}`))));
 }
 
-export async function readPart(root: string, each: Submodule, spareIndex: string): Promise<Part> {
+async function readPart(root: string, each: Submodule, spareIndex: string): Promise<Part> {
   const worktree = await engineersCheckout(join(root, each.path), spareIndex);
   return { ...each, worktree, original: await readOriginal(worktree) };
+}
+
+interface PartsOptions {
+  readonly sandbox: RunSandbox;
+  /** The worktree's folder. */
+  readonly root: string;
+  readonly parts: readonly Part[];
+  readonly spare: string;
+  /** Whether the copy is what a run of an earlier version has left. */
+  readonly isFormer: boolean;
+  readonly tell: (note: string) => void;
+  readonly onTakenIn: () => void;
+}
+
+/** Makes the copy the same as the worktree, after bringing out what an earlier run has left there. */
+export async function handOverParts(options: PartsOptions): Promise<HandOver> {
+  const { sandbox, root, parts, spare, isFormer, tell, onTakenIn } = options;
+  const { copy } = sandbox.folders;
+  const name = runName(basename(root));
+  const open = await readOpenParts(copy);
+  const handOvers = new Map<Part, HandOver>();
+  const copyOf = (part: Part) => copyCheckout(sandbox, part, part.worktree.filters);
+
+  function handOverFrom(part: Part, last: State, branch: string): HandOver {
+    const { path, worktree } = part;
+    return createHandOver({
+      copy: copyOf(part),
+      repository: copyCheckout(sandbox, { ...part, path: '' }),
+      worktree,
+      root: join(root, path),
+      name,
+      original: { ...part.original, branch },
+      last,
+      onTakenIn,
+      tell: (note) => tell(path ? `In ${path}: ${note}` : note),
+    });
+  }
+
+  async function beginFrom(part: Part, state: State): Promise<HandOver> {
+    await keepState(part.worktree, name, state);
+    open.set(part.path, part.original.branch);
+    return handOverFrom(part, state, part.original.branch);
+  }
+
+  /** Brings out what is left of a run that was cut off, or whose work git refused. */
+  async function finishFormer(): Promise<void> {
+    for (const part of parts) {
+      const branch = open.get(part.path);
+      if (branch === undefined) continue;
+      const last = await findState(part.worktree, lastRef(name));
+      const cutOff = handOverFrom(part, last, branch);
+      if (!(await cutOff.finish())) handOvers.set(part, cutOff);
+    }
+    const left = new Set(Array.from(handOvers.keys(), ({ path }) => path));
+    for (const path of open.keys()) if (!left.has(path)) open.delete(path);
+    await keepOpenParts(copy, open);
+  }
+
+  async function begin(): Promise<void> {
+    const outermost = parts.at(-1)!;
+    if (isFormer) {
+      await beginFrom(outermost, await readState(outermost.worktree));
+      await keepOpenParts(copy, open);
+    }
+    await finishFormer();
+    if (isFormer) await copyOf(outermost).run('rm -rf .git');
+    for (const part of parts.toReversed()) {
+      if (handOvers.has(part)) continue;
+      const theirs = await readState(part.worktree);
+      await prepareCopy(copyOf(part), part.worktree, join(root, part.path), part.original, theirs);
+      handOvers.set(part, await beginFrom(part, theirs));
+    }
+    // From here on, the copy can contain work that the engineer doesn't have.
+    await keepOpenParts(copy, open);
+  }
+
+  async function forEach(move: (handOver: HandOver) => Promise<unknown>): Promise<void> {
+    for (const part of parts) await move(handOvers.get(part)!);
+  }
+
+  /** Brings out submodules that the run has added, or that the engineer lacked. */
+  async function bringNew(): Promise<void> {
+    const isInCopy = ({ repository }: Submodule, commit: string) =>
+      copyCheckout(sandbox, { path: '', repository })
+        .run('git cat-file -e "$1"', { args: [commit] })
+        .then(
+          () => true,
+          () => false,
+        );
+    for (const submodule of await addFromCopy(root, isInCopy)) {
+      const part = await readPart(root, submodule, join(spare, 'new'));
+      const nothing = await readState(part.worktree);
+      await copyEmptyState(part.worktree, copyOf(part), nothing);
+      const handOver = await beginFrom(part, nothing);
+      await keepOpenParts(copy, open);
+      if (await handOver.finish()) open.delete(part.path);
+    }
+  }
+
+  async function passOn(): Promise<void> {
+    if (parts.length > 1) await passOnCommits(root);
+  }
+
+  async function finish(): Promise<boolean> {
+    // What fails is tried again by the next run.
+    const attempt = (move: () => Promise<void>) =>
+      move().catch((error: unknown) =>
+        console.error('[coding-agent] work stays in its copy:', errorText(error)),
+      );
+    for (const part of parts) {
+      await attempt(async () => {
+        if (await handOvers.get(part)!.finish()) open.delete(part.path);
+      });
+    }
+    await attempt(bringNew);
+    await attempt(passOn);
+    await attempt(() => keepOpenParts(copy, open));
+    return open.size === 0;
+  }
+
+  await begin();
+  return {
+    takeIn: () => forEach((each) => each.takeIn()),
+    async handOut() {
+      await forEach((each) => each.handOut());
+      await passOn();
+      return true;
+    },
+    handOutCommits: () => forEach((each) => each.handOutCommits()),
+    finish,
+  };
 }
 
 /**
  * Returns the parts whose work may only be in the copy, by their paths, and the branch that each had checked out when
  * the run began.
  */
-export async function readOpenParts(copy: string): Promise<Map<string, string>> {
+async function readOpenParts(copy: string): Promise<Map<string, string>> {
   const text = await readFile(openMark(copy), 'utf8').catch(() => '{}');
   return new Map(Object.entries(JSON.parse(text) as Record<string, string>));
 }
 
-export async function keepOpenParts(
-  copy: string,
-  parts: ReadonlyMap<string, string>,
-): Promise<void> {
+async function keepOpenParts(copy: string, parts: ReadonlyMap<string, string>): Promise<void> {
   if (parts.size === 0) await rm(openMark(copy), { force: true });
   else await writeFile(openMark(copy), JSON.stringify(Object.fromEntries(parts)));
 }

@@ -64,8 +64,8 @@ filtered() {
     GIT_INDEX_FILE=$first git update-index --index-info
   changed=$(git -c ${QUOTED} ls-files -m -o --exclude-standard)
   {
-    printf '%s\n' "$changed" | git -c ${QUOTED} check-attr --stdin filter
-    printf '%s\n' "$changed" | GIT_INDEX_FILE=$first git -c ${QUOTED} check-attr --cached --stdin filter
+    printf '%s\\n' "$changed" | git -c ${QUOTED} check-attr --stdin filter
+    printf '%s\\n' "$changed" | GIT_INDEX_FILE=$first git -c ${QUOTED} check-attr --cached --stdin filter
   } | awk 'BEGIN { split(ENVIRON["FILTERS"], names, "\\n"); for (at in names) is[names[at]] = 1 }
     { at = match($0, /: filter: [^ ]*$/) } is[substr($0, at + 10)] { print substr($0, 1, at - 1) }'
 }

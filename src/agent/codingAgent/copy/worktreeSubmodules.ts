@@ -269,7 +269,8 @@ git cat-file -e "$2" 2> /dev/null || git fetch -q --no-tags --no-write-fetch-hea
  * that the engineer has nowhere else.
  */
 export async function rescueSubmodules(worktree: string): Promise<void> {
-  if (!existsSync(worktree)) return;
+  // Git may not know the worktree any more, or the repository itself is gone.
+  if (!(await gitFolder(worktree).catch(() => undefined))) return;
   for (const [repository, place] of await passOnCommits(worktree)) {
     // It may have moved with the one around it.
     if (!existsSync(repository)) continue;

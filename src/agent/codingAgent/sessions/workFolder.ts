@@ -3,9 +3,8 @@ import { existsSync } from 'node:fs';
 import { mkdir, rm } from 'node:fs/promises';
 import { basename, dirname, join, resolve, sep } from 'node:path';
 
-import { addSubmodules } from '../copy/addSubmodules.ts';
 import { forgetRuns, sideBranches } from '../copy/branches.ts';
-import { rescueSubmodules } from '../copy/settleSubmodules.ts';
+import { addSubmodules, rescueSubmodules } from '../copy/worktreeSubmodules.ts';
 import { AS_KELVO } from '../git/authorship.ts';
 import { WITHOUT_LARGE_FILES, writeLargeFiles } from '../git/largeFiles.ts';
 import { nodeExec } from '../git/safeGit.ts';
