@@ -15,9 +15,9 @@ import { defaultUserDataFolder, openUserDataFolder } from '../src/shell/userData
 import { DEV_WEB_URL } from '../src/trust/appRuntime.ts';
 import { createSampleBrowser } from '../standins/browser/sampleBrowser.ts';
 import { connectSampleRepository } from '../standins/repository/sampleRepository.ts';
-import { hasBubblewrap } from '../standins/sandbox/hasBubblewrap.ts';
+import { hasBubblewrap, SANDBOX_STANDIN } from '../standins/sandbox/sandboxStandin.ts';
 import { buildProgram, PROGRAM_FOLDER } from './bundles/program.ts';
-import { buildCalendar, buildPreload, buildSandbox, writeToolPreload } from './bundles/standins.ts';
+import { buildCalendar, buildPreload, writeToolPreload } from './bundles/standins.ts';
 import { findElectron } from './findElectron.ts';
 import { onParentGone } from './onParentGone.ts';
 import { provideSpeakerModel } from './speakerModel.ts';
@@ -97,11 +97,10 @@ await buildProgram().catch((error: NodeJS.ErrnoException) => {
   process.exit(1);
 });
 const KELVO_TITANET_MODEL = provideSpeakerModel(process.env);
-const [preload, endWithStandins, calendar, sandbox] = await Promise.all([
+const [preload, endWithStandins, calendar] = await Promise.all([
   buildPreload('standins/services/redirectSampleRequests.ts'),
   buildPreload('scripts/endWithStandins.ts'),
   buildCalendar(),
-  hasBubblewrap() ? buildSandbox() : undefined,
   connectSampleRepository(ownFolder).catch((error: unknown) =>
     console.error('The sample repository could not be created:', errorText(error)),
   ),
@@ -111,7 +110,7 @@ const path = [process.env['PATH'], calendar].join(delimiter);
 
 const toolPreload = await writeToolPreload(preload, join(ownFolder, 'standins'), standins.toolEnv, {
   KELVO_TITANET_MODEL,
-  ...(sandbox && { KELVO_SANDBOX_EXEC: sandbox }),
+  ...(hasBubblewrap() && { KELVO_SANDBOX_EXEC: SANDBOX_STANDIN }),
 });
 
 const logFile = join(ownFolder, 'kelvo.log');
@@ -150,7 +149,7 @@ const program = spawn(
   {
     stdio: ['inherit', log, log],
     env: {
-      ...(sandbox && { KELVO_SANDBOX_EXEC: sandbox }),
+      ...(hasBubblewrap() && { KELVO_SANDBOX_EXEC: SANDBOX_STANDIN }),
       ...process.env,
       ...standins.env,
       KELVO_TITANET_MODEL,

@@ -1,4 +1,4 @@
-import { chmod, copyFile, symlink, writeFile } from 'node:fs/promises';
+import { chmod, symlink, writeFile } from 'node:fs/promises';
 import { basename, dirname, join, resolve } from 'node:path';
 
 import { bundleForNode } from './bundle.ts';
@@ -53,14 +53,6 @@ require(${JSON.stringify(preload)});
 export async function buildCalendar(folder: string = PROGRAM_FOLDER): Promise<string> {
   const path = join(folder, 'calendar');
   await buildCommand('standins/calendar/osascript.ts', join(path, 'osascript'));
-  return path;
-}
-
-/** Returns the stand-in for the Mac's `sandbox-exec`. The part that is built is the old way, which goes. */
-export async function buildSandbox(folder: string = PROGRAM_FOLDER): Promise<string> {
-  const path = join(folder, 'sandbox', 'sandbox-exec');
-  await buildCommand('standins/sandbox/sandboxExec.ts', `${path}-old`);
-  await copyFile(join(root, 'standins/sandbox/sandbox-exec'), path);
   return path;
 }
 

@@ -10,7 +10,7 @@ import { sandboxProfile } from '../../src/agent/codingAgent/sandbox/profile.ts';
 import { openTestSandbox } from '../../src/agent/codingAgent/sandbox/testRunSandbox.ts';
 import { runProgram } from '../../src/shared/runProgram.ts';
 import { newTestFolder } from '../../src/shared/testFolder.ts';
-import { HAS_SANDBOX, HAS_SOCKET_SCOPES, newTestHome, testSandbox } from './testSandbox.ts';
+import { HAS_SANDBOX, HAS_SOCKET_SCOPES, newTestHome, SANDBOX_STANDIN } from './testSandbox.ts';
 
 let home: string;
 let run: Awaited<ReturnType<typeof openTestSandbox>>['command'];
@@ -82,7 +82,7 @@ test('nothing runs with an unknown profile, or with one that opens the home fold
   const tmp = newTestFolder();
   const profile = sandboxProfile({ engineersHome: home, writable: [tmp] });
   const start = async (text: string) =>
-    await runProgram(await testSandbox(), ['-p', text, '/bin/echo', 'ran'], {
+    await runProgram(SANDBOX_STANDIN, ['-p', text, '/bin/echo', 'ran'], {
       env: { ...process.env, TMPDIR: tmp },
       timeoutMs: 60_000,
     });

@@ -1,12 +1,10 @@
 import { spawnSync } from 'node:child_process';
-import { mkdtempSync, realpathSync } from 'node:fs';
-import { join } from 'node:path';
+import { realpathSync } from 'node:fs';
 
-import { inject } from 'vitest';
-
-import { buildSandbox } from '../../scripts/bundles/standins.ts';
 import { newTestFolder } from '../../src/shared/testFolder.ts';
-import { hasBubblewrap } from './hasBubblewrap.ts';
+import { hasBubblewrap } from './sandboxStandin.ts';
+
+export { SANDBOX_STANDIN } from './sandboxStandin.ts';
 
 export const HAS_SANDBOX = hasBubblewrap();
 
@@ -24,9 +22,3 @@ if (!HAS_SANDBOX) {
  * For what commands must not write or read, because they may do both in the folder for temporary files.
  */
 export const newTestHome = (): string => newTestFolder(realpathSync('/var/tmp'));
-
-let built: Promise<string> | undefined;
-
-/** Returns the stand-in, which all of a worker's tests share. */
-export const testSandbox = (): Promise<string> =>
-  (built ??= buildSandbox(mkdtempSync(join(inject('buildFolder'), 'sandbox-'))));

@@ -4,7 +4,7 @@ import { join } from 'node:path';
 
 import { afterAll, beforeAll, expect, test } from 'vitest';
 
-import { HAS_SANDBOX, testSandbox } from '../../../../standins/sandbox/testSandbox.ts';
+import { HAS_SANDBOX, SANDBOX_STANDIN } from '../../../../standins/sandbox/testSandbox.ts';
 import { terminalPath } from '../../../shared/terminalPath.ts';
 import { testGit } from '../../../shared/testGit.ts';
 import { newTestRepository } from '../../../shared/testRepository.ts';
@@ -126,7 +126,7 @@ test.skipIf(!HAS_SANDBOX).each(REPOSITORIES)(
     expect(await readFile(join(worktreePath, 'a.x'), 'utf8')).toMatch(shown);
     const copy = await openCopy({
       worktree: worktreePath,
-      sandboxExec: await testSandbox(),
+      sandboxExec: SANDBOX_STANDIN,
       shellPath: PATH,
     });
     const run = async (command: string): Promise<string> => {

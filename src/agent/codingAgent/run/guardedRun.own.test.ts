@@ -6,7 +6,11 @@ import { afterEach, expect, test } from 'vitest';
 
 import { geminiAnswer } from '../../../../standins/models/gemini.ts';
 import { startScriptedServer } from '../../../../standins/models/scriptedServer.ts';
-import { HAS_SANDBOX, newTestHome, testSandbox } from '../../../../standins/sandbox/testSandbox.ts';
+import {
+  HAS_SANDBOX,
+  newTestHome,
+  SANDBOX_STANDIN,
+} from '../../../../standins/sandbox/testSandbox.ts';
 import { createGoogleClient } from '../../../core/providers/google/client.ts';
 import { newTestRepository } from '../../../shared/testRepository.ts';
 import { nodeExec } from '../git/safeGit.ts';
@@ -90,7 +94,7 @@ test.skipIf(!HAS_SANDBOX)(
         model: 'gemini-3.8-flash',
         contextTools: [],
         capUsd: 2,
-        sandboxExec: await testSandbox(),
+        sandboxExec: SANDBOX_STANDIN,
       });
       expect(await done).toMatchObject({ status: 'finished', message: 'Done.', modelTurns: 9 });
 

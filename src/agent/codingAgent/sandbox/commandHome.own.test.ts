@@ -4,7 +4,11 @@ import { dirname, join } from 'node:path';
 
 import { afterEach, beforeEach, expect, test } from 'vitest';
 
-import { HAS_SANDBOX, newTestHome, testSandbox } from '../../../../standins/sandbox/testSandbox.ts';
+import {
+  HAS_SANDBOX,
+  newTestHome,
+  SANDBOX_STANDIN,
+} from '../../../../standins/sandbox/testSandbox.ts';
 import { resultText } from '../../../core/tools/toolTypes.ts';
 import { newTestRepository } from '../../../shared/testRepository.ts';
 import { createCodingTools } from '../tools/codingTools.ts';
@@ -78,7 +82,7 @@ beforeEach(async () => {
 async function startRun() {
   const { tools, dispose } = await createCodingTools({
     worktree: join(home, WORKTREE),
-    sandboxExec: await testSandbox(),
+    sandboxExec: SANDBOX_STANDIN,
   });
   const use = async (name: string, args: object) =>
     resultText(await tools.find((tool) => tool.name.endsWith(name))!.execute({ ...args }));

@@ -4,7 +4,7 @@ import { join } from 'node:path';
 
 import { beforeEach, expect, test } from 'vitest';
 
-import { newTestHome, testSandbox } from '../../../../standins/sandbox/testSandbox.ts';
+import { newTestHome, SANDBOX_STANDIN } from '../../../../standins/sandbox/testSandbox.ts';
 import { runProgram } from '../../../shared/runProgram.ts';
 import { makeRunFolders, openMark, removeCopy, removeUnused } from './runFolders.ts';
 
@@ -41,7 +41,7 @@ test('a copy is removed whatever commands have left in it, and nothing else is',
   ]);
   await leaveTraps(copy);
   await writeFile(openMark(copy), '');
-  await removeCopy(home, repository, join(home, 'x/one'), await testSandbox());
+  await removeCopy(home, repository, join(home, 'x/one'), SANDBOX_STANDIN);
   expect(await readdir(join(copy, '..'))).toEqual(['two']);
   expect(existsSync(other.home)).toBe(true);
   expect(await readFile(join(home, 'kept'), 'utf8')).toBe('mine');
@@ -64,7 +64,7 @@ test('folders are removed after a month, but not while they hold work', async ()
   await setDays(used.shared, 29);
   const old = await foldersOf('old', 'old', 31);
   const gone = await foldersOf('gone', 'gone', 1);
-  await removeUnused(home, await testSandbox());
+  await removeUnused(home, SANDBOX_STANDIN);
   expect((await readdir(join(used.copy, '..'))).toSorted()).toEqual([
     'at-work',
     'at-work.open',

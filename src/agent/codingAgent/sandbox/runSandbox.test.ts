@@ -3,7 +3,11 @@ import { join } from 'node:path';
 
 import { beforeEach, expect, test, vi } from 'vitest';
 
-import { HAS_SANDBOX, newTestHome, testSandbox } from '../../../../standins/sandbox/testSandbox.ts';
+import {
+  HAS_SANDBOX,
+  newTestHome,
+  SANDBOX_STANDIN,
+} from '../../../../standins/sandbox/testSandbox.ts';
 import { makeUnguardedSandbox } from '../../../../standins/sandbox/unguardedSandbox.ts';
 import { runProgram } from '../../../shared/runProgram.ts';
 import { newTestFolder } from '../../../shared/testFolder.ts';
@@ -47,7 +51,7 @@ beforeEach(async () => {
 });
 
 const KINDS = [
-  ['the real sandbox', HAS_SANDBOX, testSandbox],
+  ['the real sandbox', HAS_SANDBOX, () => Promise.resolve(SANDBOX_STANDIN)],
   ['the tests’ unguarded one', true, () => makeUnguardedSandbox(newTestFolder())],
   ['none', true, () => Promise.resolve('/no/such/program')],
 ] as const;

@@ -2,7 +2,7 @@ import { join } from 'node:path';
 
 import { onTestFinished } from 'vitest';
 
-import { testSandbox } from '../../../../standins/sandbox/testSandbox.ts';
+import { SANDBOX_STANDIN } from '../../../../standins/sandbox/testSandbox.ts';
 import { makeRunFolders } from './runFolders.ts';
 import { openSandbox } from './runSandbox.ts';
 
@@ -18,7 +18,7 @@ interface TestSandboxOptions {
 /** Opens the current test's sandbox for a run. It ends with the test. */
 export async function openTestSandbox(options: TestSandboxOptions) {
   const { home, repository = 'src/shop', lent = [], hidden = [] } = options;
-  const sandboxExec = options.sandboxExec ?? (await testSandbox());
+  const sandboxExec = options.sandboxExec ?? SANDBOX_STANDIN;
   const folders = await makeRunFolders(home, join(home, repository), join(home, 'x/blåbær'));
   const git = { config: '[user]\nname = Åse Berg\nemail = aase@example.com\n', files: [] };
   const sandbox = await openSandbox({ folders, lent, hidden, git, sandboxExec });

@@ -7,8 +7,8 @@ import { cutText } from '../../../shared/text.ts';
 import { createTextHead } from '../../../shared/textHead.ts';
 import type { ToolResult } from '../../../shared/toolResult.ts';
 import { atSentenceStart, MACHINE } from '../record/engineerName.ts';
+import { isSandboxDenial } from '../sandbox/commandOutcome.ts';
 import type { RunSandbox } from '../sandbox/runSandbox.ts';
-import { isSandboxDenial } from '../sandbox/sandbox.ts';
 import { approvalReason, isPush } from './commandRules.ts';
 import { refusal, type Workbench } from './workbench.ts';
 

@@ -1,4 +1,8 @@
 import { spawnSync } from 'node:child_process';
+import { join } from 'node:path';
+
+/** Replaces the Mac's `sandbox-exec`. */
+export const SANDBOX_STANDIN = join(import.meta.dirname, 'sandbox-exec');
 
 /** Some machines have no bubblewrap or no Perl, and in some containers bubblewrap doesn't work. */
 export function hasBubblewrap(): boolean {
