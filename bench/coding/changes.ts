@@ -18,6 +18,8 @@ export async function benchChanges(report: Report): Promise<void> {
   const copy = await openCopy({ worktree: folder, sandboxExec });
   try {
     const changes = await createChanges(copyCheckout(copy.sandbox).run, 40);
+    // The first look also reads git's index.
+    await changes.absorb();
     const changesOf = async (files: number) => {
       await writeSources(join(copy.root, `new${files}`), files);
       let reported = 0;
