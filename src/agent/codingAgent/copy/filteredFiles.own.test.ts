@@ -11,6 +11,7 @@ import { newTestRepository } from '../../../shared/testRepository.ts';
 import type { CodingDraft } from '../record/codingSession.ts';
 import { createWorkFolder } from '../sessions/workFolder.ts';
 import { openCopy } from './runCopy.ts';
+import { runInCopy } from './testCopy.ts';
 
 /** Encrypts with a key that only the engineer's own checkout has. */
 const GIT_CRYPT = '[ -e "$(git rev-parse --git-dir)/git-crypt/key" ] && tr a-z n-za-m';
@@ -129,14 +130,7 @@ test.skipIf(!HAS_SANDBOX).each(REPOSITORIES)(
       sandboxExec: SANDBOX_STANDIN,
       shellPath: PATH,
     });
-    const run = async (command: string): Promise<string> => {
-      await copy.takeIn();
-      let output = '';
-      const take = (bytes: Buffer) => void (output += bytes.toString());
-      const streams = { onStdout: take, onStderr: take };
-      await copy.sandbox.runCommand(command, { timeoutMs: 60_000, ...streams });
-      return output;
-    };
+    const run = (command: string) => runInCopy(copy, command);
     try {
       expect(await run('cat a.x')).toMatch(shown);
       expect(await run('touch a.x; git status --short; git add -A; git diff HEAD')).toBe('');

@@ -1,13 +1,12 @@
-import { chmod, mkdir, rename, symlink, writeFile } from 'node:fs/promises';
+import { mkdir, rename, symlink, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 
-import { expect, onTestFinished, test } from 'vitest';
+import { expect, test } from 'vitest';
 
-import { makeUnguardedSandbox } from '../../../../standins/sandbox/unguardedSandbox.ts';
 import { newTestFolder } from '../../../shared/testFolder.ts';
 import { testGit } from '../../../shared/testGit.ts';
 import { testRepositories, type TestRepository } from '../../../shared/testRepository.ts';
-import { openCopy } from './runCopy.ts';
+import { openTestCopy, runInCopy } from './testCopy.ts';
 
 const newEngineers = testRepositories(async ({ git, commit }) => {
   await git('config', 'user.name', 'Åse Berg');
@@ -130,19 +129,8 @@ test.each(Object.entries(KINDS))('a run works with %s', async (_kind, kind) => {
   const worktree = join(newTestFolder(), 'fix');
   await engineers.git('worktree', 'add', '-q', '-b', 'kelvo/fix', worktree);
   await kind.begin?.(worktree);
-  const copy = await openCopy({
-    worktree,
-    sandboxExec: await makeUnguardedSandbox(newTestFolder()),
-  });
-  onTestFinished(() => copy.close());
-  const run = async (command: string): Promise<string> => {
-    await copy.takeIn();
-    let output = '';
-    const take = (bytes: Buffer) => void (output += bytes.toString());
-    const streams = { onStdout: take, onStderr: take };
-    await copy.sandbox.runCommand(command, { timeoutMs: 60_000, ...streams });
-    return output;
-  };
+  const copy = await openTestCopy(worktree);
+  const run = (command: string) => runInCopy(copy, command);
 
   expect(await run(`git status --porcelain; ${kind.command ?? ''}`)).toBe(kind.output ?? '');
   await run('echo run > d/a; git commit -qam run; echo new > d/new');
@@ -156,5 +144,4 @@ test.each(Object.entries(KINDS))('a run works with %s', async (_kind, kind) => {
     expected.toSorted(),
   );
   expect(await git('log', '-1', '--format=%s')).toBe('run\n');
-  await chmod(worktree, 0o755);
 });

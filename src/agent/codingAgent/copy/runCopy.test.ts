@@ -2,13 +2,14 @@ import { existsSync } from 'node:fs';
 import { mkdir, readFile, rm, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 
-import { beforeEach, expect, onTestFinished, test } from 'vitest';
+import { beforeEach, expect, test } from 'vitest';
 
 import { makeUnguardedSandbox } from '../../../../standins/sandbox/unguardedSandbox.ts';
 import { newTestFolder } from '../../../shared/testFolder.ts';
 import { testGit } from '../../../shared/testGit.ts';
 import { testRepositories, type TestRepository } from '../../../shared/testRepository.ts';
-import { openCopy, recoverWork, type RunCopy } from './runCopy.ts';
+import { recoverWork, type RunCopy } from './runCopy.ts';
+import { openTestCopy, runInCopy } from './testCopy.ts';
 
 const newEngineers = testRepositories(async ({ git, write, commit }) => {
   await git('config', 'user.name', 'Åse Berg');
@@ -30,11 +31,7 @@ beforeEach(async () => {
 });
 
 async function open(folder = worktree): Promise<void> {
-  copy = await openCopy({
-    worktree: folder,
-    sandboxExec: await makeUnguardedSandbox(newTestFolder()),
-  });
-  onTestFinished(() => copy.close());
+  copy = await openTestCopy(folder);
 }
 
 /** What the engineer does in the worktree. */
@@ -43,13 +40,7 @@ const write = (path: string, content: string) => writeFile(join(worktree, path),
 const read = (path: string) => readFile(join(worktree, path), 'utf8');
 
 /** What a command does in the copy. */
-async function run(command: string): Promise<string> {
-  await copy.takeIn();
-  let output = '';
-  const take = (bytes: Buffer) => void (output += bytes.toString());
-  await copy.sandbox.runCommand(command, { timeoutMs: 60_000, onStdout: take, onStderr: take });
-  return output;
-}
+const run = (command: string) => runInCopy(copy, command);
 
 const refs = async () =>
   (await engineers.git('log', '--no-walk', '--branches', '--tags', '--format=%D: %s'))

@@ -2,13 +2,12 @@ import { existsSync } from 'node:fs';
 import { mkdir, readdir, readFile, rename, rm, symlink, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 
-import { beforeEach, expect, onTestFinished, test } from 'vitest';
+import { beforeEach, expect, test } from 'vitest';
 
-import { makeUnguardedSandbox } from '../../../../standins/sandbox/unguardedSandbox.ts';
 import { newTestFolder } from '../../../shared/testFolder.ts';
 import { testGit } from '../../../shared/testGit.ts';
 import { testRepositories } from '../../../shared/testRepository.ts';
-import { openCopy, type RunCopy } from './runCopy.ts';
+import { openTestCopy, runInCopy } from './testCopy.ts';
 import { addSubmodules, findSubmodules, rescueSubmodules } from './worktreeSubmodules.ts';
 
 const newRepository = testRepositories(async ({ commit }) => {
@@ -49,29 +48,16 @@ async function startSession(): Promise<string[]> {
   return await addSubmodules(checkout, worktree);
 }
 
-async function openRun(): Promise<RunCopy> {
-  const sandboxExec = await makeUnguardedSandbox(newTestFolder());
-  const copy = await openCopy({ worktree, sandboxExec });
-  onTestFinished(() => copy.close());
-  return copy;
-}
-
 /** Runs a command in a run of its own, and returns what it writes. */
 async function run(command: string): Promise<string> {
-  const copy = await openRun();
-  let output = '';
-  const take = (bytes: Buffer) => void (output += bytes.toString());
-  const identity =
-    'export GIT_AUTHOR_NAME=Run GIT_AUTHOR_EMAIL= GIT_COMMITTER_NAME=Run GIT_COMMITTER_EMAIL=\n';
-  await copy.takeIn();
-  await copy.sandbox.runCommand(identity + command, {
-    timeoutMs: 60_000,
-    onStdout: take,
-    onStderr: take,
-  });
+  const copy = await openTestCopy(worktree);
+  const output = await runInCopy(copy, `${IDENTITY}\n${command}`);
   await copy.close();
   return output + copy.takeNotes().join('\n');
 }
+
+const IDENTITY =
+  'export GIT_AUTHOR_NAME=Run GIT_AUTHOR_EMAIL= GIT_COMMITTER_NAME=Run GIT_COMMITTER_EMAIL=';
 
 async function deleteSession(): Promise<void> {
   await rescueSubmodules(worktree);
