@@ -1,5 +1,5 @@
 import { existsSync } from 'node:fs';
-import { mkdir, readdir, readFile, utimes, writeFile } from 'node:fs/promises';
+import { mkdir, readdir, readFile, rename, utimes, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 
 import { beforeEach, expect, test } from 'vitest';
@@ -64,13 +64,18 @@ test('folders are removed after a month, but not while they hold work', async ()
   await setDays(used.shared, 29);
   const old = await foldersOf('old', 'old', 31);
   const gone = await foldersOf('gone', 'gone', 1);
+  const withoutCaches = await foldersOf('emptied', 'emptied', 1);
+  await rename(withoutCaches.shared, join(home, 'emptied'));
   await removeUnused(home, SANDBOX_STANDIN);
   expect((await readdir(join(used.copy, '..'))).toSorted()).toEqual([
     'at-work',
     'at-work.open',
     'used',
   ]);
-  const left = [used.shared, old.shared, gone.shared, old.copy, gone.copy].map(existsSync);
-  expect(left).toEqual([true, false, false, false, false]);
+  const left = [
+    ...[used.shared, withoutCaches.copy],
+    ...[old.shared, gone.shared, old.copy, gone.copy],
+  ].map((path) => existsSync(path));
+  expect(left).toEqual([true, true, false, false, false, false]);
   expect(await readFile(join(home, 'kept'), 'utf8')).toBe('mine');
 });

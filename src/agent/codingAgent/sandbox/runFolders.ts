@@ -108,7 +108,10 @@ export async function removeUnused(engineersHome: string, sandboxExec: string): 
   const removed: string[] = [];
   const systemTmp = await realpath(tmpdir());
   const setOldAside = (path: string, name: string) => {
-    const keptMs = existsSync(join(caches, name, REPOSITORY)) ? UNUSED_MS : BUSY_MS;
+    const shared = join(caches, name);
+    // If the engineer has emptied their caches, their repositories are still there.
+    const isGone = existsSync(shared) && !existsSync(join(shared, REPOSITORY));
+    const keptMs = isGone || path.includes(SET_ASIDE) ? BUSY_MS : UNUSED_MS;
     removed.push(
       ...setAside(path, (usedMs) => Date.now() - usedMs > keptMs && !existsSync(openMark(path))),
     );
