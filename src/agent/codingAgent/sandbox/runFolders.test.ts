@@ -72,10 +72,8 @@ test('folders are removed after a month, but not while they hold work', async ()
     'at-work.open',
     'used',
   ]);
-  const left = [
-    ...[used.shared, withoutCaches.copy],
-    ...[old.shared, gone.shared, old.copy, gone.copy],
-  ].map((path) => existsSync(path));
-  expect(left).toEqual([true, true, false, false, false, false]);
+  expect([used.shared, withoutCaches.copy].filter((path) => !existsSync(path))).toEqual([]);
+  const removed = [old.shared, gone.shared, old.copy, gone.copy];
+  expect(removed.filter((path) => existsSync(path))).toEqual([]);
   expect(await readFile(join(home, 'kept'), 'utf8')).toBe('mine');
 });

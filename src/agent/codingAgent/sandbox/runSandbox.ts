@@ -54,6 +54,7 @@ interface SandboxOptions {
 /** The engineer's caches may hold hundreds of thousands of files. */
 const PREPARE_MS = 10 * 60_000;
 
+/** Doesn't wait until the sandbox has started, so it is the first script that fails if it can't. */
 export async function openSandbox(options: SandboxOptions): Promise<RunSandbox> {
   const { folders, lent, git, hidden = [], sandboxExec = SANDBOX_EXEC, shellPath } = options;
   const { engineersHome, copy } = folders;
