@@ -125,7 +125,7 @@ export const READABLE_IN_HOME = [
   ...FOUND_DIRECTLY,
 ];
 
-/** Some tools open these in every folder above the worktree, without looking whether they exist. */
+/** Some tools open these in every folder above the copy, without looking whether they exist. */
 const SEARCHED = /^(?:package\.json|\.(?:prettier|stylelint|yarn)rc(?:\.[a-z]+)?)$/;
 const LOGIN = /_auth|_password|npmAuth|https?:\/\/[^/\s]*@/i;
 
@@ -146,8 +146,8 @@ export async function searchedFiles(
 }
 
 /** Returns the variables that lead tools to the commands' folders. */
-export function folderVariables(commands: Omit<RunFolders, 'copy'>): Record<string, string> {
-  const { engineersHome, home, tmp, macSuffix } = commands;
+export function folderVariables(folders: RunFolders): Record<string, string> {
+  const { engineersHome, home, tmp, macSuffix } = folders;
   return {
     HOME: home,
     TMPDIR: tmp,
@@ -268,9 +268,5 @@ if [ "$(uname)" != Darwin ]; then
 fi
 `;
 }
-
-/** Both at once, with the input of the first. The old way, which goes. */
-export const prepareHome = (engineersHome: string, named: readonly string[] = []): string =>
-  prepareGit(engineersHome, named) + prepareTools();
 
 const words = (texts: readonly string[]) => texts.map(shellWord).join(' ');
