@@ -65,8 +65,8 @@ const FROM_OWN_STORE: readonly GitSetting[] = [
 ];
 
 /**
- * Returns the settings for git outside the sandbox, unless it adds files for good. The repository's own
- * filters don't run, so files are read and written as they are stored.
+ * Returns the settings for git outside the sandbox. The repository's own filters don't run, so files are
+ * read and written as they are stored.
  */
 export const filtersForReading = (filters: readonly Filter[]): GitSetting[] => [
   ...FROM_OWN_STORE,
@@ -76,29 +76,12 @@ export const filtersForReading = (filters: readonly Filter[]): GitSetting[] => [
   ]),
 ];
 
-/**
- * Returns the settings for adding files for good. `sandbox` is the start of a command line that runs a
- * shell command in the sandbox. Without it, the repository's own filters don't run.
- */
-export const filtersForAdding = (filters: readonly Filter[], sandbox = 'false'): GitSetting[] => [
-  ...FROM_OWN_STORE,
-  { key: 'alias.kelvo-filter', value: filterScript(sandbox) },
-  ...filters.flatMap((filter) => [
-    ...settingsOf(filter, (kind, command) =>
-      filter.isOfRepository
-        ? guarded(kind, command, filter)
-        : `${guarded(kind, awayFromWorktree(command), filter)} 'sh -c'`,
-    ),
-    required(filter, true),
-  ]),
-];
-
 const SHOW_HASH = 'git hash-object --no-filters';
 
 /** Returns the settings for the git that commands use in the sandbox. */
 export const filtersForCommands = (filters: readonly Filter[]): GitSetting[] => [
   { key: 'lfs.skipDownloadErrors', value: 'true' },
-  { key: 'alias.kelvo-filter', value: filterScript('sh -c') },
+  { key: 'alias.kelvo-filter', value: FILTER_SCRIPT },
   ...filters.flatMap((filter) => {
     // The engineer's own must not appear as the repository's.
     const isGuarded = filter.isOfRepository && !filter.commands.has('process');
@@ -142,29 +125,25 @@ function guarded(kind: string, command: string, { name }: Filter): string {
 }
 
 /**
- * Returns a command for git that runs a filter with what `run` is the start of. If that fails, the file
- * is written to the worktree as it is stored, and can only be added like that. If git knew the script by
- * anything but a name, it would quote all of it in its messages.
+ * A command for git that runs a filter. If that fails, the file is written as it is stored, and can only be
+ * added like that. If git knew the script by anything but a name, it would quote all of it in its messages.
  */
-const filterScript = (run: string) => `!run() {
-  ${run} "$1"
-}
-filter() {
+const FILTER_SCRIPT = `!filter() {
   file=$2
   export file
   if [ "$1" = process ]; then
-    \${5:-run} "$4"
+    sh -c "$4"
     exit
   fi
   kept=$(mktemp) && trap 'rm -f "$kept" "$kept.made"' EXIT && cat > "$kept" || exit 1
   if [ "$1" = smudge ]; then
-    (\${5:-run} "$4") < "$kept" > "$kept.made" 2> /dev/null && cat "$kept.made" || cat "$kept"
+    (sh -c "$4") < "$kept" > "$kept.made" 2> /dev/null && cat "$kept.made" || cat "$kept"
     exit
   fi
   now=$(git hash-object --no-filters "$kept") && [ "$now" ] || exit 1
   stored=$(git ls-files -s -- ":(top,literal)$file" | cut -d ' ' -f 2; git rev-parse -q --verify "HEAD:$file")
   case $stored in *"$now"*) cat "$kept"; exit ;; esac
-  (\${5:-run} "$4") < "$kept" && exit
+  (sh -c "$4") < "$kept" && exit
   echo "$file can't be added: its filter \\"$3\\" doesn't work here, and may be there to encrypt it. Undo the change, or add only other files." >&2
   exit 1
 }

@@ -9,19 +9,13 @@ import { absoluteSearchPath, childEnvironment } from '../../../shared/childEnvir
 import type { Env } from '../../../shared/env.ts';
 import { type ProgramOptions, type ProgramResult, runProgram } from '../../../shared/runProgram.ts';
 import { terminalPath } from '../../../shared/terminalPath.ts';
-import {
-  filtersForAdding,
-  filtersForCommands,
-  filtersForReading,
-  isForLargeFiles,
-  readFilters,
-} from './filters.ts';
+import { filtersForCommands, filtersForReading, isForLargeFiles, readFilters } from './filters.ts';
 import { type GitSetting, settingVariables } from './gitSetting.ts';
 
-export const BIG_FILE = '64m';
+const BIG_FILE = '64m';
 
 /** The command line overrides every configuration file. */
-export const HARDENING_CONFIG = [
+const HARDENING_CONFIG = [
   'core.hooksPath=/dev/null',
   'core.fsmonitor=false',
   'core.sshCommand=',
@@ -119,10 +113,7 @@ export interface GitRunOptions extends Pick<
   ProgramOptions,
   'signal' | 'input' | 'onStdout' | 'graceMs'
 > {
-  /**
-   * Git's own variables, for example for an index file. If they include `filterVariables`, the filters
-   * aren't looked up again.
-   */
+  /** Git's own variables, for example for an index file. */
   readonly env?: Readonly<Record<string, string>> | undefined;
   /** Defaults to no limit. */
   readonly timeoutMs?: number | undefined;
@@ -141,9 +132,7 @@ export async function runSafeGit(
     cwd,
     env: safeGitEnv(process.env, {
       ...own.env,
-      ...(mayFilter(args) &&
-        !env?.['GIT_CONFIG_COUNT'] &&
-        (await filterVariables(cwd, args, { env }))),
+      ...(mayFilter(args) && (await filterVariables(cwd, args, env))),
       ...env,
     }),
     timeoutMs,
@@ -243,27 +232,21 @@ function mayFilter(args: readonly string[]): boolean {
   );
 }
 
-export interface FilterOptions extends Pick<GitRunOptions, 'env'> {
-  /** Whether files are added for good, and how filters are started in the sandbox. */
-  readonly adding?: { readonly sandbox?: string | undefined } | undefined;
-}
-
 /**
  * Returns variables that decide which filters run. These are looked up for each command, because the
  * repository's may have changed. Variables can hold any name, but `-c` allows no "=" in it.
  */
-export async function filterVariables(
+async function filterVariables(
   cwd: string,
-  args: readonly string[] = [],
-  { env, adding }: FilterOptions = {},
+  args: readonly string[],
+  env: GitRunOptions['env'],
 ): Promise<Record<string, string>> {
   const own = ownRepository(cwd, args);
   const path = await searchPath();
   const selectors = [...own.args, ...args.slice(0, subcommandAt(args))];
   const gitEnv = safeGitEnv(process.env, { PATH: path, ...own.env, ...env });
   const filters = await readFilters(cwd, selectors, gitEnv);
-  const settings = adding ? filtersForAdding(filters, adding.sandbox) : filtersForReading(filters);
-  return { PATH: path, ...settingVariables(settings) };
+  return { PATH: path, ...settingVariables(filtersForReading(filters)) };
 }
 
 /** Returns what a repository's settings need so that commands can work there in the sandbox. */
