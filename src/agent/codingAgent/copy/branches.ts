@@ -107,9 +107,10 @@ export async function keepTip(
   await keepOnBranch(worktree, branch, commit);
 }
 
+/** A command can choose any name, also one that begins like an option. */
 const KEEP_TAG = `
-git rev-parse -q --verify "$1" > /dev/null && exit
-git tag "$1" "$2" 2> /dev/null || true
+git rev-parse -q --verify --end-of-options "$1" > /dev/null && exit
+git tag -- "$1" "$2" 2> /dev/null || true
 `;
 
 /** Returns whether a commit would be lost without a branch of its own. `head` and the branch `except` don't count. */

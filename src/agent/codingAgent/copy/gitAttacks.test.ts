@@ -183,3 +183,17 @@ test.each([
     expect(hasRun()).toBe(false);
   },
 );
+
+test('the name of a tag never counts as an option for the engineer’s git', async () => {
+  const { worktree, outside } = await startInWorktree();
+  await writeFile(join(outside, 'key'), 'PRIVATE');
+  const end = await start(worktree);
+  // As an option, this puts the file into a tag, which commands can read.
+  const name = `-F${join(outside, 'key')}`;
+  await bash('git checkout -q --detach; git commit -q --allow-empty -m own; git tag usual');
+  await bash(`git update-ref "refs/tags/${name}" HEAD; git checkout -q -`);
+  await end();
+  expect(await repository.git('tag', '--format=%(refname) %(objecttype)')).toBe(
+    'refs/tags/usual commit\n',
+  );
+});
