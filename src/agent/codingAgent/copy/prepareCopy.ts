@@ -4,6 +4,7 @@ import { dirname, resolve } from 'node:path';
 import { type GitSetting, settingText } from '../git/gitSetting.ts';
 import { filtersInSandbox, runSafeGit } from '../git/safeGit.ts';
 import { PUSH_BREAKERS } from '../sandbox/commandVariables.ts';
+import { isSecret } from '../sandbox/gitSettings.ts';
 import type { Checkout } from './checkout.ts';
 import { moveTo, readState, type State } from './state.ts';
 
@@ -61,6 +62,10 @@ export const lentFolders = ({ objects, largeFiles }: Original): string[] => [
   ...objects.flatMap((folder) => [folder, `${dirname(folder)}/lfs/objects`]),
   `${largeFiles}/objects`,
 ];
+
+/** Returns the repositories that these belong to. Commands may read nothing else of them. */
+export const lenders = ({ objects }: Original): string[] =>
+  objects.map((folder) => dirname(folder).replace(/\/\.git$/, ''));
 
 /** A script that lets the copy borrow from the engineer's repository. Its arguments are `borrowed`. */
 export const BORROW = `
@@ -176,7 +181,8 @@ async function settingsForCopy(root: string): Promise<GitSetting[]> {
     const isOwn = ['local', 'worktree'].includes(fields[at] ?? '');
     if (!isOwn || !USED.test(key) || OF_THE_CHECKOUT.test(key)) continue;
     const value = lines.length > 0 ? lines.join('\n').replaceAll(LOGIN, '') : undefined;
-    settings.push({ key: key.replaceAll(LOGIN, ''), value });
+    const setting = { key: key.replaceAll(LOGIN, ''), value };
+    if (!isSecret(setting)) settings.push(setting);
   }
   return [
     ...settings,

@@ -78,6 +78,22 @@ test('the engineer gets a run’s commits and unfinished work, and no other chan
   expect(copy.takeNotes()).toEqual([]);
 });
 
+test('commands may read the engineer’s commits, but nothing else of their repository or worktree', async () => {
+  const folder = newTestFolder();
+  const sandbox = join(folder, 'with-profile');
+  const unguarded = await makeUnguardedSandbox(folder);
+  const script = `#!/bin/sh\nprintf %s "$2" > ${folder}/profile\nexec ${unguarded} "$@"\n`;
+  await writeFile(sandbox, script, { mode: 0o700 });
+  await openTestCopy(worktree, sandbox);
+  const profile = await readFile(join(folder, 'profile'), 'utf8');
+  const [closed = '', open = ''] = ['deny', 'allow'].map(
+    (action) => profile.split('\n').find((line) => line.startsWith(`(${action} file-read* `)) ?? '',
+  );
+  expect(closed).toContain(`(subpath "${engineers.folder}")`);
+  expect(closed).toContain(`(subpath "${worktree}")`);
+  expect(open).toContain(`(subpath "${engineers.folder}/.git/objects")`);
+});
+
 test('what the engineer changes while a run works reaches it, and nobody’s work is lost', async () => {
   await open();
   await run('echo run > b');

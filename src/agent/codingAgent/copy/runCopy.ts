@@ -15,7 +15,7 @@ import { openSandbox, type RunSandbox, type ScriptOptions } from '../sandbox/run
 import { copyCheckout } from './checkout.ts';
 import { commonFolderOf, findFormerRun, moveFormerRun } from './formerRun.ts';
 import { handOverParts, readParts } from './parts.ts';
-import { lentFolders } from './prepareCopy.ts';
+import { lenders, lentFolders } from './prepareCopy.ts';
 
 export interface RunCopy {
   /** The copy's folder, as commands see it. */
@@ -51,7 +51,11 @@ interface CopyOptions {
 }
 
 /** Rejects if there is no worktree, or if no copy of it can be made. */
-export async function openCopy({ worktree, ...options }: CopyOptions): Promise<RunCopy> {
+export async function openCopy({
+  worktree,
+  hidden = [],
+  ...options
+}: CopyOptions): Promise<RunCopy> {
   const root = await realpath(worktree).catch(() => {
     throw new Error(`The worktree ${worktree} is missing.`);
   });
@@ -70,6 +74,7 @@ export async function openCopy({ worktree, ...options }: CopyOptions): Promise<R
     ...options,
     folders,
     lent: parts.flatMap(({ original }) => lentFolders(original)),
+    hidden: [...hidden, root, ...parts.flatMap(({ original }) => lenders(original))],
     git: settings,
   });
   let hasTakenIn = false;

@@ -38,6 +38,7 @@ beforeEach(async () => {
   inSource = (...args) => git('-C', source, ...args);
   await inSource('remote', 'set-url', 'origin', 'https://git.example/shop.git');
   await inSource('config', 'commit.gpgSign', 'true');
+  await inSource('config', 'remote.origin.proxy', 'me:SECRET@proxy.example:8080');
   await inSource('worktree', 'add', '-q', '-b', 'kelvo/x', join(home, WORKTREE));
   process.env['HOME'] = home;
   await write({
@@ -45,6 +46,7 @@ beforeEach(async () => {
 [user]
   name = Åse \\"Å\\" Berg
   email = aase@example.com
+  password = SECRET
 [includeIf "gitdir:~/work/"]
   path = ~/.gitconfig-work
 [includeIf "hasconfig:remote.*.url:https://git.example/**"]
@@ -72,6 +74,8 @@ beforeEach(async () => {
     'dotfiles/ignored': '*.mine\n',
     '.netrc': 'SECRET',
     '.npmrc': 'SECRET',
+    '.m2/mvnd/registry/1.0/registry.bin': 'SECRET',
+    '.m2/settings.xml': '<settings/>',
     '.yarnrc': 'SECRET',
     '.yarnrc.yml': 'SECRET',
     'package.json': '{ "name": "stray", "config": "SECRET" }',
@@ -133,6 +137,8 @@ test.skipIf(!HAS_SANDBOX)('files with logins look as if they were not there', as
           catch (error) { if (error.code !== 'ENOENT') throw error }`;
   expect(await bash(`node -e "${lookUp}"`)).toBe('exit 0\n');
   expect(await bash(`git config --list; grep -r SECRET ~ ${home}`)).not.toContain('SECRET');
+  // Java looks there, whatever `HOME` says.
+  expect(await bash(`cat ${home}/.m2/settings.xml`)).toBe('exit 0\n<settings/>');
   await dispose();
 });
 

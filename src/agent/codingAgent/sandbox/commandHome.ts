@@ -107,7 +107,11 @@ const ARCHIVES = ['.yarn/berry/cache'];
 /** Read in the engineer's own home folder: by Java, which doesn't ask for `HOME`, or through `PATH`. */
 const FOUND_DIRECTLY = [
   '.local/share/pnpm',
-  '.m2',
+  // Not the whole folder: it also says how to reach Maven's daemon, which runs builds outside the sandbox.
+  '.m2/extensions.xml',
+  '.m2/settings-security.xml',
+  '.m2/settings.xml',
+  '.m2/toolchains.xml',
   '.yarn',
   'Library/Caches/Coursier',
   'Library/Caches/org.swift.swiftpm',

@@ -3,7 +3,7 @@ import { realpathSync, statSync } from 'node:fs';
 import { resolve, sep } from 'node:path';
 
 import { authorOptions, KELVO } from '../git/authorship.ts';
-import { settingText } from '../git/gitSetting.ts';
+import { type GitSetting, settingText } from '../git/gitSetting.ts';
 import { runSafeGit } from '../git/safeGit.ts';
 
 export interface GitSettings {
@@ -18,8 +18,12 @@ const USED =
   /^(?:author|blame|commit|committer|core|diff|fetch|filter|i18n|init|lfs|mailmap|merge|protocol|pull|rebase|safe|submodule|url|user)\.|^http\.(?:.*\.)?(?:proxy|ssl(?:cainfo|verify))$/;
 /** Nobody could answer an editor, and the monitor would go on running after the command. */
 const INTERACTIVE = /^core\.(?:askpass|editor|fsmonitor)$/;
-/** Logins, and what needs the engineer's keys. A proxy's address may have no scheme before the login. */
-const SECRET = /^url\..*@|:\/\/[^/\s]*@|proxy\n.*@|^\w+\.(?:gpgsign|signingkey)$/m;
+/**
+ * Logins, and what needs the engineer's keys. A proxy's address may have no scheme before the login, and some people
+ * keep a password next to their name.
+ */
+const SECRET =
+  /^url\..*@|:\/\/[^/\s]*@|proxy\n.*@|^\w+\.(?:gpgsign|signingkey)$|^user\.(?!(?:email|name|useconfigonly)$)/m;
 
 const NAMES_FILE =
   /^(?:blame\.ignorerevsfile|commit\.template|core\.(?:attributes|excludes)file|diff\.orderfile|http\.(?:.*\.)?sslcainfo|mailmap\.file)$/;
@@ -67,4 +71,6 @@ export async function readGitSettings(worktree: string, home: string): Promise<G
 }
 
 const isForCommands = (key: string, value: string | undefined) =>
-  USED.test(key) && !INTERACTIVE.test(key) && !SECRET.test(`${key}\n${value}`);
+  USED.test(key) && !INTERACTIVE.test(key) && !isSecret({ key, value });
+
+export const isSecret = ({ key, value }: GitSetting): boolean => SECRET.test(`${key}\n${value}`);
