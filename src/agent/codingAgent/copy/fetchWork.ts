@@ -42,8 +42,7 @@ export async function fetchWork(
       // The path may contain the list's separator.
       GIT_ALTERNATE_OBJECT_DIRECTORIES: JSON.stringify(objects),
     };
-    await worktree.run(CHECK, { args: [received, last, ...commits], env });
-    await worktree.run(KEEP, { args: [place, objects] });
+    await worktree.run(CHECK + KEEP, { args: [received, objects, last, ...commits], env });
   } finally {
     await rm(place, { recursive: true, force: true });
   }
@@ -89,16 +88,17 @@ fits() {
 }
 fail() { echo '${TOO_LARGE}' >&2; exit 1; }
 [ "$bytes" -le ${MAX_BYTES} ] || fail
-last=$2
-shift 2
+objects=$2
+last=$3
+shift 3
 for commit; do fits "$commit" || fail; done
 `;
 
 /** Without its index, which therefore comes last, git ignores a pack. */
 const KEEP = `
 for kind in pack rev idx; do
-  for file in "$1"/pack/*."$kind"; do
-    [ ! -e "$file" ] || mv -f "$file" "$2/pack/" || exit
+  for file in "$GIT_OBJECT_DIRECTORY"/pack/*."$kind"; do
+    [ ! -e "$file" ] || mv -f "$file" "$objects/pack/" || exit
   done
 done
 `;

@@ -18,7 +18,7 @@ import { fetchLargeFiles } from './fetchLargeFiles.ts';
 import { fetchWork } from './fetchWork.ts';
 import { findInTheWay, lookAt } from './lookAt.ts';
 import { BORROW, borrowed, type Original } from './prepareCopy.ts';
-import { findState, mergeStates, moveTo, readState, type State } from './state.ts';
+import { findState, isAsMoved, mergeStates, moveTo, readState, type State } from './state.ts';
 
 export interface HandOver {
   /** Brings in what the engineer has changed. */
@@ -121,7 +121,7 @@ export function createHandOver(parts: HandOverParts): HandOver {
   async function fetchState({ id, head, conflicts }: State): Promise<State | undefined> {
     try {
       await fetchWork(copy, worktree, last.id, {
-        commits: head === undefined ? [id] : [id, head],
+        commits: head === undefined || head === last.head ? [id] : [id, head],
         files: conflicts.match(/[0-9a-f]{40,}/g) ?? [],
       });
       await fetchLargeFiles(repository, original.largeFiles);
@@ -172,8 +172,9 @@ export function createHandOver(parts: HandOverParts): HandOver {
         await keepRewritten(now);
         await moveTo(worktree, last, now);
         await setLast(now);
-        seen = undefined;
-        await takeIn();
+        const look = await lookAt(worktree, root);
+        // If not, the engineer has changed something in the meantime, which comes in next.
+        seen = (await isAsMoved(worktree)) ? look.all : undefined;
         return true;
       } catch (error) {
         // The engineer has changed something in the meantime.
@@ -194,12 +195,10 @@ export function createHandOver(parts: HandOverParts): HandOver {
 
   /** Returns why the worktree can't take the run's work now, if there is a reason. */
   async function findObstacle(now: State): Promise<string | undefined> {
-    const look = await lookAt(worktree, root);
-    if (await isElsewhere(look.branch)) {
+    const [lock, current = ''] = (await worktree.run(WAIT_FOR_LOCK)).split('\n');
+    if (lock !== '') return "Another git command hasn't finished in the worktree.";
+    if (await isElsewhere(current)) {
       return 'Something else is checked out in the worktree, or a rebase is in progress there.';
-    }
-    if ((await worktree.run(WAIT_FOR_LOCK)) !== '') {
-      return "Another git command hasn't finished in the worktree.";
     }
     const path = await findInTheWay(worktree, root, last.id, now.id);
     return path && `The worktree contains ${path}, which would be lost.`;
@@ -224,6 +223,7 @@ export function createHandOver(parts: HandOverParts): HandOver {
   }
 
   async function finish(): Promise<boolean> {
+    await copy.run(TIDY);
     const now = await readCopy();
     if (now.head === undefined) {
       // What is there belongs to no branch yet.
@@ -273,13 +273,21 @@ export const keepState = (worktree: Checkout, name: string, { id }: State): Prom
 /** The log keeps git from deleting what the copy may still borrow. */
 const SET_REF = 'git update-ref --create-reflog -m kelvo "$1" "$2"';
 
+/** Prints the lock if it stays, and then the branch that is checked out. */
 const WAIT_FOR_LOCK = `
 lock=$(git rev-parse --git-path index.lock)
 for tries in $(seq 20); do
-  [ -e "$lock" ] || exit 0
+  [ -e "$lock" ] || break
   sleep 0.05
 done
-echo locked
+if [ -e "$lock" ]; then echo "$lock"; else echo; fi
+git symbolic-ref -q --short HEAD || true
+`;
+
+/** A command that was killed may have left locks, and git would wait forever at a pipe. */
+const TIDY = `
+rm -f "$dir/index.lock" "$dir/HEAD.lock"
+find . -name .git -prune -o -type p -exec rm -f {} +
 `;
 
 const IS_ELSEWHERE = `

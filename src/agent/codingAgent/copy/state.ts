@@ -36,6 +36,9 @@ const AUTHOR = {
   GIT_COMMITTER_DATE: '1000000000 +0000',
 };
 
+/** Repositories that somebody created inside end with a slash, and are left out. */
+const LIST_CHANGED = `git -c ${QUOTED} ls-files -m -o --exclude-standard | sed -e '/\\/$/d' -e '/\\/"$/d'`;
+
 const READ_STATE = `
 index=$1
 dir=$(git rev-parse --absolute-git-dir) || exit
@@ -43,18 +46,7 @@ dir=$(git rev-parse --absolute-git-dir) || exit
 git status -s -uno --ignore-submodules=dirty > /dev/null || exit
 rm -f "$index" "$index.lock"
 [ ! -f "$dir/index" ] || cp -p "$dir/index" "$index" || exit
-[ ! -f "$dir/info/sparse-checkout" ] || sparse=--sparse
-# Repositories that somebody created inside, which git lists with a slash, are left out, and so are submodules in which
-# no commit is checked out.
-nested() {
-  git -c ${QUOTED} ls-files -o --exclude-standard | sed -n -e 's/\\/"$/"/p' -e 's/\\/$//p'
-  [ ! -d "$dir/modules" ] || git -c ${QUOTED} ls-files -s | sed -n 's/^160000 [^\t]*\t//p' | (
-    unset GIT_DIR GIT_WORK_TREE
-    while IFS= read -r path; do
-      [ ! -d "$path" ] || git -C "$path" rev-parse -q --verify HEAD > /dev/null || printf '%s\\n' "$path"
-    done
-  )
-}
+changed=$(${LIST_CHANGED})
 # Without its filter, a changed file may contain a secret. What the first run found also counts, because later commits
 # may change which files have a filter.
 filtered() {
@@ -62,17 +54,17 @@ filtered() {
   first=$dir/kelvo-attributes
   [ -f "$first" ] || git ls-tree -r --full-tree HEAD 2> /dev/null | grep '[/\t]\\.gitattributes$' |
     GIT_INDEX_FILE=$first git update-index --index-info
-  changed=$(git -c ${QUOTED} ls-files -m -o --exclude-standard)
   {
     printf '%s\\n' "$changed" | git -c ${QUOTED} check-attr --stdin filter
     printf '%s\\n' "$changed" | GIT_INDEX_FILE=$first git -c ${QUOTED} check-attr --cached --stdin filter
   } | awk 'BEGIN { split(ENVIRON["FILTERS"], names, "\\n"); for (at in names) is[names[at]] = 1 }
     { at = match($0, /: filter: [^ ]*$/) } is[substr($0, at + 10)] { print substr($0, 1, at - 1) }'
 }
-{
-  echo .
-  { nested; filtered; } | sed -e 's/^"/":(exclude,literal)/' -e t -e 's/^/:(exclude,literal)/'
-} | GIT_INDEX_FILE=$index git add -A $sparse --pathspec-from-file=- || exit
+filtered > "$index.filtered"
+[ ! -s "$index.filtered" ] || changed=$(printf '%s\\n' "$changed" | grep -vxF -f "$index.filtered")
+rm -f "$index.filtered"
+[ ! "$changed" ] || printf '%s\\n' "$changed" |
+  GIT_INDEX_FILE=$index git update-index --add --remove --replace --stdin || exit
 tree=$(GIT_INDEX_FILE=$index git write-tree) || exit
 head=$(git rev-parse -q --verify 'HEAD^{commit}')
 about=$(
@@ -236,20 +228,33 @@ for name in ${OTHERS.join(' ')}; do
 done
 `;
 
+/** Prints the names of files that differ, and then everything that the second state contains. */
+const COMPARE = `
+compare() { git -c ${QUOTED} diff-tree -r --no-renames --name-only "$1" "$2"; }
+compare "$1" "$2"
+[ "$3" = "$4" ] || [ ! "$3" ] || compare "$3" "$4"
+printf '\\0'
+git -c ${QUOTED} ls-tree -r --full-tree "$2"
+`;
+
+/** Returns whether all files are still as `moveTo` has left them. */
+export async function isAsMoved({ run, spareIndex }: Checkout): Promise<boolean> {
+  const changed = `GIT_INDEX_FILE=$1 ${LIST_CHANGED} | head -n 1`;
+  return (await run(changed, { args: [spareIndex] })) === '';
+}
+
 /**
  * Returns the lines for git's index that make it as in `to` wherever something has changed. New files are
  * added even if git would ignore them, so nothing can be hidden from a status.
  */
 async function indexEntries(run: Checkout['run'], from: State, to: State): Promise<string> {
-  const compare = `git -c ${QUOTED} diff-tree -r --no-renames --name-only`;
-  const changed = await run(
-    `${compare} "$1" "$2"; [ "$3" = "$4" ] || [ ! "$3" ] || ${compare} "$3" "$4"`,
-    { args: [from.id, to.id, from.head ?? '', to.head ?? ''] },
-  );
+  const found = await run(COMPARE, {
+    args: [from.id, to.id, from.head ?? '', to.head ?? ''],
+  });
+  const [changed = '', all = ''] = found.split('\0');
   const conflicts = (from.conflicts + to.conflicts).match(/(?<=\t).+/g) ?? [];
   const paths = new Set([...changed.split('\n').filter(Boolean), ...conflicts]);
   if (paths.size === 0) return '';
-  const all = await run(`git -c ${QUOTED} ls-tree -r --full-tree "$1"`, { args: [to.id] });
   const lines: string[] = [];
   for (const line of all.split('\n')) {
     if (paths.delete(line.slice(line.indexOf('\t') + 1))) lines.push(line);
