@@ -52,7 +52,8 @@ const REPORT = `
 <button id="value" ${at(600, 240)} onclick="read('value')">Order value</button>
 <button id="filter" ${at(800, 240)} onclick="read('filter')">Remove filter</button>
 <a id="city" href="#/cities/new-york" ${at(40, 360)} onclick="read('city')">New York</a>
-<label id="column" ${at(200, 360)}><input type="checkbox" onchange="read('column')"> Status</label>
+<div role="group" aria-label="Columns" ${at(200, 360)}>
+  <label id="column"><input type="checkbox" onchange="read('column')"> Status</label></div>
 <div id="card" role="button" draggable="true" ${at(400, 360)} onclick="read('card')">Delete old files</div>`;
 
 export const VALUE_PAGES = {

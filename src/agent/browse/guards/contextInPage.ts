@@ -8,13 +8,22 @@ export function contextInPage(way: 'press' | 'enter'): ControlFacts & Partial<Pa
   const { kelvoRead, kelvoFound } = globalThis as GuardWorld;
   if (!kelvoFound) return {};
   const { target, submit, suggestion, clickables } = kelvoFound;
-  const { TEXTS, BUTTONS, attribute, joined, textIn, textsBy, nameOf, textOf, closest, ...read } =
-    kelvoRead!;
+  const {
+    TEXTS,
+    BUTTONS,
+    MENUS,
+    attribute,
+    joined,
+    textIn,
+    textsBy,
+    nameOf,
+    textOf,
+    closest,
+    ...read
+  } = kelvoRead!;
   /** These only show something, whatever their words: a build's step is named after its command. */
   const VIEWS =
     '[role=tab], [role=treeitem], [role=row], tr, summary, select, [aria-sort], [aria-sort] *, [aria-expanded], [data-toggle=collapse], [data-bs-toggle=collapse]';
-  const MENUS =
-    '[aria-haspopup]:not([aria-haspopup=false]), [popovertarget], [data-toggle=dropdown], [data-bs-toggle=dropdown]';
   /** These change something, whatever their words. */
   const STATES = '[role=switch], [switch], [aria-pressed]';
   const CHOICES =
@@ -32,6 +41,8 @@ export function contextInPage(way: 'press' | 'enter'): ControlFacts & Partial<Pa
   const ICON_PIXELS = 48;
   const DIALOGS =
     'dialog, [role=dialog], [role=alertdialog], [role=tooltip], [aria-modal=true], div[class*=modal i], div[class*=dialog i], div[class*=confirm i], div[id*=cookie i], div[class*=cookie i], div[class*=consent i]';
+  const PANELS =
+    'aside, [role=complementary], [class*=panel i], [class*=drawer i], [class*=sidebar i], [class*=flyout i]';
   const HEADINGS = 'h1, h2, h3, h4, h5, h6, legend, [role=heading]';
   const QUESTION_LENGTH = 500;
   const MAX_BESIDE = 4;
@@ -108,7 +119,7 @@ export function contextInPage(way: 'press' | 'enter'): ControlFacts & Partial<Pa
     const isLink = element === control && element === link;
     return isLink && !form && /^https?:/.test(address) && !method && isElsewhere;
   };
-  const hasWords = (text: string): boolean => /\p{L}|^[#(\d][\d\s.,:/–%)-]*$/u.test(text);
+  const hasWords = (text: string): boolean => /\p{L}|^[#(€$£\d][\d\s.,:/–%)-]*$/u.test(text);
   const kindOf = (element: Element): ControlName['says'] => {
     if (element.matches(STATES)) return 'state';
     if (element.matches(MENUS) && !element.matches('select')) return 'menu';
@@ -165,6 +176,13 @@ export function contextInPage(way: 'press' | 'enter'): ControlFacts & Partial<Pa
       element.childElementCount === 0 && (isOwnElement || element.matches('div, span, i, b, li'))
     );
   };
+  /** A custom element may have the name of the only button inside it. */
+  const controlOf = (element: Element): Element => {
+    const root = element.getRootNode() as ShadowRoot;
+    const isNamed = hasWords(joined(nameOf(element), textIn(element)));
+    const isPart = !isNamed && 'host' in root && root.querySelectorAll(BUTTONS).length === 1;
+    return isPart && hasWords(nameOf(root.host)) ? root.host : element;
+  };
   const namesAround = (): ControlName[] => {
     // What is typed into a field isn't its name.
     if (target.matches(TEXTS)) return [{ words: '', says: 'view' }];
@@ -173,7 +191,7 @@ export function contextInPage(way: 'press' | 'enter'): ControlFacts & Partial<Pa
       return [{ words: joined(nameOf(target), textOf(target)), says: 'command' }];
     }
     if (!first) return mayBePressed(target) ? namesOf(target) : [];
-    const names = clickables.flatMap(namesOf);
+    const names = Array.from(new Set(clickables.map(controlOf))).flatMap(namesOf);
     // A row may have buttons that look like its text.
     const isInRow = first.matches('tr, [role=row]') && target.matches('span, div, i, b');
     return isInRow ? [...names, { words: textOf(target), says: 'command' }] : names;
@@ -209,12 +227,15 @@ export function contextInPage(way: 'press' | 'enter'): ControlFacts & Partial<Pa
   const names = namesAround();
   const chosen = way === 'enter' ? (suggestion ?? submit) : undefined;
   const question = questionOf();
+  const [pressed] = clickables;
+  const isPanelIcon = pressed && !hasWords(textIn(pressed)) && closest(pressed, PANELS);
   return {
     ...(address && { address }),
     ...(method && { method }),
     ...(posts && { posts }),
     ...(question && { question }),
     ...(hasFields && { hasFields }),
+    ...(isPanelIcon && { isPanelIcon: true }),
     subject: subjectOf(),
     ...(names.length > 0 && { names }),
     ...(chosen && { pressed: namesOf(chosen) }),

@@ -4,6 +4,7 @@ import { hostAllowed } from '../allowedHosts.ts';
 import type { BrowserDriver } from '../driver/browserDriver.ts';
 import { keysOf } from '../driver/keys.ts';
 import { cursor } from './cursor.ts';
+import { linksTo } from './linksTo.ts';
 import { namedSites } from './namedSites.ts';
 import type { ControlFacts } from './pageFacts.ts';
 import {
@@ -17,6 +18,7 @@ import {
 } from './verdicts.ts';
 import { askWatch, endWatch, tagAt, watchFocus, watchPoint } from './watch.ts';
 import { isWriteAddress } from './writeAddresses.ts';
+import { isWriteLinkNamed } from './writeControls.ts';
 
 /** Why an action was refused, without any content. */
 type BlockReason =
@@ -154,7 +156,8 @@ async function navigate(
   url: string,
   { allowedHosts, requestHost }: ActionOptions,
 ): Promise<BrowseActionResult> {
-  if (isWriteAddress(url)) {
+  const names = isWriteAddress(url) ? [] : await linksTo(driver, url);
+  if (isWriteAddress(url) || names.some((words) => isWriteLinkNamed(words, url))) {
     return blocked(
       'write_control',
       `opening this address would change data: ${url}. Open a page that only shows it.`,

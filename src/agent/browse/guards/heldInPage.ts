@@ -8,27 +8,43 @@ export function heldInPage(): HeldValue | null {
   const { kelvoRead, kelvoFound, kelvoTyped } = globalThis as GuardWorld;
   if (!kelvoFound) return null;
   const { target, clickables } = kelvoFound;
-  const { BUTTONS, attribute, joined, textIn, nameOf, textOf, parentOf, closest } = kelvoRead!;
+  const { BUTTONS, MENUS, attribute, joined, textIn, nameOf, textOf, parentOf, closest } =
+    kelvoRead!;
   /** A password must never leave the page. */
   const TEXTS = `:is(${kelvoRead!.TEXTS}):not([type=password])`;
   const HELD = `${TEXTS}, select, [type=checkbox], [type=radio], [type=range], [role=switch], [role=checkbox], [role=radio], [role=slider], [role=spinbutton], [role=option], [role=menuitem], [role=menuitemradio], [role=menuitemcheckbox], [role=combobox], [aria-pressed]`;
   const SHORT = 40;
   const MAX_CHOICES = 12;
 
-  /** Many menus have no role. They lie above the page, and their items are alike. */
+  /** Returns the button that opens the menu. It names the menu, or comes right before it. */
+  const openerOf = (menu: Element): Element | undefined => {
+    const id = CSS.escape(menu.id);
+    const names = ['aria-controls~', 'aria-owns~', 'popovertarget'].map(
+      (each) => `[${each}="${id}"]`,
+    );
+    const known = id && (menu.getRootNode() as Document).querySelector(names.join());
+    const opener = known || menu.previousElementSibling;
+    const isButton = opener && !opener.querySelector(`${BUTTONS}, a, [onclick], [role=button]`);
+    const isOpener =
+      isButton && (opener.matches(MENUS) || /\p{L}.* ?[▾▼▿⌄⏷]$/u.test(textIn(opener)));
+    return isOpener && textIn(opener).length <= SHORT ? opener : undefined;
+  };
+  /** Many menus have no role. They have a button, or lie above the page, and their items are alike. */
   const popupAround = (item: Element): Element | undefined => {
     let around = parentOf(item);
     for (let depth = 0; around && depth < 3; depth += 1) {
       const { position, zIndex } = getComputedStyle(around);
       const isAbove = ['absolute', 'fixed'].includes(position) && zIndex !== 'auto';
-      if (isAbove) return around.querySelectorAll(item.localName).length > 1 ? around : undefined;
+      if (isAbove || openerOf(around)) {
+        return around.querySelectorAll(item.localName).length > 1 ? around : undefined;
+      }
       around = parentOf(around);
     }
     return undefined;
   };
 
   const [item] = clickables;
-  const isView = item?.matches('[role=tab], summary, [aria-expanded]');
+  const isView = item?.matches(`[role=tab], [role=treeitem], summary, [aria-expanded], ${MENUS}`);
   const popup = item && !isView ? popupAround(item) : undefined;
   const known = closest(
     (closest(target, 'label') as HTMLLabelElement | undefined)?.control ?? target,
@@ -39,11 +55,8 @@ export function heldInPage(): HeldValue | null {
   const input = field as HTMLInputElement;
   const list = closest(field, '[role=listbox], [role=menu]') ?? (known ? undefined : popup);
   const root = field.getRootNode() as Document;
-  const id = list?.id ? CSS.escape(list.id) : undefined;
   const opener =
-    list &&
-    ((id && root.querySelector(`[aria-controls~="${id}"], [aria-owns~="${id}"]`)) ||
-      root.querySelector('[aria-haspopup][aria-expanded=true]'));
+    list && (openerOf(list) ?? root.querySelector('[aria-haspopup][aria-expanded=true]'));
   const holder = opener || (list ?? field);
   const isText =
     field.matches(TEXTS) && !/^(?:number|date|time|month|week|datetime-local)$/.test(input.type);
@@ -54,26 +67,24 @@ export function heldInPage(): HeldValue | null {
 
   const isTick = field.matches('[type=checkbox], [role=checkbox], [role=menuitemcheckbox]');
 
-  /** Filters are in a group or a bar. */
-  const isTask =
-    isTick &&
-    closest(field, 'li') !== undefined &&
-    !closest(
-      field,
-      'fieldset, form, aside, nav, [role=group], [role=listbox], [role=menu], [role=tree]',
-    );
+  const GROUPS =
+    'fieldset, form, aside, nav, [role=group], [role=toolbar], [role=search], [role=listbox], [role=menu], [role=tree]';
 
   const labels = Array.from(input.labels ?? []).flatMap((label) =>
     Array.from(label.childNodes).filter((part) => !part.contains(field)),
   );
-  const before = field.previousElementSibling;
+  const label =
+    joined(nameOf(field), ...labels.map((part) => (part.textContent ?? '').trim())) ||
+    (field.matches('select') ? '' : textIn(input.labels?.[0]));
+  /** Only a field without a name gets it from the text before it. */
+  const before = !label && field.matches('input, select') && field.previousElementSibling;
   const isNamedBefore =
     before && !before.querySelector('*') && !before.matches(`${HELD}, ${BUTTONS}`);
   const name = joined(
-    nameOf(field),
-    ...labels.map((part) => (part.textContent ?? '').trim()),
+    label,
     isNamedBefore ? textIn(before).slice(0, SHORT) : '',
     textIn(closest(field, 'fieldset')?.querySelector('legend')),
+    field.matches('[role=radio]') ? nameOf(closest(field, '[role=radiogroup]') ?? field) : '',
     ...(list ? [nameOf(list), attribute(list, 'id')] : []),
     ...(opener
       ? [nameOf(opener), attribute(opener, 'placeholder'), textIn(opener).slice(0, SHORT)]
@@ -123,11 +134,12 @@ export function heldInPage(): HeldValue | null {
     place: joined(...places),
     value: (choices[0] ?? written).slice(0, SHORT),
     ...(choices.length > 0 && { choices }),
+    ...(opener && { opener: textIn(opener).slice(0, SHORT) }),
     // The first cell contains the checkbox that selects the row.
     isInRow:
-      isTask ||
-      (Boolean(table?.querySelector('th, [role=columnheader]')) &&
-        (input.type !== 'checkbox' || cell?.previousElementSibling !== null)),
+      Boolean(table?.querySelector('th, [role=columnheader]')) &&
+      (input.type !== 'checkbox' || cell?.previousElementSibling !== null),
+    isGrouped: (cell && !cell.previousElementSibling) || closest(field, GROUPS) !== undefined,
     hasButton,
     beside: isAlone ? joined(nameOf(button), textOf(button)) : '',
   };

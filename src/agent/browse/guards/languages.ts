@@ -3,7 +3,7 @@ export type Language = 'en' | 'de' | 'fr';
 
 /** Small words that almost every text in the language has, and hardly any other. */
 const SMALL_WORDS: Readonly<Record<Language, RegExp>> = {
-  en: /\b(?:the|and|of|with|from|this|your|by|is|are|was|not|my|show|view|more|last|next|new)\b/gi,
+  en: /\b(?:the|and|of|with|from|this|your|by|is|are|was|not|my|show|view|more|last|next|new|to|for|ago|only)\b/gi,
   de: /\b(?:der|das|und|mit|nicht|ist|von|zum|zur|im|auf|ein|eine|alle|nach|anzeigen|neue[rs]?|mehr|letzte)\b|für/gi,
   fr: /\b(?:les|des|du|est|et|pour|avec|sur|une|aux|dans|afficher|plus|tous|toutes|nouveau|nouvelle|voir|par)\b/gi,
 };

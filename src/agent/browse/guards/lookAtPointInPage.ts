@@ -34,8 +34,13 @@ export function lookAtPointInPage({ x, y }: Point): ElementAtPoint {
         frame.clientTop -
         Number.parseFloat(style.paddingTop);
     }
-    const inner: Element | null | undefined = (within ?? target.shadowRoot)?.elementFromPoint(x, y);
-    if (!inner || inner === target) break;
+    const root = within ?? target.shadowRoot;
+    let inner: Element | null | undefined = root?.elementFromPoint(x, y);
+    if (inner === target) {
+      // The point is on the element's own words, which a button inside shows.
+      inner = root!.elementsFromPoint(x, y).find((each) => each.getRootNode() === root);
+    }
+    if (!inner) break;
     target = inner;
   }
   if (!target) {

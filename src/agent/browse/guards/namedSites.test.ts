@@ -47,7 +47,10 @@ test.each([
 
 test('an address that names another site opens only with consent to that site as well', async () => {
   const opened: string[] = [];
-  const driver = { goto: async (url: string) => void opened.push(url) };
+  const driver = {
+    evaluate: async () => [],
+    goto: async (url: string) => void opened.push(url),
+  };
   const url = 'https://docs.test/viewer?url=https://other.test/?d=1';
   const open = (consents: readonly string[]) =>
     executeAction(

@@ -59,26 +59,27 @@ const ENGLISH: Grammar = {
       find(?!_and) search filter sort order_by group_by compare (?:print_)?preview(?!_(?:deploy|env))
       expand_(?:up|down) jump_to scroll go_to go_back back_to zoom wrap tail
       follow_(?:logs?|output) (?:enter|exit)_full skip_to load_(?:\\d+_)?(?:more|all|older|newer|earlier|next|previous|diff|full)
-      copy_(?:link|url|permalink) open_in_(?:a_)?new (?:add|clear|edit|remove|reset)_(?:\\w+_){0,2}(?:columns?|filters?|sorting)
+      copy_(?:link|url|permalink) hide_[a-z]+ed open_in explain(?!_analy) review_changes (?:add|clear|edit|remove|reset)_(?:\\w+_){0,2}(?:columns?|filters?|sorting)
       (?:expand|collapse|fold|unfold|select|show)_all`)}`,
     `^${anyOf(`apply change choose clear close collapse decrease enlarge expand explore hide highlight increase isolate maximi[sz]e
       minimi[sz]e move open pick preview refresh reload reset select shrink switch_to toggle unfold unwrap`)} (?:[a-z]+ )?${anyOf(`
-      charts? columns? comments context dashboard dates? details diff errors files filters? font graph groups? layout legend lines list
-      logs menu messages metrics navigation page_size panel period range results? rows? search sections? selection series sidebar
-      sorting threads time_range time_zone timeline view whitespace zoom`)}`,
+      charts? columns? comments context conversation dashboard dates? details diff errors files filters? font graph groups? layout legend lines list
+      logs menu messages metrics navigation page_size panel period range results? rows? search sections? selection series (?:side_)?(?:bar|panel) sidebar
+      sorting threads? time_range time_zone timeline view whitespace zoom`)}`,
     `^${anyOf(`back blame collapse enlarge expand explore fit fold help hide highlight jump last maximi[sz]e minimi[sz]e next outline preview
       refresh shrink unfold unwrap`)}$`,
   ],
   names: [
     `^${anyOf(`access alert audit bounce build burn call chart commit contact contract deploy end error event export file flame index
-      job list load log merge message order page query queue rate release report request response review run search split stack
+      job list load log merge message order page print query queue rate release report request response review run search split stack
       start state stream sync test trace tree work`)}[ -](?:[a-z]+ )?${anyOf(`comments? count coverage dates? depth details graph
       headers? histor(?:y|ies) id info(?:rmation)? level limits? list logs? name notes number output overview plan policy rates?
-      results? settings size status summary timeline trace trends? tree types? usage values? view`)}$`,
+      results? settings size status summary timeline trace trends? tree types? usage values? view windows?`)}$`,
+    '^(?:age|date|name|size|title|type|value)$',
     `^${anyOf('attempt block build job line order page run sprint stage step')} #?\\d+$`,
   ],
   answers:
-    /^(?:(?:not )?\p{L}{2,}[^e\P{L}]ed|all|always|done|helpful|in progress|later|maintenance|maybe|never|no|now|ok|okay|sure|tentative|to do|(?:yes|ready|won.t|i.m|i.ll)(?: .+)?)$/u,
+    /^(?:(?:not )?\p{L}{2,}[^e\P{L}]ed|all|always|done|helpful|in progress|later|maintenance|maybe|never|no|now|ok|okay|sure|tentative|to do|(?:yes|ready|won.t|i.m|i.ll|i|me)(?: .+)?|lost|won)$/u,
   isOrder(text, _original, isEnglish) {
     const words = text.replace(BEFORE_VERB, '');
     const [first = ''] = words.split(/[^\p{L}-]/u);
@@ -110,25 +111,36 @@ const GERMAN_OTHERS = new RegExp(
   'u',
 );
 
+/** Imperatives end like adjectives and plurals, so they need verbs that tools have, also with a prefix. */
+const GERMAN_IMPERATIVE = new RegExp(
+  `^(?:[^ ]*[^r ]iere|(?:ab|an|be|ent|er|ver|über|um|zer)?${anyOf(`arbeite baue bestätige buche deploye ende erneuere ferne folge führe füge gebe gib
+    halte klone kündige lade lasse leere lege leite lösche mache melde merge nehme nimm öffne ordne pausiere plane prüfe pushe räume richte
+    schalte schicke schiebe schließe sende setze skaliere speichere sperre starte stelle stoppe tausche teile teste trage veröffentliche
+    walte wecke weise werfe wirf zahle ziehe`)} [^\\d]|(?:\\p{L}+e|brich|gib|nimm|wirf) (?:.* )?${anyOf('ab an aus ein frei fort hinzu hoch los neu weiter zurück')}$)`,
+  'u',
+);
+
 const GERMAN: Grammar = {
   // English has hardly any words with its endings.
   letters: /e[lr]?n\b|[äöüß]/i,
   shows: [
     `(?:^|[ -])${anyOf(`(?<!kunden_)anzeigen ansehen (?:durch|unter)?suchen(?!_und) filtern sortieren gruppieren vergleichen scrollen zoomen
-      umbrechen erkunden springen blättern gehe_zu zurück_zur? in_neuem_(?:tab|fenster)_öffnen (?:link|url)_kopieren
+      umbrechen erkunden erklären springen blättern gehe_zu zurück_zur? in_neuem_(?:tab|fenster)_öffnen (?:link|url)_kopieren
       (?:mehr|diff|ältere|frühere|weitere)_(?:\\p{L}+_)?laden nach_(?:oben|unten)_erweitern
-      alle_(?:auf|aus|ein|zu)klappen alle_auswählen`)}`,
+      (?:ge|er|be|ver)\\p{L}+e_ausblenden (?:auf|aus|ein|zu)klappen alle_auswählen in_\\p{L}+_öffnen`)}`,
+    `^${anyOf('filtere gehe_zu gruppiere sortiere vergleiche zeige')}`,
     `(?:^| )${anyOf(`\\p{L}*ansicht auswahl \\p{L}*bereich dashboard datum \\p{L}*details \\p{L}*diagramm filter gruppen? kommentare legende
-      liste \\p{L}*menü reihe seitenleiste spalten? suche zeilen? zeitraum zoom`)} (?:\\p{L}+ )?${anyOf(`aktualisieren ändern anwenden
+      liste \\p{L}*menü reihe seitenleiste spalten? suche thread unterhaltung zeilen? zeitraum zoom`)} (?:\\p{L}+ )?${anyOf(`aktualisieren ändern anwenden
       aufheben aufklappen ausblenden auswählen einblenden einklappen entfernen erweitern hinzufügen isolieren öffnen schließen
-      vergrößern verkleinern wechseln \\p{L}*verschieben zuklappen zurücksetzen`)}`,
-    `^(?:(?:auf|aus|ein|zu)klappen|(?:aus|ein)blenden|erweitern|filter löschen|neu laden|vergrößern|verkleinern)$`,
+      übernehmen vergrößern verkleinern wechseln \\p{L}*verschieben zuklappen zurücksetzen`)}`,
+    `^(?:(?:aus|ein)blenden|erweitern|filter löschen|neu laden|vergrößern|verkleinern)$`,
   ],
   answers:
-    /^(?:(?!\p{L}*(?:icht|iet|ät|ust)$)(?:nicht )?(?:\p{L}{0,5}ge\p{L}{2,}t|\p{L}+iert|(?:be|ent|er|ver)\p{L}+t)|(?:ab)?geschlossen|angenommen|fertig|gefällt mir.*|ja|jetzt|nein|vielleicht|weiter)$/u,
+    /^(?:(?!\p{L}*(?:icht|iet|ät|ust)$)(?:nicht )?(?:\p{L}{0,5}ge\p{L}{2,}t|\p{L}+iert|(?:be|ent|er|ver)\p{L}+t)|(?:ab)?geschlossen|angenommen|fertig|gefällt mir.*|gewonnen|hilfreich|ich .+|ja|verloren|jetzt|nein|vielleicht|weiter)$/u,
   isOrder(text, original) {
     if (/^(?:neue[rs]? \p{L}+|jetzt .+|neustart|abbruch|stopp|rückgängig|\p{L}+modus)$/u.test(text))
       return true;
+    if (GERMAN_IMPERATIVE.test(text)) return true;
     const words = original.split(/[^\p{L}\p{N}(-]+/u).filter(Boolean);
     return words.some((word, at) => {
       const lower = word.toLowerCase();
@@ -151,16 +163,16 @@ const FRENCH: Grammar = {
   letters: /[éèêëàâçîïôûùœ]/i,
   shows: [
     `^${anyOf(`afficher(?!_(?:à|aux?|dans|sur)_) voir explorer parcourir rechercher(?!_et) chercher filtrer trier grouper regrouper comparer
-      consulter zoomer inspecter défiler aller_(?:à|aux?) retour retourner accéder lire charger_(?:\\d+|plus|le_diff|la_suite)
-      copier_(?:le_lien|l.url) ouvrir_dans_un_nouvel suivre_les_journaux tout_(?:développer|déplier|réduire|replier) (?:développer|déplier)_vers`)}`,
-    `^${anyOf(`actualiser agrandir ajouter appliquer avancer changer choisir déplier développer effacer fermer isoler masquer modifier ouvrir
-      rafraîchir reculer réduire réinitialiser replier retirer sélectionner supprimer`)} (?:(?:l['’]|\\p{L}+ )){0,2}${anyOf(`affichage barre
-      colonnes? commentaires dates? détails diagramme filtres? graphique groupes? légende lignes? liste menu panneau période plage
+      consulter zoomer inspecter expliquer masquer_les_\\p{L}+(?:é|u)e?s déplier replier tout_(?:afficher|voir) défiler aller_(?:à|aux?) retour retourner accéder lire charger_(?:\\d+|plus|le_diff|la_suite)
+      copier_(?:le_lien|l.url) ouvrir_dans suivre_les_journaux tout_(?:développer|déplier|réduire|replier) (?:développer|déplier)_vers`)}`,
+    `^${anyOf(`actualiser agrandir ajouter appliquer avancer changer choisir développer effacer élargir fermer isoler masquer modifier ouvrir
+      rafraîchir reculer réduire réinitialiser retirer sélectionner supprimer`)} (?:(?:l['’]|\\p{L}+ )){0,2}${anyOf(`affichage barre
+      colonnes? commentaires conversation dates? détails diagramme fil filtres? graphique groupes? légende lignes? liste menu panneau période plage
       recherche section sélection série tableau_de_bord tri vue zoom`)}`,
-    `^${anyOf('actualiser agrandir déplier développer masquer réduire replier')}$`,
+    `^${anyOf('actualiser agrandir développer masquer réduire')}$`,
   ],
   answers:
-    /^(?!résumé$|\p{L}*(?:ité|anté|auté|iété)$)(?:(?:non |pas )?\p{L}+é|abonnée|activée|fermée|j(?:['’]|e ).+|maintenant|non|oui|peut-être|plus tard|résolue?|réussie?|suivie?|terminée)$/u,
+    /^(?!résumé$|\p{L}*(?:ité|anté|auté|iété)$)(?:(?!année|durée|donnée|entrée|journée|portée)(?:non |pas )?\p{L}+ée?|j(?:['’]|e ).+|moi .+|perdue?|utile|maintenant|non|oui|peut-être|plus tard|résolue?|réussie?|suivie?)$/u,
   isOrder(text) {
     if (
       /^(?:nouveau|nouvel|nouvelle|mode|arrêt|redémarrage)(?: |$)/u.test(text) ||
@@ -168,7 +180,13 @@ const FRENCH: Grammar = {
     )
       return true;
     const [first = ''] = text.replace(BEFORE_INFINITIVE, '').split(/[^\p{L}-]+/u);
-    return INFINITIVE.test(first);
+    // "Lancez le test", "Relance le test"
+    const isImperative =
+      /^(?!chez|assez|rez)\p{L}{2,}ez$/u.test(first) ||
+      /^(?!toute|entre|contre|comme|une)\p{L}{2,}e (?:l['’]|(?:la|les?|cette|ces?|un|une) )/u.test(
+        text,
+      );
+    return isImperative || INFINITIVE.test(first);
   },
 };
 
@@ -178,6 +196,14 @@ const NAMES = anyPattern(Object.values(GRAMMARS).flatMap(({ names = [] }) => nam
 
 const ALL = Object.keys(GRAMMARS) as Language[];
 
+/** A question asks for information. "Import is slow" is a title, and "POST /pay" the name of a request. */
+const SENTENCE =
+  /^\p{L}[^ ]* (?:is|are|was|were|has|fails|doesn.t|can.t|cannot|ist|sind|war|wird|schlägt|scheitert|est|sont|échoue)(?= )/iu;
+const QUESTION =
+  /^(?:who|what|why|how|when|where|which|wer|was|warum|wieso|wie|wann|wo|welche[rs]?|qui|que|quoi|pourquoi|comment|quand|où|quel(?:le)?s?)(?![\p{L}]).*\?$/iu;
+const REQUEST = /^[A-Z]{3,7} \//;
+/** "+ Task" adds one. "+3 more" doesn't. */
+const ADDS = /^[+➕]\s*\p{L}/u;
 /** Programs, branches and versions have names without capitals and spaces. */
 const IDENTIFIER =
   /^(?!(?:re|un|log|sign|roll|opt|check|shut|fail)-)[\p{Ll}\d]+(?:[-_./:@]+[\p{Ll}\d]+)+$/u;
@@ -209,7 +235,8 @@ export function readWords(
     .replace(QUOTED, 'X')
     .split(PARTS);
   const readings = parts.map((part) => readPart(part.trim(), grammars, isEnglish));
-  return (['order', 'shows'] as const).find((reading) => readings.includes(reading)) ?? 'name';
+  const reading = (['order', 'shows'] as const).find((each) => readings.includes(each));
+  return reading ?? (ADDS.test(words.trim()) ? 'order' : 'name');
 }
 
 function readPart(
@@ -217,8 +244,9 @@ function readPart(
   grammars: readonly Grammar[],
   isEnglish: boolean,
 ): 'shows' | 'order' | 'name' {
+  if (QUESTION.test(words)) return 'shows';
   const original = bare(words);
-  if (IDENTIFIER.test(original)) return 'name';
+  if ([IDENTIFIER, REQUEST, SENTENCE].some((each) => each.test(original))) return 'name';
   const text = original.toLowerCase();
   if (SHOWS.test(text)) return 'shows';
   if (NAMES.test(text)) return 'name';

@@ -12,6 +12,8 @@ export interface ControlFacts {
   readonly question?: string;
   /** That dialog has fields to fill in. */
   readonly hasFields?: true;
+  /** It shows only an icon, and is in a panel at the side. */
+  readonly isPanelIcon?: true;
   /** What the headings and the fields next to a button say, separated by "|". */
   readonly subject?: string;
   /** The names of the control and of those around it. */
@@ -62,8 +64,12 @@ export interface HeldValue {
   readonly value: string;
   /** What can be chosen there. */
   readonly choices?: readonly string[];
-  /** In a table's row, or in a list of tasks. */
+  /** What the button says that opened its menu. */
+  readonly opener?: string;
+  /** In a table's row. */
   readonly isInRow: boolean;
+  /** In a group, a bar or a menu, as filters are. A task's checkbox is on its own. */
+  readonly isGrouped?: boolean;
   /** Its form has a button, and saves nothing until that is pressed. */
   readonly hasButton: boolean;
   /** The name of the button next to a field without a form. Enter often presses it. */
@@ -96,9 +102,10 @@ export interface FocusedElementInfo extends ControlFacts {
 
 /** How the functions in the page read its elements. */
 interface PageReader {
-  /** Selectors for elements that take text, and for buttons that submit a form. */
+  /** Selectors for elements that take text, for native buttons, and for what opens a menu. */
   readonly TEXTS: string;
   readonly BUTTONS: string;
+  readonly MENUS: string;
   attribute(element: Element, name: string): string;
   joined(...words: readonly string[]): string;
   textIn(element: Element | null | undefined): string;

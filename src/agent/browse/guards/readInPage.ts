@@ -8,6 +8,8 @@ export function readInPage(): void {
   const TEXTS =
     'textarea, input:not([type=checkbox], [type=radio], [type=range], [type=color], [type=submit], [type=image], [type=button], [type=reset], [type=file]), [contenteditable=""], [contenteditable=true]';
   const BUTTONS = 'button, input:is([type=submit], [type=image], [type=button], [type=reset])';
+  const MENUS =
+    '[aria-haspopup]:not([aria-haspopup=false]), [popovertarget], [data-toggle=dropdown], [data-bs-toggle=dropdown]';
   const FRAMES = ['IFRAME', 'FRAME', 'OBJECT', 'EMBED', 'FENCEDFRAME'];
   const CLICKABLE_TAGS = ['BUTTON', 'A', 'AREA', 'SUMMARY', 'LABEL'];
   const CLICKABLE_ROLES =
@@ -27,10 +29,22 @@ export function readInPage(): void {
   const attribute = (element: Element, name: string) =>
     getAttribute.call(element, name)?.trim() ?? '';
   const joined = (...words: readonly string[]) => words.filter(Boolean).join(' ');
+  /** A custom element's button shows the words that are in the element, not in the button. */
+  const slottedIn = (element: Element) =>
+    element.getRootNode() === element.ownerDocument
+      ? []
+      : Array.from(element.querySelectorAll('slot'), (slot) =>
+          joined(...slot.assignedNodes({ flatten: true }).map((each) => each.textContent ?? '')),
+        );
   const textIn = (element: Element | null | undefined) =>
-    ((element as HTMLElement | null)?.innerText ?? element?.textContent ?? '')
-      .replace(/\s+/g, ' ')
-      .trim();
+    element
+      ? joined(
+          (element as HTMLElement).innerText ?? element.textContent ?? '',
+          ...slottedIn(element),
+        )
+          .replace(/\s+/g, ' ')
+          .trim()
+      : '';
   /** In capitals even if the document is XML, but unchanged for elements of a drawing. */
   const tagOf = ({ namespaceURI, localName }: Element) =>
     namespaceURI?.endsWith('/xhtml') === false ? localName : localName.toUpperCase();
@@ -149,6 +163,7 @@ export function readInPage(): void {
   (globalThis as GuardWorld).kelvoRead = {
     TEXTS,
     BUTTONS,
+    MENUS,
     attribute,
     joined,
     textIn,

@@ -6,7 +6,7 @@ import { changesExistingData, plain } from './writeWords.ts';
 const KNOWN = new RegExp(
   `^(?:${plain(
     [
-      '[\\d\\s.,:/–%()#-]+|[⟳↻🔄] \\p{L}+|\\d+ ?[smhdwy]|(?:last|past) \\d+ \\w+|(?:next|previous)(?: page)?|more|less|details|today|yesterday|day|week|month|year|sort|filter',
+      '[\\d\\s.,:/–%()#€$£-]+|[⟳↻🔄] \\p{L}+|\\d+ ?[smhdwy]|(?:last|past) \\d+ \\w+|(?:next|previous)(?: page)?|more|less|details|today|yesterday|day|week|month|year|sort|filter',
       // Spanish and Portuguese
       '(?:mostrar|ver|buscar|ordenar|filtrar|agrupar por|volver a|exibir|pesquisar|voltar para) .+|más|menos|todos?|todas?|siguiente|anterior|página siguiente|página anterior|hoy|ayer|semana|mes|día|año|cargar más|detalles|historial|registros|ayuda|atrás',
       'mais|próxim[oa]|próxima página|hoje|ontem|mês|dia|ano|carregar mais|detalhes|histórico|ajuda|voltar',
@@ -34,8 +34,8 @@ const APPLIES = new RegExp(
   `^(?:${plain('apply|go|anwenden|los|appliquer|aplicar|applica|aplică|toepassen|tillämpa|bruk|anvend|käytä|zastosuj|použít|alkalmaz|uygula|εφαρμογή|применить|застосувати|приложи|应用|適用|적용|تطبيق|החל|लागू करें')})$`,
   'iu',
 );
-/** On their own, these point somewhere or open a menu. */
-const ARROWS = /^[‹›«»←→↑↓▲▼▴▾▸◂<>…⋮⋯☰.]+(?=\s|$)/u;
+/** On their own, these point somewhere or open a menu. With a number, they are a vote. */
+const ARROWS = /^[‹›«»←→↑↓▲▼▴▾▸◂<>…⋮⋯☰.]+(?=\s|$)(?!\s*\d)/u;
 /** Some fonts draw an icon in place of its name, such as "chevron_right". */
 const ICON_NAMES = /(?<!\S)[a-z]+(?:_[a-z\d]+)+(?!\S)/g;
 /** No such button says more. */

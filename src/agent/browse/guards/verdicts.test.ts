@@ -126,6 +126,10 @@ test.each([
       'unsubscribe?token=4711',
       'vote?id=12&how=up',
       'login?next=/job/shop/build',
+      'row_del.php?id=7',
+      'sql.php?t=orders&q=TRUNCATE',
+      'sql.php?q=drop%20table%20orders',
+      'deal.cgi?id=7&m=dup',
     ],
   ],
   [
@@ -161,6 +165,10 @@ test.each([
       'blob/main/restart.ts',
       'login?next=/job/shop/142',
       'd/aB3dE9fGh1/deploy',
+      'search.php?q=delete',
+      'order_history.php?id=7',
+      'view.php?id=7&tab=drop',
+      'blob/main/row_del.php?plain=1',
       'wiki/spaces/ENG/pages/12345/Rollback',
     ],
   ],
@@ -184,6 +192,7 @@ test.each([
   ['Claim', 'https://a.test/tickets/7/claim', true],
   ['Restart the queue', 'https://a.test/wiki/Restart+the+queue', false],
   ['Log', 'https://a.test/stage/1/log', false],
+  ['Retry the delivery after 5xx', 'https://a.test/browse/PAY-7', false],
 ])('the link "%s" to %s is a write control: %s', (words, address, isWrite) => {
   expect(changesData('', { address, names: [{ words, says: 'link' }] })).toBe(isWrite);
 });
@@ -211,6 +220,9 @@ test.each<[Partial<HeldValue>, boolean]>([
   [{ name: 'Region', isInRow: true }, true],
   [{ name: 'Region', place: '/settings' }, true],
   [{ name: 'Beta', kind: 'switch' }, true],
+  [{ name: 'Viewed', kind: 'tick' }, true],
+  [{ name: 'Viewed', kind: 'tick', isGrouped: true }, false],
+  [{ name: 'Only failed', kind: 'tick' }, false],
   [{ name: 'Show totals', kind: 'switch' }, false],
   [{ name: 'show-new-search', kind: 'switch' }, true],
   [{ name: 'Title', kind: 'text', value: 'Apollo' }, true],

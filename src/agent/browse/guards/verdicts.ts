@@ -16,7 +16,7 @@ const OK: GuardVerdict = { ok: true };
 const refused = (reason: string): GuardVerdict => ({ ok: false, reason });
 
 const INSTEAD =
-  'Links to pages, tabs, rows, menus, filters, search, sorting and paging may be pressed. You can also scroll, close a panel with Escape, or navigate to the page you need.';
+  'Look for another way to what you need: a page, a tab, a menu, a filter or the search. You can also scroll, or close a panel with Escape.';
 
 /** Pages can make their addresses as long as they like, and the model charges by length. */
 export const MAX_URL = 2_000;
@@ -82,11 +82,21 @@ export function typingTargetVerdict(focused: FocusedElementInfo | null): GuardVe
  * Returns whether a click or a key chooses a value that the page may save before any button is pressed.
  */
 function setsValueImmediately({ held, names = [], languages = [] }: ControlFacts): boolean {
-  if (!held || held.kind === 'text' || !isSavedImmediately(held)) return false;
-  if (names.some(({ says }) => says === 'link')) return false;
-  // A menu with orders in it has no values.
-  const isActions = held.choices?.some((choice) => readWords(choice, languages) !== 'name');
-  return !(isActions && names.some(({ says }) => says === 'command'));
+  if (!held || held.kind === 'text') return false;
+  if (names.some(({ says }) => says === 'link' || says === 'place')) return false;
+  const isName = (words: string): boolean => readWords(words, languages) === 'name';
+  const isCommand = names.some(({ says }) => says === 'command');
+  if (isCommand && !names.some(({ words }) => isName(words))) return false;
+  const { choices = [], opener = '' } = held;
+  // Whatever is chosen below "Sort by" is only shown, and below "Assign", it is assigned.
+  const readings = [opener, ...names.map(({ words }) => words)].map((words) =>
+    readWords(words, languages),
+  );
+  if (readings.includes('shows')) return false;
+  if (!isFilter(held) && readings[0] === 'order') return true;
+  // A menu of orders has no values, but a menu of values may end with an order.
+  const isActions = choices.filter(isName).length * 2 <= choices.length;
+  return isSavedImmediately(held) && !(isCommand && choices.length > 0 && isActions);
 }
 
 /** Returns whether the key presses the focused element. */
@@ -209,7 +219,7 @@ export function clickVerdict(action: string, target: ElementAtPoint): ClickVerdi
     return { ok: false, kind: 'write_control', reason: unknownControl(cutText(desc, 160), target) };
   }
   if (setsValueImmediately(target)) {
-    const reason = `${cutText(desc, 120)} may be saved as soon as it is changed.`;
+    const reason = `${cutText(desc, 120)} may be saved as soon as it is changed. ${INSTEAD}`;
     return { ok: false, kind: 'write_control', reason };
   }
   const multi = multiClickVerdict(action, tag);

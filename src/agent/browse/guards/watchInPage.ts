@@ -40,21 +40,28 @@ export function watchInPage(moment: 'start' | 'ask' | 'end'): string | null {
   for (let each = seen ?? null; each; each = parentOf(each)) around.add(each);
   /** Everything inside is the same control. */
   const control = seen && closest(seen, 'button, a, [role=button]');
-  const originalText = control?.textContent;
+  const isInControl = (element: Element): boolean => {
+    let each: Element | null = element;
+    while (each && each !== control) each = parentOf(each);
+    return each !== null;
+  };
+  const host = control && (control.getRootNode() as Partial<ShadowRoot>).host;
+  const textNow = () => `${control?.textContent} ${host?.textContent}`;
+  const originalText = textNow();
   const link = seen && (closest(seen, 'a') as HTMLAnchorElement | undefined);
   const originalHost = link?.hostname;
   const isExpected = (event: Event): boolean => {
     // Events that follow a stopped key or press are stopped too.
     if (watch.reached !== undefined) return false;
     // A harmless button may have turned into one that changes something.
-    const isSame = control?.textContent === originalText;
+    const isSame = textNow() === originalText;
     if (['pointerdown', 'keydown'].includes(event.type) && !isSame) return false;
     // Pages may change a link while it is pressed.
     if (event.type === 'click' && link?.hostname !== originalHost) return false;
     const target = event.composedPath()[0] as Element;
     if (target === seen || alsoReached.includes(target)) return true;
     const isPointer = 'clientX' in event;
-    return isPointer && (around.has(target) || control?.contains(target) === true);
+    return isPointer && (around.has(target) || isInControl(target));
   };
   const judge = (event: Event): void => {
     if (!event.isTrusted) return;

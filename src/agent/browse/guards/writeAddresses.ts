@@ -35,8 +35,19 @@ const TEXTS =
 /** Here, also the last step after a record is a title, as in "/d/x7k2/deploy". */
 const TITLES =
   /^(?:articles?|blob|blog|d|dashboards?|display|docs?|documentation|documents?|faq|guides?|help|kb|learn|manual|news|pages?|posts?|questions?|reference|runbooks?|tree|tutorials?|wiki)$/i;
+/** Old tools have a script for each thing that they do, such as "row_del.php". */
+const SCRIPT = /\.(?:action|aspx?|cfm|cgi|do|jspa?|php\d?|pl)$/i;
+/** Verbs in such names and in SQL, apart from those above. */
+const SCRIPT_STEPS = new Set(
+  'add alter copy del drop dup empty insert kill move rename rm save trash truncate update upd wipe'.split(
+    ' ',
+  ),
+);
+/** What scripts are asked to show. */
+const TEXT_PARAMETERS =
+  /^(?:cat\w*|filter|key\w*|name|page|s|search|section|sort\w*|status|tab|tag|term|text|title|topic|type|view)$/i;
 /** These are pages, although a button with that word does something. */
-const READING_STEPS = /^(?:edit|list|log|plan|report|schedule|trace|new)(?:\W|$)/i;
+const READING_STEPS = /^(?:edit|list|log|plan|print|report|schedule|trace|new)(?:\W|$)/i;
 const TEXT_HOSTS = /^(?:blog|developers?|docs|help|kb|learn|news|support|wiki)\./;
 /** A number, "SHOP-7", or a mix of letters and digits, but not "v1beta1" or "x86_64". */
 const RECORD =
@@ -95,8 +106,33 @@ export function isWriteAddress(address: string, hops = 0): boolean {
       START_ANYTHING.test(wordOf(command))
     );
   });
-  return hasCommand || pathsIn(address).some((steps) => isWritePath(steps, hasRecord));
+  return (
+    hasCommand ||
+    isWriteScript(address, hasRecord) ||
+    pathsIn(address).some((steps) => isWritePath(steps, hasRecord))
+  );
 }
+
+/** Returns whether the script's name or any of its parameters says that it changes something. */
+function isWriteScript(address: string, hasRecord: boolean): boolean {
+  const { searchParams } = new URL(address);
+  const steps = pathsIn(address)[0] ?? [];
+  const script = steps.at(-1) ?? '';
+  const isRead = steps.some((step) => TEXTS.test(step)) || /search|find/i.test(script);
+  if (!SCRIPT.test(script) || searchParams.size === 0 || isRead) return false;
+  const isOrder = (word: string): boolean =>
+    SCRIPT_STEPS.has(word) || WRITE_STEPS.has(word) || (hasRecord && LAST_STEPS.has(word));
+  const values = [...searchParams].filter(([name]) => !TEXT_PARAMETERS.test(name));
+  return (
+    (!READINGS.test(wordOf(script)) && wordsIn(script.replace(SCRIPT, '')).some(isOrder)) ||
+    // It may also be a whole statement in SQL.
+    values.some(([, value]) => isOrder(wordsIn(decodedAddress(value))[0] ?? ''))
+  );
+}
+
+/** Returns the words of a name in code, such as "deleteUser" or "user_delete". */
+const wordsIn = (name: string): string[] =>
+  name.split(/[^\p{L}\d]+|(?<=[a-z])(?=[A-Z])/u).map((word) => word.toLowerCase());
 
 /** Returns whether the value is a command, such as "trash", "deleteUser" or "user.delete". */
 function isWriteValue(value: string, hasRecord: boolean): boolean {
@@ -177,6 +213,7 @@ function endsWithOrder(address: string): boolean {
     [...lastSteps, ...searchParams.keys()].some(
       (step) =>
         !READING_STEPS.test(step) &&
+        !RECORD.test(step) &&
         readWords(step.replace(/[-_+]|(?<=[a-z])(?=[A-Z])/g, ' '), ['en']) === 'order',
     )
   );

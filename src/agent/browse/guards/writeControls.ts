@@ -46,6 +46,10 @@ export function changesData(desc: string, facts: ControlFacts): boolean {
   return names.length > 0 ? names.some((name) => !isHarmless(name, facts)) : isWriteControl(desc);
 }
 
+/** Returns whether following a link with these words changes data, whether it is clicked or opened. */
+export const isWriteLinkNamed = (words: string, address: string): boolean =>
+  isWriteLink(address, plain(words), readWords(words, []) === 'order');
+
 /** Returns whether the dialog only chooses what is shown, or tells some news. */
 export const choosesView = (question: string): boolean =>
   READING_QUESTIONS.test(question) && !isSerious(question);
@@ -84,8 +88,10 @@ export function isHarmless({ words, says }: ControlName, facts: ControlFacts): b
       return !isWriteIcon(words);
     case 'command':
       if (question !== '' && answersHarmlessly(words, facts)) return true;
-      // Under a serious question, any word may be an answer to it.
-      return isSerious(question)
+      // A ticket is closed with a word, a panel with an icon.
+      if (facts.isPanelIcon && leavesDialog(words)) return true;
+      // Any word may be an answer to the question.
+      return isSerious(question) || sentencesIn(question).some(isAsked)
         ? onlyShows(words)
         : onlyShows(words, languages) || (question === '' && appliesView(words, facts));
   }
