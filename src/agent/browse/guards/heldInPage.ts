@@ -25,8 +25,7 @@ export function heldInPage(): HeldValue | null {
     const known = id && (menu.getRootNode() as Document).querySelector(names.join());
     const opener = known || menu.previousElementSibling;
     const isButton = opener && !opener.querySelector(`${BUTTONS}, a, [onclick], [role=button]`);
-    const isOpener =
-      isButton && (opener.matches(MENUS) || /\p{L}.* ?[▾▼▿⌄⏷]$/u.test(textIn(opener)));
+    const isOpener = isButton && (opener.matches(MENUS) || /[▾▼▿⌄⏷]$/.test(textIn(opener)));
     return isOpener && textIn(opener).length <= SHORT ? opener : undefined;
   };
   /** Many menus have no role. They have a button, or lie above the page, and their items are alike. */
