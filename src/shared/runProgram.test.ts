@@ -71,6 +71,8 @@ it('kills a program that writes too much, and keeps the beginning intact', async
   const result = await runProgram('yes', ['æø'], { timeoutMs: 60_000, maxOutputBytes: 1_002 });
   expect(result.reason).toBe('output');
   expect(result.stdout).toBe(`${'æø\n'.repeat(200)}æ`);
+  const unlimited = await runProgram('yes', [], { timeoutMs: 60_000, maxOutputBytes: Infinity });
+  expect(unlimited.reason).toBe('output');
 });
 
 it('kills a program when it is no longer wanted', async () => {

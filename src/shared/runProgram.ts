@@ -49,6 +49,8 @@ export interface ProgramResult {
 }
 
 const MAX_OUTPUT_BYTES = 16 * 1024 * 1024;
+/** Whatever the limit, what isn't passed on has to fit into a text, or this program would crash. */
+const MAX_KEPT_BYTES = 256 * 1024 * 1024;
 const GRACE_MS = 2_000;
 /** How long processes that it left running may keep its output open. */
 const DRAIN_MS = 1_000;
@@ -117,11 +119,17 @@ export function runProgram(
       room -= bytes.length;
       if (room < 0) end('output');
     };
+    let keptBytes = 0;
+    const keepIn = (parts: Buffer[]) => (bytes: Buffer) => {
+      keptBytes += bytes.length;
+      if (keptBytes > MAX_KEPT_BYTES) end('output');
+      else parts.push(bytes);
+    };
     const stdout: Buffer[] = [];
     const stderr: Buffer[] = [];
     const lines = options.onLine && splitLines(options.onLine, () => end('output'));
-    const takeStdout = lines?.take ?? options.onStdout ?? ((bytes) => stdout.push(bytes));
-    const takeStderr = options.onStderr ?? ((bytes) => stderr.push(bytes));
+    const takeStdout = lines?.take ?? options.onStdout ?? keepIn(stdout);
+    const takeStderr = options.onStderr ?? keepIn(stderr);
     child.stdout?.on('data', withinLimit(takeStdout));
     child.stderr?.on('data', withinLimit(takeStderr));
 

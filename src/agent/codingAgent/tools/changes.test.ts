@@ -7,7 +7,7 @@ import { runProgram } from '../../../shared/runProgram.ts';
 import { newTestRepository, type TestRepository } from '../../../shared/testRepository.ts';
 import { engineersCheckout } from '../copy/checkout.ts';
 import { type Changes, createChanges } from './changes.ts';
-import type { FileDiff } from './readDiff.ts';
+import { createDiffReader, type FileDiff } from './readDiff.ts';
 
 let repository: TestRepository;
 let changes: Changes;
@@ -107,4 +107,14 @@ test('a repository inside this one is left out, and so is a pipe', async () => {
     await runProgram('mkfifo', [join(folder, name)], { timeoutMs: 60_000 });
   }
   expect((await changed()).map(({ file }) => file)).toEqual(['a.txt', 'b.txt', 'new/b']);
+});
+
+test('what there is no room for is left out', () => {
+  const diffs: FileDiff[] = [];
+  const reader = createDiffReader(4, { bytes: 1 }, (diff) => diffs.push(diff));
+  const counts = ['a', 'b'].map((name) => `1\t0\t${name}\0`);
+  const patches = ['a', 'b'].map((name) => `diff --git a/${name} b/${name}\n@@ -0,0 +1 @@\n+1\n`);
+  reader.take(Buffer.from([...counts, '\0', ...patches].join('')));
+  reader.finish();
+  expect(diffs).toEqual([{ file: 'a', added: '1', deleted: '0', lines: [], moreLines: 2 }]);
 });

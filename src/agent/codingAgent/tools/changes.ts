@@ -49,16 +49,20 @@ git write-tree
 
 const DIFF = `git diff-tree -r --no-ext-diff --no-textconv --submodule=short ${DIFF_FORMAT.join(' ')} "$1" "$2"`;
 
+/** For all changes of a run, because they stay in memory until it ends. */
+const MAX_BYTES = 128 * 1024 * 1024;
+
 /** Has to be called before any command. `maxLines` is how many lines of each file are kept. */
 export async function createChanges(run: Checkout['run'], maxLines: number): Promise<Changes> {
   let tree = (await run(START)).trim();
+  const room = { bytes: MAX_BYTES };
   const readTree = async (args: readonly string[] = []) => (await run(READ_TREE, { args })).trim();
   return {
     async report(onFile) {
       const before = tree;
       tree = await readTree();
       if (tree === before) return;
-      const reader = createDiffReader(maxLines, onFile);
+      const reader = createDiffReader(maxLines, room, onFile);
       await run(DIFF, { args: [before, tree], onStdout: reader.take });
       reader.finish();
     },

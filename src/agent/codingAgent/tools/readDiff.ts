@@ -16,14 +16,29 @@ export const DIFF_FORMAT = ['--numstat', '-p', '-U2', '-z', '--no-renames', '--n
 
 /** A bundle can be a single line of several megabytes. */
 const MAX_LINE_BYTES = 1_000;
+/** No system opens a longer path. */
+const MAX_COUNT_BYTES = 10_000;
+
+/** How much more may be kept in memory. A few kilobytes of git's folders can stand for any number of files. */
+export interface DiffRoom {
+  bytes: number;
+}
+
+/** What the record of a file takes up besides its name and lines. */
+const FILE_BYTES = 500;
 const [NUL, LINE_FEED, AT_SIGN] = Buffer.from('\0\n@');
 const PATCH_HEAD = Buffer.from('diff --git ');
 
 /**
  * Reads a diff of any size as it arrives: first the counts of all files, with their exact names, then
- * their patches in the same order. Most of a large diff is only counted.
+ * their patches in the same order. Most of a large diff is only counted. Once there is no room, the other files are
+ * left out.
  */
-export function createDiffReader(maxLines: number, onFile: (diff: FileDiff) => void) {
+export function createDiffReader(
+  maxLines: number,
+  room: DiffRoom,
+  onFile: (diff: FileDiff) => void,
+) {
   const counts: Pick<FileDiff, 'file' | 'added' | 'deleted'>[] = [];
   let finishedFiles = 0;
   let isInPatches = false;
@@ -36,8 +51,11 @@ export function createDiffReader(maxLines: number, onFile: (diff: FileDiff) => v
 
   function takeCount(bytes: Buffer): void {
     const [, added, deleted, file] = /^(\S+)\t(\S+)\t([^]+)$/.exec(bytes.toString()) ?? [];
-    if (added && deleted && file) counts.push({ file, added, deleted });
-    else isInPatches = true;
+    if (!added || !deleted || !file) isInPatches = true;
+    else if (room.bytes > 0) {
+      counts.push({ file, added, deleted });
+      room.bytes -= bytes.length + FILE_BYTES;
+    }
   }
 
   function takeLine(bytes: Buffer, isCut: boolean): void {
@@ -53,15 +71,17 @@ export function createDiffReader(maxLines: number, onFile: (diff: FileDiff) => v
     }
     patch.isInHunks ||= bytes[0] === AT_SIGN;
     if (!patch.isInHunks) return;
-    if (patch.lines.length < maxLines) patch.lines.push(`${bytes.toString()}${isCut ? '…' : ''}`);
-    else patch.moreLines += 1;
+    if (patch.lines.length < maxLines && room.bytes > 0) {
+      patch.lines.push(`${bytes.toString()}${isCut ? '…' : ''}`);
+      room.bytes -= bytes.length;
+    } else patch.moreLines += 1;
   }
 
   let parts: Buffer[] = [];
   let length = 0;
   const keep = (bytes: Buffer): void => {
-    const room = isInPatches ? MAX_LINE_BYTES - length : Infinity;
-    if (room > 0) parts.push(bytes.subarray(0, room));
+    const rest = (isInPatches ? MAX_LINE_BYTES : MAX_COUNT_BYTES) - length;
+    if (rest > 0) parts.push(bytes.subarray(0, rest));
     length += bytes.length;
   };
   const endRecord = (): void => {
