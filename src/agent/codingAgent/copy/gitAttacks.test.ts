@@ -197,3 +197,10 @@ test('the name of a tag never counts as an option for the engineer’s git', asy
     'refs/tags/usual commit\n',
   );
 });
+
+test('no run starts where git obeys a file that commands can write', async () => {
+  await repository.git('config', 'include.path', '../.gitconfig');
+  await expect(start()).rejects.toThrow(/^Git's settings include .*\/\.gitconfig, /);
+  await repository.git('config', 'include.path', 'more');
+  await start();
+});

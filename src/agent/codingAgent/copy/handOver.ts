@@ -315,7 +315,7 @@ git bisect reset > /dev/null 2>&1
 const MEND = `
 ${FORWARD}
 chmod -R u+rwX .
-[ -d "$dir/objects" ] || { rm -rf "$dir"; git init -q --template= . ; } || exit
+[ -d "$dir/objects" ] && [ ! -L "$dir" ] || { rm -rf "$dir"; git init -q --template= . ; } || exit
 ${BORROW}
 git rev-parse -q --verify HEAD > /dev/null && exit
 git rev-parse -q --verify "refs/heads/$1" > /dev/null || git update-ref "refs/heads/$1" "$2" || exit

@@ -1,7 +1,8 @@
 /** What git needs to know of the engineer in a command, where it can't read their own settings. */
 import { realpathSync, statSync } from 'node:fs';
-import { resolve, sep } from 'node:path';
+import { dirname, join, resolve, sep } from 'node:path';
 
+import { isWithin } from '../../../data/localRepoServer/services/repoPathGuard.ts';
 import { authorOptions, KELVO } from '../git/authorship.ts';
 import { type GitSetting, settingText } from '../git/gitSetting.ts';
 import { runSafeGit } from '../git/safeGit.ts';
@@ -28,9 +29,11 @@ const SECRET =
 const NAMES_FILE =
   /^(?:blame\.ignorerevsfile|commit\.template|core\.(?:attributes|excludes)file|diff\.orderfile|http\.(?:.*\.)?sslcainfo|mailmap\.file)$/;
 
+const INCLUDES = /^include(?:if\.[^]*)?\.path$/;
+
 /**
  * Reads the engineer's own settings as they apply in the worktree, because some apply only to certain
- * repositories. Rejects if git can't read them either.
+ * repositories. Rejects if git can't read them either, or if commands could change them.
  */
 export async function readGitSettings(worktree: string, home: string): Promise<GitSettings> {
   const [list, author] = await Promise.all([
@@ -39,9 +42,9 @@ export async function readGitSettings(worktree: string, home: string): Promise<G
   ]);
   const config: string[] = [];
   const files = new Set<string>();
-  const absolute = (path: string) =>
+  const absolute = (path: string, from = worktree) =>
     resolve(
-      worktree,
+      from,
       path.replace(/^~(?=\/)/, () => home),
     );
   const isInWorktree = (path: string) => absolute(path).startsWith(worktree + sep);
@@ -58,6 +61,12 @@ export async function readGitSettings(worktree: string, home: string): Promise<G
     const [key = '', ...lines] = setting.split('\n');
     const value = lines.length > 0 ? lines.join('\n') : undefined;
     const origin = place.replace(/^file:/, '');
+    const included = INCLUDES.test(key) && value && absolute(value, dirname(absolute(origin)));
+    if (included && isInWorktree(included) && !isWithin(join(worktree, '.git'), included)) {
+      throw new Error(
+        `Git's settings include ${included}, so the agent could change what your own git runs. Remove "${key}" from ${absolute(origin)} first.`,
+      );
+    }
     // Anybody's commits may decide what is in the worktree, and so name any file.
     if (scope === 'command' || isInWorktree(origin)) continue;
     if (scope === 'system') addFile(origin);
