@@ -40,6 +40,23 @@ const SOCKET_FOLDERS = [
   '/var/lib/lxd',
   '/var/snap/lxd/common/lxd',
 ];
+/**
+ * What the system does for a command happens outside the sandbox, with the engineer's rights and Kelvo's permissions.
+ */
+const ASKED_OF_SYSTEM = [
+  // To start programs, as `open`, `osascript` and `launchctl` do.
+  'lsopen',
+  'appleevent-send',
+  'job-creation',
+  // To change any program's settings, as `defaults` does. Those of a terminal say what it starts.
+  'user-preference-write',
+  // To type into any window, and to debug any program.
+  'hid-control',
+  'mach-priv-task-port',
+  'device-camera',
+  'device-microphone',
+];
+
 /** Tests need these. */
 const MAC_DATABASES = String.raw`^/private/tmp/(\.s\.PGSQL\.[0-9]+|mysqlx?\.sock)$`;
 
@@ -69,14 +86,12 @@ export function sandboxProfile(options: ProfileOptions): string {
     rule('allow file-read*', open),
     rule('allow file-read-metadata', above),
     `(if (defined? 'file-test-existence) (begin ${rule('deny file-test-existence', closed)} ${rule('allow file-test-existence', [...open, ...above])}))`,
-    // The keychain is reached through a service, not as a file.
-    '(deny mach-lookup (global-name "com.apple.SecurityServer"))',
-    // Anything that the system starts for a command runs outside the sandbox, and `open`, `osascript`
-    // and `launchctl` ask it to. A name that this version of macOS doesn't know would make it reject
-    // the whole profile.
-    ...['lsopen', 'appleevent-send', 'job-creation'].map(
-      (name) => `(if (defined? '${name}) (deny ${name}))`,
-    ),
+    // A second name for a file or a socket would open it wherever that name is allowed.
+    `(if (defined? 'file-link) (begin (deny file-link) ${rule('allow file-link', subpaths(writable))}))`,
+    // The keychain and the clipboard are reached through services, not as files.
+    '(deny mach-lookup (global-name "com.apple.SecurityServer") (global-name "com.apple.pasteboard.1"))',
+    // A name that this version of macOS doesn't know would make it reject the whole profile.
+    ...ASKED_OF_SYSTEM.map((name) => `(if (defined? '${name}) (deny ${name}))`),
     // At a certain signal, a Node program starts to take orders from anybody who connects to it. That
     // includes this program.
     "(if (defined? 'same-sandbox) (begin (deny signal) (allow signal (target same-sandbox))))",
