@@ -57,6 +57,7 @@ const ASKED_OF_SYSTEM = [
   'device-microphone',
 ];
 
+const TERMINALS = '(regex "^/dev/ttys[0-9]+$")';
 /** Tests need these. */
 const MAC_DATABASES = String.raw`^/private/tmp/(\.s\.PGSQL\.[0-9]+|mysqlx?\.sock)$`;
 
@@ -88,6 +89,9 @@ export function sandboxProfile(options: ProfileOptions): string {
     `(if (defined? 'file-test-existence) (begin ${rule('deny file-test-existence', closed)} ${rule('allow file-test-existence', [...open, ...above])}))`,
     // A second name for a file or a socket would open it wherever that name is allowed.
     `(if (defined? 'file-link) (begin (deny file-link) ${rule('allow file-link', subpaths(writable))}))`,
+    // What is typed into a terminal can be read there. A command may use those that it has opened itself.
+    `(deny file-read* file-write* ${TERMINALS})`,
+    `(allow file-read* file-write* (require-all ${TERMINALS} (extension "com.apple.sandbox.pty")))`,
     // The keychain and the clipboard are reached through services, not as files.
     '(deny mach-lookup (global-name "com.apple.SecurityServer") (global-name "com.apple.pasteboard.1"))',
     // A name that this version of macOS doesn't know would make it reject the whole profile.
