@@ -73,14 +73,22 @@ export interface Tip {
   readonly commit: string;
 }
 
-/** Returns what the copy's branches, tags and stashes have that no branch of the engineer's has. */
-export async function findTips(copy: Checkout, worktree: Checkout, head: string): Promise<Tip[]> {
+/**
+ * Returns what the copy's branches, tags and stashes have that no branch of the engineer's has. `head` and the branch
+ * `except` don't count as theirs.
+ */
+export async function findTips(
+  copy: Checkout,
+  worktree: Checkout,
+  head: string,
+  except = '',
+): Promise<Tip[]> {
   const all = await copy.run(LIST_ALL);
   const tips = Array.from(all.matchAll(/^([0-9a-f]{40,}) (refs\/\S+)$/gm), ([, commit, ref]) => ({
     ref: ref ?? '',
     commit: commit ?? '',
   }));
-  const known = new Set((await worktree.run(LIST_KNOWN)).split('\n'));
+  const known = new Set((await worktree.run(LIST_KNOWN, { args: [except] })).split('\n'));
   return tips.filter(({ commit }) => commit !== head && !known.has(commit)).slice(0, MAX_BRANCHES);
 }
 
@@ -88,7 +96,7 @@ const LIST_ALL = `
 git for-each-ref --format='%(objectname) %(refname)' refs/heads refs/tags
 git log -g --format='%H refs/stash' refs/stash -- 2> /dev/null || true
 `;
-const LIST_KNOWN = "git for-each-ref --format='%(objectname)'";
+const LIST_KNOWN = 'git rev-parse --exclude="$1" --branches --tags --remotes';
 
 /**
  * Keeps a tip that has commits of its own, on a branch whose name begins with `name`. It has already been fetched. A
@@ -99,12 +107,14 @@ export async function keepTip(
   name: string,
   head: string,
   { ref, commit }: Tip,
+  except = '',
 ): Promise<void> {
   const [, kind = '', own = ''] = /^refs\/(heads|tags|stash)\/?(.*)$/.exec(ref) ?? [];
   if (kind === 'tags') await worktree.run(KEEP_TAG, { args: [own, commit] });
-  if (!(await hasOwnCommits(worktree, commit, head))) return;
-  const branch = own === name || own.startsWith(`${name}.`) ? own : `${name}.${own || kind}`;
-  await keepOnBranch(worktree, branch, commit);
+  if (!(await hasOwnCommits(worktree, commit, head, except))) return;
+  // A branch can't be called `a/b` while there is another one called `a`.
+  const rest = (own.startsWith(`${name}.`) ? own.slice(name.length + 1) : own || kind).replaceAll('/', '-');
+  await keepOnBranch(worktree, own === name ? name : `${name}.${rest}`, commit);
 }
 
 /** A command can choose any name, also one that begins like an option. */

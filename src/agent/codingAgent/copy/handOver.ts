@@ -141,16 +141,26 @@ export function createHandOver(parts: HandOverParts): HandOver {
     return kept;
   }
 
-  /** Keeps the copy's other branches, its stashes and its tags. */
-  async function handOutTips({ head = '' }: Pick<State, 'head'>): Promise<void> {
-    for (const tip of await findTips(repository, worktree, head)) {
+  /**
+   * Keeps the copy's other branches, its stashes and its tags. `head` is where the engineer's branch goes next, so where
+   * it is now keeps nothing. Returns false if any have to stay in the copy.
+   */
+  async function handOutTips({ head = '' }: Pick<State, 'head'>): Promise<boolean> {
+    let isDone = true;
+    for (const tip of await findTips(repository, worktree, head, branch)) {
       try {
         await fetchWork(repository, worktree, last.id, { commits: [tip.commit] });
-        await keepTip(worktree, name, head, tip);
+        await keepTip(worktree, name, head, tip, branch);
       } catch (error) {
-        console.warn(`[coding-agent] ${tip.ref} stays in the copy:`, errorText(error));
+        const why = cutText(errorText(error), MAX_REASON_CHARS);
+        console.warn(`[coding-agent] ${tip.ref} stays in the copy:`, why);
+        // Most tags come from elsewhere.
+        if (tip.ref.startsWith('refs/tags/')) continue;
+        isDone = false;
+        tell(`The agent's ${tip.ref.replace('refs/heads/', 'branch ')} stays in its copy: ${why}`);
       }
     }
+    return isDone;
   }
 
   async function handOut(): Promise<boolean> {
@@ -161,12 +171,12 @@ export function createHandOver(parts: HandOverParts): HandOver {
       const isNew = found.id !== last.id && !(await isCopyElsewhere());
       const now = isNew ? await fetchState(found) : last;
       if (now === undefined) return false;
-      await handOutTips(now);
-      if (!isNew) return true;
+      const isDone = await handOutTips(now);
+      if (!isNew) return isDone;
       const obstacle = await findObstacle(now);
       if (obstacle !== undefined) {
         await keepBeside(now, obstacle);
-        return true;
+        return isDone;
       }
       try {
         await keepRewritten(now);
@@ -175,7 +185,7 @@ export function createHandOver(parts: HandOverParts): HandOver {
         const look = await lookAt(worktree, root);
         // If not, the engineer has changed something in the meantime, which comes in next.
         seen = (await isAsMoved(worktree)) ? look.all : undefined;
-        return true;
+        return isDone;
       } catch (error) {
         // The engineer has changed something in the meantime.
         seen = undefined;
@@ -183,7 +193,7 @@ export function createHandOver(parts: HandOverParts): HandOver {
         // Or it's a file that never reaches the copy.
         const why = cutText(errorText(error), MAX_REASON_CHARS);
         await keepBeside(now, `The worktree can't take the agent's work: ${why}`);
-        return true;
+        return isDone;
       }
     }
   }
@@ -251,8 +261,7 @@ export function createHandOver(parts: HandOverParts): HandOver {
         () => false,
       );
       if (isThere) throw error;
-      await handOutTips({ head: undefined });
-      return true;
+      return await handOutTips({ head: undefined });
     }
   };
 

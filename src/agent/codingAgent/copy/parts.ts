@@ -2,10 +2,11 @@
  * What a worktree consists of: its repository, and the submodules that are checked out there. Each is handed over on its
  * own, the innermost first, because the outer ones name the commits of the inner ones.
  */
-import { readFile, rm, writeFile } from 'node:fs/promises';
+import { readFile, rm } from 'node:fs/promises';
 import { basename, join } from 'node:path';
 
 import { errorText } from '../../../shared/errors.ts';
+import { replaceFile } from '../../../shared/settingsFile.ts';
 import { openMark } from '../sandbox/runFolders.ts';
 import type { RunSandbox } from '../sandbox/runSandbox.ts';
 import { lastRef, runName } from './branches.ts';
@@ -179,5 +180,5 @@ async function readOpenParts(copy: string): Promise<Map<string, string>> {
 
 async function keepOpenParts(copy: string, parts: ReadonlyMap<string, string>): Promise<void> {
   if (parts.size === 0) await rm(openMark(copy), { force: true });
-  else await writeFile(openMark(copy), JSON.stringify(Object.fromEntries(parts)));
+  else await replaceFile(openMark(copy), JSON.stringify(Object.fromEntries(parts)));
 }
