@@ -114,7 +114,7 @@ export async function startCodingAgent(parts: CodingAgentParts): Promise<CodingA
       ...sandbox,
     }),
     recoverWork: (worktree) => recoverWork({ worktree, ...sandbox }),
-    removeCopy: (session) => discardCopy(session, sandbox.sandboxExec),
+    removeCopy: (worktree) => discardCopy(worktree, sandbox.sandboxExec),
     keepAwake: parts.keepAwake,
     onIdle: parts.onIdle,
     telemetry: parts.telemetry,

@@ -130,7 +130,7 @@ export async function runTicket(options: TicketOptions): Promise<TicketResult> {
       }).done,
   );
   const tested = await runTests(worktree, tests);
-  await discardCopy({ repoPath: options.repoPath, worktreePath: worktree }, tests.sandboxExec);
+  await discardCopy(worktree, tests.sandboxExec);
   const facts = await scoreFacts(worktree, check);
   const commits = await runSafeGit(worktree, ['rev-list', '--count', `${base}..HEAD`]);
   const error = refusal?.message ?? detail;
@@ -210,7 +210,7 @@ async function testUntouched({
       // Tests that are still running would write into the folder while it is being removed.
       stop.abort();
       await run.catch(() => undefined);
-      await discardCopy({ repoPath: null, worktreePath: copy }, tests.sandboxExec);
+      await discardCopy(copy, tests.sandboxExec);
       await rm(copy, { recursive: true, force: true });
     },
   );

@@ -113,7 +113,10 @@ export async function keepTip(
   if (kind === 'tags') await worktree.run(KEEP_TAG, { args: [own, commit] });
   if (!(await hasOwnCommits(worktree, commit, head, except))) return;
   // A branch can't be called `a/b` while there is another one called `a`.
-  const rest = (own.startsWith(`${name}.`) ? own.slice(name.length + 1) : own || kind).replaceAll('/', '-');
+  const rest = (own.startsWith(`${name}.`) ? own.slice(name.length + 1) : own || kind).replaceAll(
+    '/',
+    '-',
+  );
   await keepOnBranch(worktree, own === name ? name : `${name}.${rest}`, commit);
 }
 

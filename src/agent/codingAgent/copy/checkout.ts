@@ -1,3 +1,4 @@
+import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 
 import { runProgram } from '../../../shared/runProgram.ts';
@@ -40,6 +41,7 @@ export async function engineersCheckout(root: string, spareIndex: string): Promi
         maxOutputBytes: Infinity,
       });
       if (result.code === 0 && !result.reason) return result.stdout;
+      if (!existsSync(root)) throw new Error(`The worktree ${root} is missing.`);
       throw new Error(result.stderr.trim() || `git ended with code ${result.code}`);
     },
   };

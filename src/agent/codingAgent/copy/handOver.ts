@@ -18,7 +18,15 @@ import { fetchLargeFiles } from './fetchLargeFiles.ts';
 import { fetchWork } from './fetchWork.ts';
 import { findInTheWay, lookAt } from './lookAt.ts';
 import { BORROW, borrowed, type Original } from './prepareCopy.ts';
-import { findState, isAsMoved, mergeStates, moveTo, readState, type State } from './state.ts';
+import {
+  findState,
+  findUndone,
+  isAsMoved,
+  mergeStates,
+  moveTo,
+  readState,
+  type State,
+} from './state.ts';
 
 export interface HandOver {
   /** Brings in what the engineer has changed. */
@@ -61,6 +69,8 @@ export function createHandOver(parts: HandOverParts): HandOver {
   /** How the worktree looked when it was as in `last`. */
   let seen: string | undefined;
   let lastHead = last.head;
+  /** What the engineer had there when their last change came in. */
+  let theirs = last;
 
   async function setLast(state: State): Promise<void> {
     await keepState(worktree, name, state);
@@ -96,7 +106,8 @@ export function createHandOver(parts: HandOverParts): HandOver {
     seen = look.all;
   }
 
-  async function bringIn(theirs: State): Promise<void> {
+  async function bringIn(found: State): Promise<void> {
+    theirs = found;
     const ours = await readCopy();
     const isOnlyTheirs = ours.id === last.id;
     const both = isOnlyTheirs ? theirs : await mergeStates(copy, last, ours, theirs);
@@ -180,6 +191,7 @@ export function createHandOver(parts: HandOverParts): HandOver {
       }
       try {
         await keepRewritten(now);
+        await keepUndone(now);
         await moveTo(worktree, last, now);
         await setLast(now);
         const look = await lookAt(worktree, root);
@@ -218,9 +230,19 @@ export function createHandOver(parts: HandOverParts): HandOver {
   async function keepRewritten(now: State): Promise<void> {
     if (now.head === last.head || now.head === undefined) return;
     const find = { args: [theirsRef(name)] };
-    const theirs = (await worktree.run('git rev-parse -q --verify "$1" || true', find)).trim();
-    if (theirs === '' || !(await hasOwnCommits(worktree, theirs, now.head, branch))) return;
-    await keepOnBranch(worktree, `${name}.was-${theirs.slice(0, 10)}`, theirs);
+    const commit = (await worktree.run('git rev-parse -q --verify "$1" || true', find)).trim();
+    if (commit === '' || !(await hasOwnCommits(worktree, commit, now.head, branch))) return;
+    await keepOnBranch(worktree, `${name}.was-${commit.slice(0, 10)}`, commit);
+  }
+
+  /** Keeps what the engineer hadn't committed if the run has undone it, for example with `git reset --hard`. */
+  async function keepUndone(now: State): Promise<void> {
+    const path = await findUndone(worktree, theirs, last, now);
+    if (path === undefined) return;
+    const kept = await keepOnBranch(worktree, `${name}.undone`, await commitOf(worktree, last));
+    tell(
+      `The agent has undone changes that weren't committed, for example in ${path}. They are on the branch ${kept}.`,
+    );
   }
 
   /**

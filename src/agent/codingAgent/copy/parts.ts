@@ -7,6 +7,7 @@ import { basename, join } from 'node:path';
 
 import { errorText } from '../../../shared/errors.ts';
 import { replaceFile } from '../../../shared/settingsFile.ts';
+import { cutText } from '../../../shared/text.ts';
 import { openMark } from '../sandbox/runFolders.ts';
 import type { RunSandbox } from '../sandbox/runSandbox.ts';
 import { lastRef, runName } from './branches.ts';
@@ -37,6 +38,8 @@ async function readPart(root: string, each: Submodule, spareIndex: string): Prom
   const worktree = await engineersCheckout(join(root, each.path), spareIndex);
   return { ...each, worktree, original: await readOriginal(worktree) };
 }
+
+const MAX_REASON_CHARS = 300;
 
 interface PartsOptions {
   readonly sandbox: RunSandbox;
@@ -142,9 +145,11 @@ export async function handOverParts(options: PartsOptions): Promise<HandOver> {
   async function finish(): Promise<boolean> {
     // What fails is tried again by the next run.
     const attempt = (move: () => Promise<void>) =>
-      move().catch((error: unknown) =>
-        console.error('[coding-agent] work stays in its copy:', errorText(error)),
-      );
+      move().catch((error: unknown) => {
+        console.error('[coding-agent] work stays in its copy:', errorText(error));
+        const why = cutText(errorText(error), MAX_REASON_CHARS);
+        tell(`The agent's latest work stays in its copy for now: ${why}`);
+      });
     for (const part of parts) {
       await attempt(async () => {
         if (await handOvers.get(part)!.finish()) open.delete(part.path);

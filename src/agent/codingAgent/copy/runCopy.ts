@@ -5,12 +5,17 @@
 import { existsSync } from 'node:fs';
 import { mkdtemp, realpath, rm } from 'node:fs/promises';
 import { homedir, tmpdir } from 'node:os';
-import { join } from 'node:path';
+import { basename, dirname, join } from 'node:path';
 
 import { runSafeGit } from '../git/safeGit.ts';
-import type { CodingSessionRecord } from '../record/codingSession.ts';
 import { readGitSettings } from '../sandbox/gitSettings.ts';
-import { makeRunFolders, openMark, removeCopy, type RunFolders } from '../sandbox/runFolders.ts';
+import {
+  copyFolder,
+  makeRunFolders,
+  openMark,
+  removeCopy,
+  type RunFolders,
+} from '../sandbox/runFolders.ts';
 import { openSandbox, type RunSandbox, type ScriptOptions } from '../sandbox/runSandbox.ts';
 import { copyCheckout } from './checkout.ts';
 import { commonFolderOf, findFormerRun, moveFormerRun } from './formerRun.ts';
@@ -134,27 +139,32 @@ async function foldersFor(root: string): Promise<RunFolders> {
  * to know. Rejects if the work has to stay there. Must not be called while a run works there.
  */
 export async function recoverWork(options: CopyOptions): Promise<string[]> {
-  const root = await realpath(options.worktree).catch(() => undefined);
-  if (root === undefined) return [];
-  const { copy } = await foldersFor(root);
-  if (!existsSync(openMark(copy)) && !(await findFormerRun(root))) return [];
+  const { worktree } = options;
+  const mark = openMark(copyFolder(await realpath(homedir()), await placeOf(worktree)));
+  if (!existsSync(mark) && !(await findFormerRun(worktree))) return [];
+  if (!existsSync(worktree)) {
+    throw new Error(
+      `The agent's latest work is only in its copy, because the worktree ${worktree} is missing. Put it back first, or delete the session with this work.`,
+    );
+  }
   const left = await openCopy(options);
   await left.close();
   const notes = left.takeNotes();
-  if (!existsSync(openMark(copy))) return notes;
+  if (!existsSync(mark)) return notes;
   throw new Error(notes.join(' ') || "The last run's work can't be brought to the worktree now.");
 }
 
-/** Deletes the copy in which a session's runs have worked, with everything in it. */
-export async function discardCopy(
-  { repoPath, worktreePath }: Pick<CodingSessionRecord, 'repoPath' | 'worktreePath'>,
-  sandboxExec?: string,
-): Promise<void> {
-  // Either of them may be gone.
-  const repository = [repoPath, worktreePath].find((path) => path !== null && existsSync(path));
-  if (!repository) return;
-  const home = await realpath(homedir());
-  await removeCopy(home, await commonFolder(repository), worktreePath, sandboxExec);
+/** Deletes the copy in which the runs of a worktree have worked, with everything in it. */
+export async function discardCopy(worktree: string, sandboxExec?: string): Promise<void> {
+  await removeCopy(await realpath(homedir()), await placeOf(worktree), sandboxExec);
+}
+
+/** Returns a worktree's path without links, also if it is gone. */
+async function placeOf(worktree: string): Promise<string> {
+  const parent = dirname(worktree);
+  return await realpath(worktree).catch(async () =>
+    join(await realpath(parent).catch(() => parent), basename(worktree)),
+  );
 }
 
 const commonFolder = async (repository: string): Promise<string> =>

@@ -140,6 +140,31 @@ echo "$id"
 git cat-file commit "$id"
 `;
 
+/**
+ * Returns a file that somebody had changed in `theirs` and not committed, if the step from `last` to `now` takes it back
+ * to the commit, or removes it.
+ */
+export async function findUndone(
+  { run }: Checkout,
+  theirs: State,
+  last: State,
+  now: State,
+): Promise<string | undefined> {
+  const args = [theirs.head ?? '', theirs.id, last.id, now.id];
+  const lists = (await run(COMPARE, { args })).split('\0').map((list) => list.split('\n'));
+  const [unfinished, changed = [], removed, uncommitted] = lists.map((list) => new Set(list));
+  return [...changed].find(
+    (path) => path && unfinished?.has(path) && (removed?.has(path) || !uncommitted?.has(path)),
+  );
+}
+
+const COMPARE = `
+commit=\${1:-$(git mktree < /dev/null)}
+list() { git -c ${QUOTED} diff-tree -r --name-only "$@" && printf '\\0'; }
+[ "$(git rev-parse "$commit^{tree}")" = "$(git rev-parse "$2^{tree}")" ] && exit
+list "$commit" "$2" && list "$3" "$4" && list -M --diff-filter=D "$3" "$4" && list "$commit" "$4"
+`;
+
 /** Reads a state that is already known. */
 export async function findState({ run }: Checkout, id: string): Promise<State> {
   return parseState(await run('git rev-parse "$1" && git cat-file commit "$1"', { args: [id] }));

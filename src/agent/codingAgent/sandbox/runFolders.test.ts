@@ -1,6 +1,6 @@
 import { existsSync } from 'node:fs';
 import { mkdir, readdir, readFile, rename, utimes, writeFile } from 'node:fs/promises';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 
 import { beforeEach, expect, test } from 'vitest';
 
@@ -41,17 +41,20 @@ test('a copy is removed whatever commands have left in it, and nothing else is',
   ]);
   await leaveTraps(copy);
   await writeFile(openMark(copy), '');
-  await removeCopy(home, repository, join(home, 'x/one'), SANDBOX_STANDIN);
-  expect(await readdir(join(copy, '..'))).toEqual(['two']);
+  await removeCopy(home, join(home, 'x/one'), SANDBOX_STANDIN);
+  expect(await readdir(join(copy, '..'))).toEqual(['.worktrees', 'two']);
   expect(existsSync(other.home)).toBe(true);
   expect(await readFile(join(home, 'kept'), 'utf8')).toBe('mine');
 });
 
 test('folders are removed after a month, but not while they hold work', async () => {
   const foldersOf = async (repository: string, name: string, days: number) => {
-    await mkdir(join(home, 'src'), { recursive: true });
-    if (repository !== 'gone') await mkdir(join(home, 'src', repository), { recursive: true });
-    const folders = await makeRunFolders(home, join(home, 'src', repository), join(home, name));
+    const worktree = join(home, 'worktrees', repository, name);
+    const places = [join(home, 'src', repository), worktree];
+    if (repository !== 'gone') {
+      await Promise.all(places.map((place) => mkdir(place, { recursive: true })));
+    }
+    const folders = await makeRunFolders(home, places[0]!, worktree);
     await Promise.all([leaveTraps(folders.copy), leaveTraps(folders.home)]);
     const shared = join(folders.home, '..');
     await Promise.all([shared, folders.copy].map((path) => setDays(path, days)));
@@ -68,12 +71,13 @@ test('folders are removed after a month, but not while they hold work', async ()
   await rename(withoutCaches.shared, join(home, 'emptied'));
   await removeUnused(home, SANDBOX_STANDIN);
   expect((await readdir(join(used.copy, '..'))).toSorted()).toEqual([
+    '.worktrees',
     'at-work',
     'at-work.open',
     'used',
   ]);
   expect([used.shared, withoutCaches.copy].filter((path) => !existsSync(path))).toEqual([]);
-  const removed = [old.shared, gone.shared, old.copy, gone.copy];
+  const removed = [old.shared, gone.shared, dirname(old.copy), dirname(gone.copy)];
   expect(removed.filter((path) => existsSync(path))).toEqual([]);
   expect(await readFile(join(home, 'kept'), 'utf8')).toBe('mine');
 });

@@ -16,7 +16,7 @@ import {
   utimes,
 } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
-import { basename, join } from 'node:path';
+import { basename, dirname, join } from 'node:path';
 
 import { errorText } from '../../../shared/errors.ts';
 import { runProgram } from '../../../shared/runProgram.ts';
@@ -43,15 +43,15 @@ export async function makeRunFolders(
   worktree: string,
 ): Promise<RunFolders> {
   const name = nameOf(repository);
-  const [caches, copies] = await Promise.all(
+  const [caches = '', copies = ''] = await Promise.all(
     parentFolders(engineersHome).map(async (path) => {
       await mkdir(path, { recursive: true, mode: 0o700 });
       await chmod(path, 0o700);
       return await realpath(path);
     }),
   );
-  const shared = join(caches!, name);
-  const copy = join(copies!, name, basename(worktree));
+  const shared = join(caches, name);
+  const copy = copyIn(copies, worktree);
   const now = new Date();
   // Before they are created, so that they can't be taken for unused ones in between.
   await Promise.all([shared, copy].map((path) => utimes(path, now, now).catch(() => undefined)));
@@ -59,8 +59,9 @@ export async function makeRunFolders(
   await Promise.all([copy, home, tmp].map((path) => mkdir(path, { recursive: true })));
   // A command can have closed them.
   await Promise.all([copy, home, tmp].map((path) => chmod(path, 0o700)));
-  // Fails if it is already there.
+  // These fail if they are already there.
   await symlink(repository, join(shared, REPOSITORY)).catch(() => undefined);
+  await symlink(dirname(worktree), join(dirname(copy), WORKTREES)).catch(() => undefined);
   return { engineersHome, copy, home, tmp, macSuffix: macSuffix(name) };
 }
 
@@ -79,15 +80,24 @@ const macSuffix = (name: string) => `kelvo-coding-${name}`;
 /** A link to the repository that uses the home folder. */
 const REPOSITORY = 'repository';
 
+/** A link to the folder that contains the worktrees of these copies. No worktree's name starts with a dot. */
+const WORKTREES = '.worktrees';
+
+/** Depends on the worktree alone, so that work is found again after the engineer has moved their repository. */
+const copyIn = (copies: string, worktree: string) =>
+  join(copies, nameOf(dirname(worktree)), basename(worktree));
+
+/** Returns where the copy of a worktree is, or would be. */
+export const copyFolder = (engineersHome: string, worktree: string): string =>
+  copyIn(parentFolders(engineersHome)[1]!, worktree);
+
 /** Removes the copy that belongs to a worktree, with any work that only it has. Never rejects. */
 export async function removeCopy(
   engineersHome: string,
-  repository: string,
   worktree: string,
   sandboxExec: string = SANDBOX_EXEC,
 ): Promise<void> {
-  const [, copies = ''] = parentFolders(engineersHome);
-  const copy = join(copies, nameOf(repository), basename(worktree));
+  const copy = copyFolder(engineersHome, worktree);
   await rm(openMark(copy), { force: true });
   await removeFolders(setAside(copy), engineersHome, sandboxExec);
 }
@@ -100,18 +110,15 @@ const UNUSED_MS = 30 * 24 * 60 * 60_000;
 const BUSY_MS = 10 * 60_000;
 
 /**
- * Removes what hasn't been used for a month, and what belongs to a repository that is gone. Never
+ * Removes what hasn't been used for a month, and what belongs to a repository or worktree that is gone. Never
  * rejects.
  */
 export async function removeUnused(engineersHome: string, sandboxExec: string): Promise<void> {
   const [caches = '', copies = ''] = parentFolders(engineersHome);
   const removed: string[] = [];
   const systemTmp = await realpath(tmpdir());
-  const setOldAside = (path: string, name: string) => {
-    const shared = join(caches, name);
-    // If the engineer has emptied their caches, their repositories are still there.
-    const isGone = existsSync(shared) && !existsSync(join(shared, REPOSITORY));
-    const keptMs = isGone || path.includes(SET_ASIDE) ? BUSY_MS : UNUSED_MS;
+  const setOldAside = (path: string, owner: string) => {
+    const keptMs = existsSync(owner) ? UNUSED_MS : BUSY_MS;
     removed.push(
       ...setAside(path, (usedMs) => Date.now() - usedMs > keptMs && !existsSync(openMark(path))),
     );
@@ -119,18 +126,26 @@ export async function removeUnused(engineersHome: string, sandboxExec: string): 
   const names = await foldersIn(copies);
   for (const name of names) {
     const all = await foldersIn(join(copies, name));
-    all.forEach((copy) => setOldAside(join(copies, name, copy), name));
+    all.forEach((copy) =>
+      setOldAside(join(copies, name, copy), join(copies, name, WORKTREES, copy)),
+    );
   }
   for (const name of await foldersIn(caches)) {
     const before = removed.length;
-    setOldAside(join(caches, name), name);
+    setOldAside(join(caches, name), join(caches, name, REPOSITORY));
     if (removed.length > before) {
       removed.push(...macFolders(systemTmp, macSuffix(name)).filter((path) => existsSync(path)));
     }
   }
   await removeFolders(removed, engineersHome, sandboxExec);
-  // Fails if a copy is left.
-  await Promise.all(names.map((name) => rmdir(join(copies, name)).catch(() => undefined)));
+  await Promise.all(names.map((name) => removeEmpty(join(copies, name))));
+}
+
+/** Removes a folder for copies, unless there are any or work is left. */
+async function removeEmpty(folder: string): Promise<void> {
+  if ((await readdir(folder)).some((name) => name !== WORKTREES)) return;
+  await rm(join(folder, WORKTREES), { force: true });
+  await rmdir(folder).catch(() => undefined);
 }
 
 async function foldersIn(folder: string): Promise<string[]> {

@@ -82,7 +82,7 @@ export function createCodingSessions(
     Omit<RunsParts, 'repair'> & {
       readonly recoverWork: RecoverWork;
       /** Deletes the copy in which a session's runs have worked. */
-      readonly removeCopy: (session: CodingSessionRecord) => Promise<void>;
+      readonly removeCopy: (worktree: string) => Promise<void>;
     },
 ): CodingSessions {
   const { store, log, phone, workspace } = parts;
@@ -148,7 +148,7 @@ export function createCodingSessions(
     if (session) {
       if (session.state !== 'handed-off') {
         await repair(session);
-        await parts.removeCopy(session);
+        await parts.removeCopy(session.worktreePath);
         await removeWorkFolder(workspace, session);
         void phone.send(session, 'handed-off', { branch: session.branch });
       }
@@ -249,7 +249,7 @@ export function createCodingSessions(
       await repair(session);
       // If that failed at the end of the run, this is the last chance.
       await bringWorkOut(session, updates, parts.recoverWork);
-      await parts.removeCopy(session);
+      await parts.removeCopy(session.worktreePath);
       void updates.update(ref, { state: 'handed-off' });
       updates.notify({ type: 'sessions' });
       void phone.send(session, 'handed-off', { branch: session.branch });

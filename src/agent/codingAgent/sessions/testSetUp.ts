@@ -92,7 +92,7 @@ export async function setUpSessions({
     telemetry: { emit: async (event) => void telemetry.push(event) },
     onIdle,
     recoverWork: (worktree) => recoverWork({ worktree, sandboxExec }),
-    removeCopy: (session) => discardCopy(session, sandboxExec),
+    removeCopy: (worktree) => discardCopy(worktree, sandboxExec),
     startRun(_session, request) {
       let settle: (outcome: CodingRunOutcome) => void;
       const done = new Promise<CodingRunOutcome>((resolve) => (settle = resolve));
