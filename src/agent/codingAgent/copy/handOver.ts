@@ -130,10 +130,15 @@ export function createHandOver(parts: HandOverParts): HandOver {
 
   /** Fetches what the copy contains, and returns it as git has checked it. Returns undefined if git refuses it. */
   async function fetchState({ id, head, conflicts }: State): Promise<State | undefined> {
+    const wanted = {
+      commits: head === undefined || head === last.head ? [id] : [id, head],
+      files: conflicts.match(/[0-9a-f]{40,}/g) ?? [],
+    };
     try {
-      await fetchWork(copy, worktree, last.id, {
-        commits: head === undefined || head === last.head ? [id] : [id, head],
-        files: conflicts.match(/[0-9a-f]{40,}/g) ?? [],
+      await fetchWork(copy, worktree, last.id, wanted).catch(async () => {
+        // The copy may not know any more where it borrows from.
+        await mend();
+        await fetchWork(copy, worktree, last.id, wanted);
       });
       await fetchLargeFiles(repository, original.largeFiles);
       return await findState(worktree, id);

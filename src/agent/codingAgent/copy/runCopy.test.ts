@@ -1,5 +1,5 @@
 import { existsSync } from 'node:fs';
-import { mkdir, readFile, rm, writeFile } from 'node:fs/promises';
+import { mkdir, readFile, rename, rm, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 
 import { beforeEach, expect, test } from 'vitest';
@@ -174,6 +174,51 @@ test('commits of another branch end up on the session’s own if they continue i
     expect.stringMatching(/^kelvo\/fix\.stash: /),
     'kelvo/fix: topic',
   ]);
+});
+
+test('commits that have been on the session’s branch are kept once the run has left them for it', async () => {
+  await open();
+  await run('git checkout -q -b topic; echo 2 > a; git commit -qam one');
+  await copy.handOutCommits();
+  await run('git checkout -q kelvo/fix');
+  await copy.handOut();
+  expect(await refs()).toContain('kelvo/fix.topic: one');
+  await run('git branch -m topic topic/two; git checkout -q topic/two; echo 3 > a');
+  await run('git commit -qam two; git checkout -q kelvo/fix');
+  await copy.close();
+  expect(await refs()).toContain('kelvo/fix.topic-two: two');
+});
+
+test('work that the engineer hasn’t committed is kept if a run takes it back', async () => {
+  await open();
+  await write('a', 'engineer\n');
+  await run('cat a; echo run > b');
+  await copy.handOut();
+  await run('git checkout -q b');
+  await copy.handOut();
+  expect(copy.takeNotes()).toEqual([]);
+  await run('git reset -q --hard');
+  await copy.close();
+  expect([await read('a'), await engineers.git('show', 'kelvo/fix.undone:a')]).toEqual([
+    '1\n',
+    'engineer\n',
+  ]);
+  expect(copy.takeNotes()).toEqual([expect.stringMatching(/in a\..* kelvo\/fix\.undone\.$/)]);
+});
+
+test('work waits until the worktree is back, also if the repository has moved', async () => {
+  await open();
+  await run('echo 2 > a; git commit -qam fixed');
+  const moved = newTestFolder();
+  await rename(worktree, join(moved, 'fix'));
+  await copy.close();
+  const options = { worktree, sandboxExec: await makeUnguardedSandbox(newTestFolder()) };
+  await expect(recoverWork(options)).rejects.toThrow(/is missing/);
+  await rename(join(moved, 'fix'), worktree);
+  await rename(engineers.folder, join(moved, 'repository'));
+  await testGit(join(moved, 'repository'), ['worktree', 'repair', worktree]);
+  expect(await recoverWork(options)).toEqual([]);
+  expect(await git('log', '-1', '--format=%s')).toBe('fixed\n');
 });
 
 test('a rebase that a run leaves halfway is undone, and its files are kept', async () => {
