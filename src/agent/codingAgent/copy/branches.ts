@@ -32,14 +32,15 @@ const MAX_BRANCHES = 200;
 
 /**
  * Keeps a commit on a branch with this name, or with a number after it if the branch has other commits or is
- * checked out. Returns the branch's name.
+ * checked out. `replaced` is a commit that doesn't count. Returns the branch's name.
  */
 export async function keepOnBranch(
   worktree: Checkout,
   name: string,
   commit: string,
+  replaced = '',
 ): Promise<string> {
-  return (await worktree.run(KEEP, { args: [name, commit] })).trim();
+  return (await worktree.run(KEEP, { args: [name, commit, replaced] })).trim();
 }
 
 const KEEP = `
@@ -47,7 +48,7 @@ name=$1
 for number in $(seq 2 99); do
   old=$(git rev-parse -q --verify "refs/heads/$name")
   [ "$old" = "$2" ] && echo "$name" && exit
-  if [ ! "$old" ] || git merge-base --is-ancestor "$old" "$2"; then
+  if [ ! "$old" ] || [ "$old" = "$3" ] || git merge-base --is-ancestor "$old" "$2"; then
     git branch -q -f --no-track "$name" "$2" 2> /dev/null && echo "$name" && exit
   fi
   name=$1.$number
@@ -66,6 +67,9 @@ const COMMIT = `
 [ "$2" ] && [ "$(git rev-parse "$2^{tree}")" = "$1" ] && echo "$2" && exit
 git -c user.name=Kelvo -c user.email=kelvo@localhost commit-tree "$1" \${2:+-p "$2"} -m "$3"
 `;
+
+/** Returns a path as a part of a branch's name. */
+export const branchWord = (path: string) => path.replaceAll(/[^\p{L}\p{N}]+/gu, '-');
 
 /** A branch, stash or tag of the copy. */
 export interface Tip {

@@ -5,6 +5,7 @@
 import { errorText } from '../../../shared/errors.ts';
 import { cutText } from '../../../shared/text.ts';
 import {
+  branchWord,
   commitOf,
   findTips,
   hasOwnCommits,
@@ -17,6 +18,7 @@ import type { Checkout } from './checkout.ts';
 import { fetchLargeFiles } from './fetchLargeFiles.ts';
 import { fetchWork } from './fetchWork.ts';
 import { findInTheWay, lookAt } from './lookAt.ts';
+import { readNestedRepositories } from './nestedRepositories.ts';
 import { BORROW, borrowed, type Original } from './prepareCopy.ts';
 import {
   findState,
@@ -71,6 +73,8 @@ export function createHandOver(parts: HandOverParts): HandOver {
   let lastHead = last.head;
   /** What the engineer had there when their last change came in. */
   let theirs = last;
+  /** The run's latest commit that the worktree couldn't take. */
+  let waiting = '';
 
   async function setLast(state: State): Promise<void> {
     await keepState(worktree, name, state);
@@ -149,10 +153,14 @@ export function createHandOver(parts: HandOverParts): HandOver {
     }
   }
 
-  /** Keeps what has been fetched on a branch that both sides get. Returns its name. */
-  async function keepApart(state: State): Promise<string> {
+  /**
+   * Keeps what has been fetched on a branch that both sides get. If it `isWaiting` for the worktree, the next state takes
+   * its place. Returns the branch's name.
+   */
+  async function keepApart(state: State, isWaiting = false): Promise<string> {
     const commit = await commitOf(worktree, state);
-    const kept = await keepOnBranch(worktree, `${name}.apart`, commit);
+    const kept = await keepOnBranch(worktree, `${name}.apart`, commit, waiting);
+    waiting = isWaiting ? commit : '';
     await copy.run('git branch -q -f --no-track "$1" "$2" || true', { args: [kept, commit] });
     return kept;
   }
@@ -174,6 +182,24 @@ export function createHandOver(parts: HandOverParts): HandOver {
         if (tip.ref.startsWith('refs/tags/')) continue;
         isDone = false;
         tell(`The agent's ${tip.ref.replace('refs/heads/', 'branch ')} stays in its copy: ${why}`);
+      }
+    }
+    return isDone;
+  }
+
+  /** Keeps repositories that the run has created inside. Returns false if any have to stay in the copy. */
+  async function handOutNested(): Promise<boolean> {
+    let isDone = true;
+    for (const { path, commit } of await readNestedRepositories(copy)) {
+      const about = `${path} is a git repository itself, so its files aren't in the worktree, but`;
+      try {
+        await fetchWork(copy, worktree, last.id, { commits: [commit] });
+        if (!(await hasOwnCommits(worktree, commit, ''))) continue;
+        const kept = await keepOnBranch(worktree, `${name}.${branchWord(path)}`, commit);
+        tell(`${about} on the branch ${kept}.`);
+      } catch (error) {
+        isDone = false;
+        tell(`${about} only in the agent's copy: ${cutText(errorText(error), MAX_REASON_CHARS)}`);
       }
     }
     return isDone;
@@ -216,7 +242,7 @@ export function createHandOver(parts: HandOverParts): HandOver {
   }
 
   async function keepBeside(state: State, why: string): Promise<void> {
-    const kept = await keepApart(state);
+    const kept = await keepApart(state, true);
     tell(`${why} So the agent's work isn't there, but on the branch ${kept}.`);
   }
 
@@ -275,7 +301,8 @@ export function createHandOver(parts: HandOverParts): HandOver {
         `The agent ended on another branch or in the middle of a rebase, which has been undone. Its files at that point are on the branch ${kept}.`,
       );
     }
-    return await handOut();
+    const isDone = await handOutNested();
+    return (await handOut()) && isDone;
   }
 
   /** Does what it can if a command has removed a submodule's folder, or put something else there. */

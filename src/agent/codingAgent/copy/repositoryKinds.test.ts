@@ -24,6 +24,8 @@ interface Kind {
   readonly output?: string;
   /** What is in the worktree at the end besides the usual changes. */
   readonly status?: string;
+  /** What the engineer has to know. */
+  readonly notes?: readonly string[];
 }
 
 /** Makes the repository a clone of itself with these options. */
@@ -110,6 +112,9 @@ and ä'; printf 1 > README; printf 1 > readme`;
     command:
       'mkdir empty full; git -C empty init -q; git -C full init -q; cd full; echo 1 > 1; git add 1; git commit -qm 1',
     status: '?? own/\n',
+    notes: [
+      "full is a git repository itself, so its files aren't in the worktree, but on the branch kelvo/fix.full.",
+    ],
   },
   'very many branches': {
     prepare: async ({ folder, git }) => {
@@ -137,7 +142,7 @@ test.each(Object.entries(KINDS))('a run works with %s', async (_kind, kind) => {
   await writeFile(join(worktree, 'd/b'), 'engineer\n');
   expect(await run('tr -d "\\r" < d/b')).toBe('engineer\n');
   await copy.close();
-  expect(copy.takeNotes()).toEqual([]);
+  expect(copy.takeNotes()).toEqual(kind.notes ?? []);
   const git = (...args: string[]) => testGit(worktree, args);
   const expected = ['A  d/new\n', ' M d/b\n', ...(kind.status?.match(/.*\n/g) ?? [])];
   expect((await git('status', '--porcelain')).match(/.*\n/g)?.toSorted()).toEqual(

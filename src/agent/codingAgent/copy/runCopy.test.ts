@@ -82,7 +82,7 @@ test('commands may read the engineer’s commits, but nothing else of their repo
   const folder = newTestFolder();
   const sandbox = join(folder, 'with-profile');
   const unguarded = await makeUnguardedSandbox(folder);
-  const script = `#!/bin/sh\nprintf %s "$2" > ${folder}/profile\nexec ${unguarded} "$@"\n`;
+  const script = `#!/bin/sh\ncase $2 in *"${worktree}"*) printf %s "$2" > ${folder}/profile ;; esac\nexec ${unguarded} "$@"\n`;
   await writeFile(sandbox, script, { mode: 0o700 });
   await openTestCopy(worktree, sandbox);
   const profile = await readFile(join(folder, 'profile'), 'utf8');
@@ -204,6 +204,14 @@ test('work that the engineer hasn’t committed is kept if a run takes it back',
     'engineer\n',
   ]);
   expect(copy.takeNotes()).toEqual([expect.stringMatching(/in a\..* kelvo\/fix\.undone\.$/)]);
+});
+
+test('a repository that a run has created inside its copy is kept on a branch', async () => {
+  await open();
+  await run('git clone -q . same; git init -q "my app"; echo new > "my app/x"');
+  await copy.close();
+  expect(await engineers.git('show', 'kelvo/fix.my-app:x')).toBe('new\n');
+  expect(copy.takeNotes()).toEqual([expect.stringMatching(/^my app is .* kelvo\/fix\.my-app\.$/)]);
 });
 
 test('work waits until the worktree is back, also if the repository has moved', async () => {

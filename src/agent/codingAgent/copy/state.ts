@@ -27,7 +27,7 @@ const OTHERS = ['MERGE_HEAD', 'CHERRY_PICK_HEAD', 'REVERT_HEAD'];
 const MAX_CONFLICT_BYTES = 1_000_000;
 
 /** Always the same, and so is the name of a state with the same content. */
-const AUTHOR = {
+export const AUTHOR = {
   GIT_AUTHOR_NAME: 'Kelvo',
   GIT_AUTHOR_EMAIL: 'kelvo@localhost',
   GIT_AUTHOR_DATE: '1000000000 +0000',
@@ -151,14 +151,14 @@ export async function findUndone(
   now: State,
 ): Promise<string | undefined> {
   const args = [theirs.head ?? '', theirs.id, last.id, now.id];
-  const lists = (await run(COMPARE, { args })).split('\0').map((list) => list.split('\n'));
+  const lists = (await run(FIND_UNDONE, { args })).split('\0').map((list) => list.split('\n'));
   const [unfinished, changed = [], removed, uncommitted] = lists.map((list) => new Set(list));
   return [...changed].find(
     (path) => path && unfinished?.has(path) && (removed?.has(path) || !uncommitted?.has(path)),
   );
 }
 
-const COMPARE = `
+const FIND_UNDONE = `
 commit=\${1:-$(git mktree < /dev/null)}
 list() { git -c ${QUOTED} diff-tree -r --name-only "$@" && printf '\\0'; }
 [ "$(git rev-parse "$commit^{tree}")" = "$(git rev-parse "$2^{tree}")" ] && exit

@@ -143,7 +143,8 @@ export async function removeUnused(engineersHome: string, sandboxExec: string): 
 
 /** Removes a folder for copies, unless there are any or work is left. */
 async function removeEmpty(folder: string): Promise<void> {
-  if ((await readdir(folder)).some((name) => name !== WORKTREES)) return;
+  const names = await readdir(folder).catch(() => []);
+  if (names.some((name) => name !== WORKTREES)) return;
   await rm(join(folder, WORKTREES), { force: true });
   await rmdir(folder).catch(() => undefined);
 }
