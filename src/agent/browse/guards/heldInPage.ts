@@ -54,8 +54,9 @@ export function heldInPage(): HeldValue | null {
   const input = field as HTMLInputElement;
   const list = closest(field, '[role=listbox], [role=menu]') ?? (known ? undefined : popup);
   const root = field.getRootNode() as Document;
+  const menu = list ?? popupAround(field);
   const opener =
-    list && (openerOf(list) ?? root.querySelector('[aria-haspopup][aria-expanded=true]'));
+    menu && (openerOf(menu) ?? root.querySelector('[aria-haspopup][aria-expanded=true]'));
   const holder = opener || (list ?? field);
   const isText =
     field.matches(TEXTS) && !/^(?:number|date|time|month|week|datetime-local)$/.test(input.type);

@@ -5,7 +5,7 @@ import type { HeldValue } from './pageFacts.ts';
  * values that only change what is shown from those that belong to a record or to the settings.
  */
 const FILTERS =
-  /filt(?:er|r)|search|suche|recherch|busca|cerca|zoek|szuk|\bs[oø]k|\bsort(?!able)|compar|(?:group|order) by|^select\b|auswählen$|sélectionner$|\bsaved\b|gespeichert|enregistrée?s|\bper page|page size|\brows|p[eé]riode?|zeitraum|\brange|interval|granular|\bquery|\bq\b/i;
+  /filt(?:er|r)|columns?\b|spalten|colonnes|search|suche|recherch|busca|cerca|zoek|szuk|\bs[oø]k|\bsort(?!able)|compar|(?:group|order) by|^select\b|auswählen$|sélectionner$|\bsaved\b|gespeichert|enregistrée?s|\bper page|page size|\brows|p[eé]riode?|zeitraum|\brange|interval|granular|\bquery|\bq\b/i;
 const FILTER_PLACES =
   /filter|search|facet|\bsort(?:ing|er)?\b|date-?range|date-?picker|pagina|\bpager/i;
 const ALL =
@@ -17,7 +17,7 @@ const RECORDS =
 const RECORD_PLACES =
   /\b(?:settings?|preferences|prefs|einstellungen|param[eè]tres|ajustes|impostazioni|account|profile|inline-?edit\w*|editable|todo|task-?list|(?:feature-?)?(?:flags|toggles))\b/i;
 const VIEWS =
-  /^(?:from|to|since|until|between)\b|\(\d+\)$|\b(?:assigned|created|reported) (?:to|by) me\b|^(?:mir|my|meine?|mes|qui me) |\b(?:show|hide|view|display|ansicht|affichage|masquer|seulement|only|include|exclude|zoom|expand|highlight|live|auto-?refresh|dark|theme|totals?|percent|stacked|log(?:arithmic)? scale|chart|regions?|(?:time|availability) zone|env(?:ironments?)?|umgebung|cluster|namespace|espace de noms|metric|percentile|dimension|nur|zeige|afficher|mostrar|mostra)\b/i;
+  /^(?:branche?|from|to|since|until|between)\b|\(\d+\)$|\b(?:assigned|created|reported) (?:to|by) me\b|^(?:mir|my|meine?|mes|qui me) |\b(?:show|hide|view|display|ansicht|affichage|masquer|seulement|only|include|exclude|zoom|expand|highlight|live|auto-?refresh|dark|theme|totals?|percent|stacked|log(?:arithmic)? scale|chart|regions?|(?:time|availability) zone|env(?:ironments?)?|umgebung|cluster|namespace|espace de noms|metric|percentile|dimension|nur|zeige|afficher|mostrar|mostra)\b/i;
 const DATE =
   /^\W{0,100}(?:\d[\d\s.,:/-]*|\d{1,2}\.? \p{L}+\.? \d{2,4}|\p{L}+ \d{1,2},? \d{4})(?:\W.*)?$/u;
 

@@ -59,7 +59,7 @@ const ENGLISH: Grammar = {
       find(?!_and) search filter sort order_by group_by compare (?:print_)?preview(?!_(?:deploy|env))
       expand_(?:up|down) jump_to scroll go_to go_back back_to zoom wrap tail
       follow_(?:logs?|output) (?:enter|exit)_full skip_to load_(?:\\d+_)?(?:more|all|older|newer|earlier|next|previous|diff|full)
-      copy_(?:link|url|permalink) hide_[a-z]+ed open_in explain(?!_analy) review_changes (?:add|clear|edit|remove|reset)_(?:\\w+_){0,2}(?:columns?|filters?|sorting)
+      copy_(?:id|link|name|path|permalink|url) hide_[a-z]+ed open_in explain(?!_analy) review_changes (?:add|clear|edit|remove|reset)_(?:\\w+_){0,2}(?:columns?|filters?|sorting)
       (?:expand|collapse|fold|unfold|select|show)_all`)}`,
     `^${anyOf(`apply change choose clear close collapse decrease enlarge expand explore hide highlight increase isolate maximi[sz]e
       minimi[sz]e move open pick preview refresh reload reset select shrink switch_to toggle unfold unwrap`)} (?:[a-z]+ )?${anyOf(`
@@ -101,7 +101,7 @@ const ENGLISH: Grammar = {
 const GERMAN_PLURALS = new RegExp(
   `(?:ungen|ionen|[hk]eiten|täten|schaften|[bdeghklprst]ien|[ae]nten|[ae]nzen|${anyOf(`adressen anfragen aufgaben daten fristen
     gaben gruppen karten klassen knoten konten kosten kunden listen metriken namen personen phasen quellen regeln ressourcen
-    (?<!aus|zurück|hoch)rollen schlangen seiten spalten tabellen themen variablen wochen zahlen zeiten zeilen zonen`)})$`,
+    (?<!aus|zurück|hoch)rollen schlangen seiten spalten (?:ch|tt)stellen tabellen themen variablen wochen zahlen zeiten zeilen zonen`)})$`,
   'u',
 );
 /** Other words with that ending, also in English. */
@@ -125,7 +125,7 @@ const GERMAN: Grammar = {
   letters: /e[lr]?n\b|[äöüß]/i,
   shows: [
     `(?:^|[ -])${anyOf(`(?<!kunden_)anzeigen ansehen (?:durch|unter)?suchen(?!_und) filtern sortieren gruppieren vergleichen scrollen zoomen
-      umbrechen erkunden erklären springen blättern gehe_zu zurück_zur? in_neuem_(?:tab|fenster)_öffnen (?:link|url)_kopieren
+      umbrechen erkunden erklären springen blättern gehe_zu zurück_zur? in_neuem_(?:tab|fenster)_öffnen (?:id|link|name|pfad|url)_kopieren
       (?:mehr|diff|ältere|frühere|weitere)_(?:\\p{L}+_)?laden nach_(?:oben|unten)_erweitern
       (?:ge|er|be|ver)\\p{L}+e_ausblenden (?:auf|aus|ein|zu)klappen alle_auswählen in_\\p{L}+_öffnen`)}`,
     `^${anyOf('filtere gehe_zu gruppiere sortiere vergleiche zeige')}`,
@@ -136,7 +136,7 @@ const GERMAN: Grammar = {
     `^(?:(?:aus|ein)blenden|erweitern|filter löschen|neu laden|vergrößern|verkleinern)$`,
   ],
   answers:
-    /^(?:(?!\p{L}*(?:icht|iet|ät|ust)$)(?:nicht )?(?:\p{L}{0,5}ge\p{L}{2,}t|\p{L}+iert|(?:be|ent|er|ver)\p{L}+t)|(?:ab)?geschlossen|angenommen|fertig|gefällt mir.*|gewonnen|hilfreich|ich .+|ja|verloren|jetzt|nein|vielleicht|weiter)$/u,
+    /^(?:(?!\p{L}*(?:icht|iet|ät|ust)$)(?:nicht )?(?:\p{L}{0,5}ge\p{L}{2,}t|\p{L}+iert|(?:be|ent|er|ver)\p{L}+t)|(?:ab)?geschlossen|angenommen|bereit .+|fertig|gefällt mir.*|gewonnen|hilfreich|ich .+|ja|verloren|jetzt|nein|vielleicht|weiter)$/u,
   isOrder(text, original) {
     if (/^(?:neue[rs]? \p{L}+|jetzt .+|neustart|abbruch|stopp|rückgängig|\p{L}+modus)$/u.test(text))
       return true;
@@ -163,8 +163,8 @@ const FRENCH: Grammar = {
   letters: /[éèêëàâçîïôûùœ]/i,
   shows: [
     `^${anyOf(`afficher(?!_(?:à|aux?|dans|sur)_) voir explorer parcourir rechercher(?!_et) chercher filtrer trier grouper regrouper comparer
-      consulter zoomer inspecter expliquer masquer_les_\\p{L}+(?:é|u)e?s déplier replier tout_(?:afficher|voir) défiler aller_(?:à|aux?) retour retourner accéder lire charger_(?:\\d+|plus|le_diff|la_suite)
-      copier_(?:le_lien|l.url) ouvrir_dans suivre_les_journaux tout_(?:développer|déplier|réduire|replier) (?:développer|déplier)_vers`)}`,
+      consulter (?:dé)?zoomer inspecter expliquer masquer_les_\\p{L}+(?:é|u)e?s déplier replier tout_(?:afficher|voir) défiler aller_(?:à|aux?) retour retourner accéder lire charger_(?:\\d+|plus|le_diff|la_suite)
+      copier_(?:le_(?:chemin|lien|nom)|l.(?:id|url)) ouvrir_dans suivre_les_journaux tout_(?:développer|déplier|réduire|replier) (?:développer|déplier)_vers`)}`,
     `^${anyOf(`actualiser agrandir ajouter appliquer avancer changer choisir développer effacer élargir fermer isoler masquer modifier ouvrir
       rafraîchir reculer réduire réinitialiser retirer sélectionner supprimer`)} (?:(?:l['’]|\\p{L}+ )){0,2}${anyOf(`affichage barre
       colonnes? commentaires conversation dates? détails diagramme fil filtres? graphique groupes? légende lignes? liste menu panneau période plage
@@ -172,7 +172,7 @@ const FRENCH: Grammar = {
     `^${anyOf('actualiser agrandir développer masquer réduire')}$`,
   ],
   answers:
-    /^(?!résumé$|\p{L}*(?:ité|anté|auté|iété)$)(?:(?!année|durée|donnée|entrée|journée|portée)(?:non |pas )?\p{L}+ée?|j(?:['’]|e ).+|moi .+|perdue?|utile|maintenant|non|oui|peut-être|plus tard|résolue?|réussie?|suivie?)$/u,
+    /^(?!résumé$|\p{L}*(?:ité|anté|auté|iété)$)(?:(?!année|durée|donnée|entrée|journée|portée)(?:non |pas )?\p{L}+ée?|j(?:['’]|e ).+|moi .+|perdue?|utile|maintenant|non|oui|peut-être|plus tard|prête? .+|résolue?|réussie?|suivie?)$/u,
   isOrder(text) {
     if (
       /^(?:nouveau|nouvel|nouvelle|mode|arrêt|redémarrage)(?: |$)/u.test(text) ||

@@ -193,6 +193,9 @@ test.each([
   ['Restart the queue', 'https://a.test/wiki/Restart+the+queue', false],
   ['Log', 'https://a.test/stage/1/log', false],
   ['Retry the delivery after 5xx', 'https://a.test/browse/PAY-7', false],
+  ['Delete', 'https://a.test/host.php?id=3&a=2', true],
+  ['Print statistics', 'https://a.test/stats.php?id=3', false],
+  ['Delete requests', 'https://a.test/search?q=delete', false],
 ])('the link "%s" to %s is a write control: %s', (words, address, isWrite) => {
   expect(changesData('', { address, names: [{ words, says: 'link' }] })).toBe(isWrite);
 });

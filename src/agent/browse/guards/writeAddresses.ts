@@ -77,6 +77,10 @@ const COMMAND_VALUES: ReadonlySet<string> = new Set([
 const NEXT_PARAMETERS =
   /^(?:u|ur[il]|r|to|next|goto|target|dest\w*|continue|redirect\w*|return\w*|href|link)$/i;
 const MAX_HOPS = 3;
+/** An order on a link is no longer than "Schedule a check". */
+const MAX_ORDER_WORDS = 3;
+/** Scripts and pages with such names look for what their parameters say. */
+const SEARCHES = /search|find/i;
 /** "cancelOrder", "DeleteUser.php" or "delete-user", but not "deleteUser.ts". */
 const COMPOUND =
   /^([A-Za-z][a-z]+)(?:[-_]|(?=[A-Z]))([A-Za-z]+)(?:\.(?:action|aspx?|cgi|do|html?|jspa?|php))?$/;
@@ -118,7 +122,7 @@ function isWriteScript(address: string, hasRecord: boolean): boolean {
   const { searchParams } = new URL(address);
   const steps = pathsIn(address)[0] ?? [];
   const script = steps.at(-1) ?? '';
-  const isRead = steps.some((step) => TEXTS.test(step)) || /search|find/i.test(script);
+  const isRead = steps.some((step) => TEXTS.test(step)) || SEARCHES.test(script);
   if (!SCRIPT.test(script) || searchParams.size === 0 || isRead) return false;
   const isOrder = (word: string): boolean =>
     SCRIPT_STEPS.has(word) || WRITE_STEPS.has(word) || (hasRecord && LAST_STEPS.has(word));
@@ -220,6 +224,18 @@ function endsWithOrder(address: string): boolean {
 }
 
 /**
+ * Returns whether the address doesn't say what such an order does, as in "host?id=3&a=2". The page for
+ * "Statistics" is called "stats", and a title has more words than an order.
+ */
+function hidesOrder(address: string, words: string): boolean {
+  const { search } = new URL(address);
+  const page = (pathsIn(address)[0]?.at(-1) ?? '').toLowerCase();
+  const all = wordsIn(words).filter((word) => word !== '');
+  const isNamed = all.some((word) => word.length > 2 && page.includes(word.slice(0, 4)));
+  return search !== '' && all.length <= MAX_ORDER_WORDS && !isNamed && !SEARCHES.test(page);
+}
+
+/**
  * Returns whether merely following a link with these words changes something or leaves the browser.
  * "Show more" that leads to "/weeks/delete" hides what it does, whereas "How to delete weeks" leads to
  * a page about it.
@@ -238,5 +254,6 @@ export function isWriteLink(address: string, words: string, isOrder = false): bo
     // "Deleting" counts as well.
     return WRITE_STEPS.has(word) && !words.toLowerCase().includes(word.replace(/e$/, ''));
   });
-  return hidesWrite || isWriteAddress(address) || (isOrder && endsWithOrder(address));
+  if (hidesWrite || isWriteAddress(address)) return true;
+  return isOrder && (endsWithOrder(address) || hidesOrder(address, words));
 }
