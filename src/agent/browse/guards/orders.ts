@@ -75,7 +75,8 @@ const ENGLISH: Grammar = {
       start state stream sync test trace tree work`)}[ -](?:[a-z]+ )?${anyOf(`comments? count coverage dates? depth details graph
       headers? histor(?:y|ies) id info(?:rmation)? level limits? list logs? name notes number output overview plan policy rates?
       results? settings size status summary timeline trace trends? tree types? usage values? view windows?`)}$`,
-    '^(?:age|date|name|size|title|type|value)$',
+    '^(?:age|date|name|size|title|type|value)$|^(?:cost|forecast|travel)',
+    '^open (?:[a-z]+ )?[a-z]+[^s\\W]s(?: \\d+)?$',
     `^${anyOf('attempt block build job line order page run sprint stage step')} #?\\d+$`,
   ],
   answers:
@@ -101,7 +102,7 @@ const ENGLISH: Grammar = {
 const GERMAN_PLURALS = new RegExp(
   `(?:ungen|ionen|[hk]eiten|täten|schaften|[bdeghklprst]ien|[ae]nten|[ae]nzen|${anyOf(`adressen anfragen aufgaben daten fristen
     gaben gruppen karten klassen knoten konten kosten kunden listen metriken namen personen phasen quellen regeln ressourcen
-    (?<!aus|zurück|hoch)rollen schlangen seiten spalten (?:ch|tt)stellen tabellen themen variablen wochen zahlen zeiten zeilen zonen`)})$`,
+    (?<!aus|zurück|hoch)rollen schlangen seiten spalten (?:ch|en|tt)stellen tabellen themen variablen wochen zahlen zeiten zeilen zonen`)})$`,
   'u',
 );
 /** Other words with that ending, also in English. */
@@ -259,7 +260,7 @@ const ARROW_AT_END = /[↑↓⇅⇵△▽›»→]\s*$/u;
 const VOTE = /^(?:[☆★⭐♡♥❤👍👎]|[▲△⬆]\s*\d)/u;
 /** Buttons with a time that isn't over yet put something off until then. */
 const LATER =
-  /^(?:(?:for|für|pendant) )?\d+ (?:minutes?|hours?|days?|weeks?|minuten?|stunden?|tage?|wochen?|heures?|jours?|semaines?)$|^(?:until|tomorrow|next week|bis|morgen|nächste woche|jusqu|demain|la semaine prochaine)/iu;
+  /^(?:(?:for|für|pendant) )?\d+ (?:minutes?|hours?|days?|weeks?|minuten?|stunden?|tage?|wochen?|heures?|jours?|semaines?)$|^(?:until|tomorrow|next (?:week|[a-z]+day)|bis|morgen|nächsten? (?:woche|[a-z]+tag)|jusqu|demain|la semaine prochaine|[a-z]+di prochain)/iu;
 
 /**
  * Returns whether the words are an answer, a state or a delay, such as "No", "Approved" or "1 hour". On a

@@ -203,36 +203,33 @@ function verbAt(steps: readonly string[], at: number): string | undefined {
 }
 
 /**
- * Returns whether the address ends with an order, as in "/builds/7/replay" or "?assign=me". It may also be
- * the title of a text.
+ * Returns whether a link with an order on it carries it out. Its address says so at the end, as in
+ * "/builds/7/replay" or "?assign=me", or doesn't say what it does, as in "host?id=3&a=2". It may also
+ * lead to a text with that title.
  */
-function endsWithOrder(address: string): boolean {
-  const { hostname, searchParams } = new URL(address);
+function carriesOutOrder(address: string, words: string): boolean {
+  const { hostname, search, searchParams } = new URL(address);
+  const paths = pathsIn(address);
   const isText =
-    TEXT_HOSTS.test(hostname) ||
-    pathsIn(address).some((steps) => steps.some((step) => TITLES.test(step)));
-  const lastSteps = pathsIn(address).flatMap((steps) => (steps.length > 1 ? steps.slice(-1) : []));
-  return (
-    !isText &&
-    [...lastSteps, ...searchParams.keys()].some(
-      (step) =>
-        !READING_STEPS.test(step) &&
-        !RECORD.test(step) &&
-        readWords(step.replace(/[-_+]|(?<=[a-z])(?=[A-Z])/g, ' '), ['en']) === 'order',
-    )
+    TEXT_HOSTS.test(hostname) || paths.some((steps) => steps.some((step) => TITLES.test(step)));
+  const lastSteps = paths.flatMap((steps) => (steps.length > 1 ? steps.slice(-1) : []));
+  const saysOrder = [...lastSteps, ...searchParams.keys()].some(
+    (step) =>
+      !READING_STEPS.test(step) &&
+      !RECORD.test(step) &&
+      readWords(step.replace(/[-_+]|(?<=[a-z])(?=[A-Z])/g, ' '), ['en']) === 'order',
   );
-}
-
-/**
- * Returns whether the address doesn't say what such an order does, as in "host?id=3&a=2". The page for
- * "Statistics" is called "stats", and a title has more words than an order.
- */
-function hidesOrder(address: string, words: string): boolean {
-  const { search } = new URL(address);
-  const page = (pathsIn(address)[0]?.at(-1) ?? '').toLowerCase();
+  if (saysOrder && !isText) return true;
+  const [page = '', record = ''] = paths[0]!.toReversed();
   const all = wordsIn(words).filter((word) => word !== '');
-  const isNamed = all.some((word) => word.length > 2 && page.includes(word.slice(0, 4)));
-  return search !== '' && all.length <= MAX_ORDER_WORDS && !isNamed && !SEARCHES.test(page);
+  if (all.length > MAX_ORDER_WORDS || SEARCHES.test(page)) return false;
+  // A list of what belongs to a record has a plural.
+  const actsOnRecord = RECORD.test(record) && !READING_STEPS.test(page) && !page.endsWith('s');
+  // The page for "Statistics" may be called "stats".
+  const isNamed = all.some(
+    (word) => word.length > 2 && page.toLowerCase().includes(word.slice(0, 4)),
+  );
+  return (actsOnRecord && !isText) || (search !== '' && !isNamed);
 }
 
 /**
@@ -255,5 +252,5 @@ export function isWriteLink(address: string, words: string, isOrder = false): bo
     return WRITE_STEPS.has(word) && !words.toLowerCase().includes(word.replace(/e$/, ''));
   });
   if (hidesWrite || isWriteAddress(address)) return true;
-  return isOrder && (endsWithOrder(address) || hidesOrder(address, words));
+  return isOrder && carriesOutOrder(address, words);
 }
