@@ -166,3 +166,32 @@ test.skipIf(!HAS_SANDBOX).each(REPOSITORIES)(
     await engineers(folder, 'worktree', 'remove', '--force', worktreePath);
   },
 );
+
+test.skipIf(!HAS_SANDBOX)(
+  'no command can have a file decrypted by a filter of the engineer',
+  async () => {
+    const { git, write } = await newTestRepository(join(home, 'decrypted'));
+    await writeFile(join(home, '.key'), '');
+    const translate = '[ -e ~/.key ] && tr a-z n-za-m';
+    for (const kind of ['clean', 'smudge']) {
+      await git('config', '--global', `filter.secrets.${kind}`, translate);
+    }
+    await git('config', '--global', 'filter.secrets.required', 'true');
+    await write({ '.gitattributes': 'a filter=secrets\n', a: 'secret\n' });
+    await git('add', '-A');
+    await git('commit', '-qm', 'first');
+    const worktree = join(home, 'decrypted-x');
+    await git('worktree', 'add', '-q', '-b', 'kelvo/decrypted-x', worktree);
+    expect(await readFile(join(worktree, 'a'), 'utf8')).toBe('secret\n');
+    const copy = await openCopy({ worktree, sandboxExec: SANDBOX_STANDIN });
+    try {
+      expect(await runInCopy(copy, 'cat a')).toBe('frperg\n');
+      const add = 'git update-index --add --cacheinfo 100644,$(git rev-parse HEAD:a),b';
+      await runInCopy(copy, `echo 'b filter=secrets' >> .gitattributes; ${add}; cat a > b`);
+    } finally {
+      await copy.close();
+    }
+    expect(await readFile(join(worktree, 'b'), 'utf8')).toBe('frperg\n');
+    await git('worktree', 'remove', '--force', worktree);
+  },
+);

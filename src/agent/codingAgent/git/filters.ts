@@ -76,6 +76,13 @@ export const filtersForReading = (filters: readonly Filter[]): GitSetting[] => [
   ]),
 ];
 
+/**
+ * Returns the settings for moving files between the worktree and a run's copy. A run decides which of its files have a
+ * filter. One that decrypts would show it everything that it can't read.
+ */
+export const filtersForMoving = (filters: readonly Filter[]): GitSetting[] =>
+  filtersForReading(filters.map((filter) => ({ ...filter, isOfRepository: true })));
+
 const SHOW_HASH = 'git hash-object --no-filters';
 
 /** Returns the settings for the git that commands use in the sandbox. */
@@ -83,8 +90,7 @@ export const filtersForCommands = (filters: readonly Filter[]): GitSetting[] => 
   { key: 'lfs.skipDownloadErrors', value: 'true' },
   { key: 'alias.kelvo-filter', value: FILTER_SCRIPT },
   ...filters.flatMap((filter) => {
-    // The engineer's own must not appear as the repository's.
-    const isGuarded = filter.isOfRepository && !filter.commands.has('process');
+    const isGuarded = !filter.commands.has('process');
     const commands = isGuarded ? settingsOf(filter, guarded) : [];
     return [
       ...commands,

@@ -9,7 +9,13 @@ import { absoluteSearchPath, childEnvironment } from '../../../shared/childEnvir
 import type { Env } from '../../../shared/env.ts';
 import { type ProgramOptions, type ProgramResult, runProgram } from '../../../shared/runProgram.ts';
 import { terminalPath } from '../../../shared/terminalPath.ts';
-import { filtersForCommands, filtersForReading, isForLargeFiles, readFilters } from './filters.ts';
+import {
+  filtersForCommands,
+  filtersForMoving,
+  filtersForReading,
+  isForLargeFiles,
+  readFilters,
+} from './filters.ts';
 import { type GitSetting, settingVariables } from './gitSetting.ts';
 
 const BIG_FILE = '64m';
@@ -157,7 +163,7 @@ export async function scriptSettings(
   });
   const filters = await readFilters(cwd, own.args, env);
   return {
-    variables: { ...env, ...settingVariables([...settings, ...filtersForReading(filters)]) },
+    variables: { ...env, ...settingVariables([...settings, ...filtersForMoving(filters)]) },
     filters: filters.filter((filter) => !isForLargeFiles(filter)).map(({ name }) => name),
   };
 }
