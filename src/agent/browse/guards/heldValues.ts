@@ -5,7 +5,7 @@ import type { HeldValue } from './pageFacts.ts';
  * values that only change what is shown from those that belong to a record or to the settings.
  */
 const FILTERS =
-  /filt(?:er|r)|columns?\b|spalten|colonnes|search|suche|recherch|busca|cerca|zoek|szuk|\bs[oø]k|\bsort(?!able)|compar|(?:group|order) by|^select\b|auswählen$|sélectionner$|\bsaved\b|gespeichert|enregistrée?s|\bper page|page size|\brows|p[eé]riode?|zeitraum|\brange|interval|granular|\bquery|\bq\b/i;
+  /filt(?:er|r)|columns?\b|spalten|colonnes|search|suche|recherch|busca|cerca|zoek|szuk|\bs[oø]k|\bsort(?!able)|compar|(?:group|order) by|gruppieren|(?:trier|grouper) par|^select\b|auswählen$|sélectionner$|\bsaved\b|gespeichert|enregistrée?s|\bper page|page size|\brows|p[eé]riode?|zeitraum|\brange|interval|granular|\bquery|\bq\b/i;
 const FILTER_PLACES =
   /filter|search|facet|\bsort(?:ing|er)?\b|date-?range|date-?picker|pagina|\bpager/i;
 const ALL =

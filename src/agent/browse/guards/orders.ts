@@ -59,7 +59,8 @@ const ENGLISH: Grammar = {
       find(?!_and) search filter sort order_by group_by compare (?:print_)?preview(?!_(?:deploy|env))
       expand_(?:up|down) jump_to scroll go_to go_back back_to zoom wrap tail
       follow_(?:logs?|output) (?:enter|exit)_full skip_to load_(?:\\d+_)?(?:more|all|older|newer|earlier|next|previous|diff|full)
-      copy_(?:id|link|name|path|permalink|url) hide_[a-z]+ed open_in explain(?!_analy) review_changes (?:add|clear|edit|remove|reset)_(?:\\w+_){0,2}(?:columns?|filters?|sorting)
+      copy_(?:id|link|name|path|permalink|url) hide_[a-z]+ed open_in explain(?!_analy) review_changes
+      (?:add|clear|edit|remove|reset)_(?:\\w+_){0,2}(?:columns?|filters?|sorting)
       (?:expand|collapse|fold|unfold|select|show)_all`)}`,
     `^${anyOf(`apply change choose clear close collapse decrease enlarge expand explore hide highlight increase isolate maximi[sz]e
       minimi[sz]e move open pick preview refresh reload reset select shrink switch_to toggle unfold unwrap`)} (?:[a-z]+ )?${anyOf(`
@@ -126,9 +127,10 @@ const GERMAN: Grammar = {
   letters: /e[lr]?n\b|[äöüß]/i,
   shows: [
     `(?:^|[ -])${anyOf(`(?<!kunden_)anzeigen ansehen (?:durch|unter)?suchen(?!_und) filtern sortieren gruppieren vergleichen scrollen zoomen
-      umbrechen erkunden erklären springen blättern gehe_zu zurück_zur? in_neuem_(?:tab|fenster)_öffnen (?:id|link|name|pfad|url)_kopieren
+      umbrechen erkunden erklären springen blättern gehe_zu zurück_zur? 
+      (?:id|link|name|pfad|url)_kopieren
       (?:mehr|diff|ältere|frühere|weitere)_(?:\\p{L}+_)?laden nach_(?:oben|unten)_erweitern
-      (?:ge|er|be|ver)\\p{L}+e_ausblenden (?:auf|aus|ein|zu)klappen alle_auswählen in_\\p{L}+_öffnen`)}`,
+      (?:ge|er|be|ver)\\p{L}+e_ausblenden (?:auf|aus|ein|zu)klappen alle_auswählen in_(?:neuem_)?\\p{L}+_öffnen`)}`,
     `^${anyOf('filtere gehe_zu gruppiere sortiere vergleiche zeige')}`,
     `(?:^| )${anyOf(`\\p{L}*ansicht auswahl \\p{L}*bereich dashboard datum \\p{L}*details \\p{L}*diagramm filter gruppen? kommentare legende
       liste \\p{L}*menü reihe seitenleiste spalten? suche thread unterhaltung zeilen? zeitraum zoom`)} (?:\\p{L}+ )?${anyOf(`aktualisieren ändern anwenden
@@ -164,7 +166,8 @@ const FRENCH: Grammar = {
   letters: /[éèêëàâçîïôûùœ]/i,
   shows: [
     `^${anyOf(`afficher(?!_(?:à|aux?|dans|sur)_) voir explorer parcourir rechercher(?!_et) chercher filtrer trier grouper regrouper comparer
-      consulter (?:dé)?zoomer inspecter expliquer masquer_les_\\p{L}+(?:é|u)e?s déplier replier tout_(?:afficher|voir) défiler aller_(?:à|aux?) retour retourner accéder lire charger_(?:\\d+|plus|le_diff|la_suite)
+      consulter (?:dé)?zoomer inspecter expliquer masquer_les_\\p{L}+(?:é|u)e?s déplier replier
+      tout_(?:afficher|voir) défiler aller_(?:à|aux?) retour retourner accéder lire charger_(?:\\d+|plus|le_diff|la_suite)
       copier_(?:le_(?:chemin|lien|nom)|l.(?:id|url)) ouvrir_dans suivre_les_journaux tout_(?:développer|déplier|réduire|replier) (?:développer|déplier)_vers`)}`,
     `^${anyOf(`actualiser agrandir ajouter appliquer avancer changer choisir développer effacer élargir fermer isoler masquer modifier ouvrir
       rafraîchir reculer réduire réinitialiser retirer sélectionner supprimer`)} (?:(?:l['’]|\\p{L}+ )){0,2}${anyOf(`affichage barre

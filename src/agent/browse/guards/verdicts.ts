@@ -87,13 +87,11 @@ function setsValueImmediately({ held, names = [], languages = [] }: ControlFacts
   const isName = (words: string): boolean => readWords(words, languages) === 'name';
   const isCommand = names.some(({ says }) => says === 'command');
   if (isCommand && !names.some(({ words }) => isName(words))) return false;
+  const showsOnly = names.every(({ words }) => readWords(words, languages) === 'shows');
+  if (names.length > 0 && showsOnly) return false;
   const { choices = [], opener = '' } = held;
-  // Whatever is chosen below "Sort by" is only shown, and below "Assign", it is assigned.
-  const readings = [opener, ...names.map(({ words }) => words)].map((words) =>
-    readWords(words, languages),
-  );
-  if (readings.includes('shows')) return false;
-  if (!isFilter(held) && readings[0] === 'order') return true;
+  // Whatever is chosen below "Assign", that does it.
+  if (!isFilter(held) && readWords(opener, languages) === 'order') return true;
   // A menu of orders has no values, but a menu of values may end with an order.
   const isActions = choices.filter(isName).length * 2 <= choices.length;
   return isSavedImmediately(held) && !(isCommand && choices.length > 0 && isActions);
