@@ -59,7 +59,7 @@ test('the engineer gets a run’s commits and unfinished work, and no other chan
   await run(
     'git checkout -q kelvo/fix; git tag -d v1; git branch -D main; git replace HEAD develop',
   );
-  await run('echo 4 > b; echo new > new; mkdir out; echo ignored > out/x');
+  await run('rm b; mkdir b; echo 4 > b/x; echo new > new; mkdir out; echo ignored > out/x');
   await engineers.commit('meanwhile', { c: '' });
   await engineers.git('gc', '-q', '--prune=now');
   await copy.close();
@@ -69,8 +69,8 @@ test('the engineer gets a run’s commits and unfinished work, and no other chan
     'kelvo/fix: fixed',
     'tag: v1, develop: first',
   ]);
-  expect(await status()).toBe('## kelvo/fix\nM  b\nA  new\n');
-  expect([await read('a'), await read('b'), existsSync(join(worktree, 'out'))]).toEqual([
+  expect(await status()).toBe('## kelvo/fix\nD  b\nA  b/x\nA  new\n');
+  expect([await read('a'), await read('b/x'), existsSync(join(worktree, 'out'))]).toEqual([
     '2\n',
     '4\n',
     false,

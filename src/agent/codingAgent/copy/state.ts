@@ -36,8 +36,13 @@ export const AUTHOR = {
   GIT_COMMITTER_DATE: '1000000000 +0000',
 };
 
-/** Repositories that somebody created inside end with a slash, and are left out. */
-const LIST_CHANGED = `git -c ${QUOTED} ls-files -m -o --exclude-standard | sed -e '/\\/$/d' -e '/\\/"$/d'`;
+/**
+ * Files in git's index come first, because git can't take one back that a folder has replaced once it knows the folder's
+ * files. Repositories that somebody created inside end with a slash, and are left out.
+ */
+const LIST_CHANGED = `git -c ${QUOTED} ls-files -t -m -o --exclude-standard |
+  awk '/\\/"?$/ { next } { path = substr($0, 3) } /^[?]/ { new[count++] = path; next } { print path }
+    END { for (at = 0; at < count; at++) print new[at] }'`;
 
 const READ_STATE = `
 index=$1
