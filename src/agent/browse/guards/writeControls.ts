@@ -47,8 +47,11 @@ export function changesData(desc: string, facts: ControlFacts): boolean {
 }
 
 /** Returns whether following a link with these words changes data, whether it is clicked or opened. */
-export const isWriteLinkNamed = (words: string, address: string): boolean =>
-  isWriteLink(address, plain(words), readWords(words, []) === 'order');
+export const isWriteLinkNamed = (
+  words: string,
+  address: string,
+  languages: NonNullable<ControlFacts['languages']>,
+): boolean => isWriteLink(address, plain(words), readWords(words, languages) === 'order');
 
 /** Returns whether the dialog only chooses what is shown, or tells some news. */
 export const choosesView = (question: string): boolean =>
