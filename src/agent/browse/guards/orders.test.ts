@@ -25,6 +25,16 @@ test.each<[Language, boolean, string]>([
   ['de', false, 'Ticket wieder öffnen, Skalieren auf 0, Verschieben nach …, Neustart, Genehmigt'],
   ['fr', true, 'Fichier, Page suivante, Historique de la page, Voir les 34 résultats, Dernier'],
   ['fr', false, 'M’attribuer, Tout marquer comme lu, Résoudre, Réduire à 0 instance, Abonné'],
+  [
+    'en',
+    true,
+    'Move panel, Change columns, Hide messages, Fit to screen, Match case, harbor/leases 21',
+  ],
+  ['en', false, 'Move messages, Clear logs, Close conversation, Change date, Move selection'],
+  ['de', true, 'Spalte hinzufügen, Zeilen einblenden, Groß-/Kleinschreibung beachten'],
+  ['de', false, 'Zeile hinzufügen, Gruppe entfernen, Thread schließen, Auswahl verschieben'],
+  ['fr', true, 'Modifier les colonnes, Masquer les lignes, Trouver les références'],
+  ['fr', false, 'Ajouter la ligne au ticket, Supprimer la sélection, Fermer la conversation'],
 ])('tells orders from names in %s: %s for %s', (language, isHarmless, text) => {
   const languages = [...new Set([language, 'en' as const])];
   const wrong = text.split(', ').filter((words) => onlyShows(words, languages) !== isHarmless);
@@ -39,4 +49,5 @@ test('a name is only pressed on a page whose language is known', () => {
   expect(languagesOf(german, 'pl')).toEqual([]);
   expect(languagesOf('Elimina Salva', 'en')).toEqual([]);
   expect(onlyShows('Elimina', [])).toBe(false);
+  expect(onlyShows('release/5.8', [])).toBe(true);
 });

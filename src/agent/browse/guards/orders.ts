@@ -53,20 +53,25 @@ const isVerb = (word: string): boolean =>
     (each) => ENGLISH_VERBS.has(each) || NEWER_VERBS.test(each),
   );
 
+/** These only show something even if they name data. "Move" doesn't: a panel may move, but not messages. */
+const ENGLISH_VIEWERS = `choose collapse enlarge expand explore hide highlight isolate maximi[sz]e minimi[sz]e open pick preview refresh reload
+  select shrink switch_to toggle unfold unwrap`;
+
 const ENGLISH: Grammar = {
   shows: [
-    `^${anyOf(`show(?!_(?:for|in|maintenance|on|to)_) see view(?!_as_(?!json|yaml|raw|text|table|chart|list)) read(?!_all) learn inspect browse
+    `^${anyOf(`show(?!_(?:for|in(?!_context)|maintenance|on|to)_) see view(?!_as_(?!json|yaml|raw|text|table|chart|list)) read(?!_all) learn inspect browse
       find(?!_and) search filter sort order_by group_by compare (?:print_)?preview(?!_(?:deploy|env))
       expand_(?:up|down) jump_to scroll go_to go_back back_to zoom wrap tail
       follow_(?:logs?|output) (?:enter|exit)_full skip_to load_(?:\\d+_)?(?:more|all|older|newer|earlier|next|previous|diff|full)
-      copy_(?:id|link|name|path|permalink|url) hide_[a-z]+ed open_in explain(?!_analy) review_changes
+      copy_(?:id|link|name|path|permalink|url) hide_[a-z]+ed include_(?!selected)[a-z]+(?:ed|wn) (?:ex|in)clude_value
+      clear_selection close_details fit_to match_case open_in explain(?!_analy) review_changes
       (?:add|clear|edit|remove|reset)_(?:\\w+_){0,2}(?:columns?|filters?|sorting)
       (?:expand|collapse|fold|unfold|select|show)_all`)}`,
-    `^${anyOf(`apply change choose clear close collapse decrease enlarge expand explore hide highlight increase isolate maximi[sz]e
-      minimi[sz]e move open pick preview refresh reload reset select shrink switch_to toggle unfold unwrap`)} (?:[a-z]+ )?${anyOf(`
-      charts? columns? comments context conversation dashboard dates? details diff errors files filters? font graph groups? layout legend lines list
-      logs menu messages metrics navigation page_size panel period range results? rows? search sections? selection series (?:side_)?(?:bar|panel) sidebar
-      sorting threads? time_range time_zone timeline view whitespace zoom`)}`,
+    `^${anyOf(`apply change clear close decrease increase move reset ${ENGLISH_VIEWERS}`)} (?:[a-z]+ )?${anyOf(`
+      charts? columns? dashboard date_range filters? font graph layout legend menu navigation page_size panel period range results? search
+      (?:side_)?(?:bar|panel) sidebar sorting time_range time_zone timeline view whitespace zoom`)}`,
+    `^${anyOf(ENGLISH_VIEWERS)} (?:[a-z]+ )?${anyOf(`comments context conversation dates? details diff errors files groups? lines list logs messages
+      metrics rows? sections? selection series threads?`)}`,
     `^${anyOf(`back blame collapse enlarge expand explore fit fold help hide highlight jump last maximi[sz]e minimi[sz]e next outline preview
       refresh shrink unfold unwrap`)}$`,
   ],
@@ -122,20 +127,24 @@ const GERMAN_IMPERATIVE = new RegExp(
   'u',
 );
 
+const GERMAN_VIEWERS = `aufklappen ausblenden auswählen einblenden einklappen erweitern isolieren öffnen vergrößern verkleinern zuklappen`;
+
 const GERMAN: Grammar = {
   // English has hardly any words with its endings.
   letters: /e[lr]?n\b|[äöüß]/i,
   shows: [
     `(?:^|[ -])${anyOf(`(?<!kunden_)anzeigen ansehen (?:durch|unter)?suchen(?!_und) filtern sortieren gruppieren vergleichen scrollen zoomen
       umbrechen erkunden erklären springen blättern gehe_zu zurück_zur? 
-      (?:id|link|name|pfad|url)_kopieren
+      auswahl_aufheben details_schließen (?:id|link|name|pfad|url)_kopieren
       (?:mehr|diff|ältere|frühere|weitere)_(?:\\p{L}+_)?laden nach_(?:oben|unten)_erweitern
-      (?:ge|er|be|ver)\\p{L}+e_ausblenden (?:auf|aus|ein|zu)klappen alle_auswählen in_(?:neuem_)?\\p{L}+_öffnen`)}`,
+      (?:ge|er|be|ver)\\p{L}+e_(?:\\p{L}+_)?(?:ausblenden|einbeziehen) wert_ausschließen an_fenster_anpassen
+      groß-/kleinschreibung_beachten (?:auf|aus|ein|zu)klappen alle_auswählen in_(?:neuem_)?\\p{L}+_öffnen`)}`,
     `^${anyOf('filtere gehe_zu gruppiere sortiere vergleiche zeige')}`,
-    `(?:^| )${anyOf(`\\p{L}*ansicht auswahl \\p{L}*bereich dashboard datum \\p{L}*details \\p{L}*diagramm filter gruppen? kommentare legende
-      liste \\p{L}*menü reihe seitenleiste spalten? suche thread unterhaltung zeilen? zeitraum zoom`)} (?:\\p{L}+ )?${anyOf(`aktualisieren ändern anwenden
-      aufheben aufklappen ausblenden auswählen einblenden einklappen entfernen erweitern hinzufügen isolieren öffnen schließen
-      übernehmen vergrößern verkleinern wechseln \\p{L}*verschieben zuklappen zurücksetzen`)}`,
+    `(?:^| )${anyOf('filter sortierung spalten? suche zoom')} (?:\\p{L}+ )?${anyOf('entfernen hinzufügen')}`,
+    `(?:^| )${anyOf(`\\p{L}*ansicht \\p{L}*bereich dashboard \\p{L}*diagramm filter legende \\p{L}*menü seitenleiste
+      spalten? suche zeitraum zoom`)} (?:\\p{L}+ )?${anyOf(`aktualisieren ändern anwenden aufheben schließen
+      übernehmen wechseln \\p{L}*verschieben zurücksetzen ${GERMAN_VIEWERS}`)}`,
+    `(?:^| )${anyOf('auswahl datum details gruppen? kommentare liste reihe thread unterhaltung zeilen?')} (?:\\p{L}+ )?${anyOf(GERMAN_VIEWERS)}`,
     `^(?:(?:aus|ein)blenden|erweitern|filter löschen|neu laden|vergrößern|verkleinern)$`,
   ],
   answers:
@@ -162,17 +171,20 @@ const BEFORE_INFINITIVE = /^(?:(?:se|me|le|la|les|ne|plus|pas|tout|tous|toutes|y
 const INFINITIVE =
   /^(?!(?:dern|prem|calendr|doss|fich|courr|particul|atel|cah|pap|chant|quart)ier$|(?:janvier|février|hier|cluster|docker|worker)$)\p{L}*(?:er|ir|(?:[aeo]i?n|ou)dre|ettre|(?:[udtl]|cr)ire|clure|ivre|ompre|ore)$/u;
 
+const FRENCH_VIEWERS = `actualiser agrandir avancer choisir développer élargir isoler masquer ouvrir rafraîchir reculer réduire sélectionner`;
+
 const FRENCH: Grammar = {
   letters: /[éèêëàâçîïôûùœ]/i,
   shows: [
-    `^${anyOf(`afficher(?!_(?:à|aux?|dans|sur)_) voir explorer parcourir rechercher(?!_et) chercher filtrer trier grouper regrouper comparer
-      consulter (?:dé)?zoomer inspecter expliquer masquer_les_\\p{L}+(?:é|u)e?s déplier replier
+    `^${anyOf(`afficher(?!_(?:à|aux?|dans(?!_le_contexte)|sur)_) voir explorer parcourir rechercher(?!_et) chercher filtrer trier grouper regrouper comparer
+      consulter trouver (?:dé)?zoomer inspecter expliquer masquer_les_\\p{L}+(?:é|u)e?s inclure_les_\\p{L}+_\\p{L}+(?:é|u)e?s exclure_(?:cette|la)_valeur
+      ajuster_à_l.écran respecter_la_casse déplier replier
       tout_(?:afficher|voir) défiler aller_(?:à|aux?) retour retourner accéder lire charger_(?:\\d+|plus|le_diff|la_suite)
-      copier_(?:le_(?:chemin|lien|nom)|l.(?:id|url)) ouvrir_dans suivre_les_journaux tout_(?:développer|déplier|réduire|replier) (?:développer|déplier)_vers`)}`,
-    `^${anyOf(`actualiser agrandir ajouter appliquer avancer changer choisir développer effacer élargir fermer isoler masquer modifier ouvrir
-      rafraîchir reculer réduire réinitialiser retirer sélectionner supprimer`)} (?:(?:l['’]|\\p{L}+ )){0,2}${anyOf(`affichage barre
-      colonnes? commentaires conversation dates? détails diagramme fil filtres? graphique groupes? légende lignes? liste menu panneau période plage
-      recherche section sélection série tableau_de_bord tri vue zoom`)}`,
+      effacer_la_sélection fermer_les_détails copier_(?:le_(?:chemin|lien|nom)|l.(?:id|url)) ouvrir_dans suivre_les_journaux tout_(?:développer|déplier|réduire|replier) (?:développer|déplier)_vers`)}`,
+    `^${anyOf('ajouter retirer supprimer')} (?:(?:l['’]|\\p{L}+ )){0,2}${anyOf('colonnes? filtres? recherche tri zoom')}`,
+    `^${anyOf(`appliquer changer effacer fermer modifier réinitialiser ${FRENCH_VIEWERS}`)} (?:(?:l['’]|\\p{L}+ )){0,2}${anyOf(`
+      affichage barre colonnes? diagramme filtres? graphique légende menu panneau période plage recherche tableau_de_bord tri vue zoom`)}`,
+    `^${anyOf(FRENCH_VIEWERS)} (?:(?:l['’]|\\p{L}+ )){0,2}${anyOf(`commentaires conversation dates? détails fil groupes? lignes? liste section sélection série`)}`,
     `^${anyOf('actualiser agrandir développer masquer réduire')}$`,
   ],
   answers:
@@ -211,6 +223,8 @@ const ADDS = /^[+➕]\s*\p{L}/u;
 /** Programs, branches and versions have names without capitals and spaces. */
 const IDENTIFIER =
   /^(?!(?:re|un|log|sign|roll|opt|check|shut|fail)-)[\p{Ll}\d]+(?:[-_./:@]+[\p{Ll}\d]+)+$/u;
+/** Returns whether the words are such a name, perhaps with the number of what it contains. */
+export const isIdentifier = (words: string): boolean => IDENTIFIER.test(words.replace(/ \d+$/, ''));
 /** Another order may follow, as in "Show and restart". */
 const PARTS = /[,;&+]|(?<!\s)\s+(?:and|then|or|und|oder|et|ou|puis)\s+/iu;
 const HINT = /^(?:click to|klicken, um|cliquer pour) /i;
@@ -250,7 +264,8 @@ function readPart(
 ): 'shows' | 'order' | 'name' {
   if (QUESTION.test(words)) return 'shows';
   const original = bare(words);
-  if ([IDENTIFIER, REQUEST, SENTENCE].some((each) => each.test(original))) return 'name';
+  if (isIdentifier(original) || [REQUEST, SENTENCE].some((each) => each.test(original)))
+    return 'name';
   const text = original.toLowerCase();
   if (SHOWS.test(text)) return 'shows';
   if (NAMES.test(text)) return 'name';

@@ -1,5 +1,5 @@
 import type { Language } from './languages.ts';
-import { isAnswer, readWords } from './orders.ts';
+import { isAnswer, isIdentifier, readWords } from './orders.ts';
 import { changesExistingData, plain } from './writeWords.ts';
 
 /** What buttons say that only change what is shown, for pages in any language. */
@@ -53,6 +53,8 @@ export function onlyShows(words: string, languages: readonly Language[] = []): b
   if (KNOWN.test(plain(text)) || (text !== '' && ARROWS.test(text))) return true;
   const reading = readWords(spoken, languages);
   if (reading === 'shows') return true;
+  // No order in any language has digits and a hyphen or a slash.
+  if (reading === 'name' && isIdentifier(text) && /\d/.test(text)) return true;
   const isForeign = languages.length === 0 || /(?=\p{L})[^\0-ÿœ]/iu.test(text);
   return reading === 'name' && !isForeign && !isAnswer(spoken, languages) && /\p{L}/u.test(text);
 }
