@@ -123,7 +123,8 @@ export function contextInPage(way: 'press' | 'enter'): ControlFacts & Partial<Pa
   const kindOf = (element: Element): ControlName['says'] => {
     if (element.matches(STATES)) return 'state';
     if (element.matches(MENUS) && !element.matches('select')) return 'menu';
-    if (element.matches(VIEWS) || sortsColumn(element)) return 'view';
+    // A heading unfolds the section below it.
+    if (element.matches(`${VIEWS}, ${HEADINGS}`) || sortsColumn(element)) return 'view';
     // What a menu of pages leads to may well be called "Deploy".
     if (onlyNavigates(element)) return closest(element, 'nav, [role=navigation]') ? 'view' : 'link';
     if (element.matches(CHOICES)) return 'choice';
@@ -159,6 +160,9 @@ export function contextInPage(way: 'press' | 'enter'): ControlFacts & Partial<Pa
     const inside = says === 'command' && read.wordsInside(element);
     if (inside) return [{ words: inside, says }];
     const code = joined(...names, read.codeNameOf(element));
+    const drawing = element.localName === 'rect' && (element as SVGElement).ownerSVGElement;
+    // A chart's bar. Icons are small.
+    if (code === '' && drawing && !isSmall(drawing)) return [{ words: '', says: 'view' }];
     return [{ words: code, says: says === 'link' ? 'code' : says === 'command' ? 'icon' : says }];
   };
 

@@ -33,9 +33,12 @@ export const isPalette = ({ name }: HeldValue): boolean => /\b(?:commands?|palet
 
 /** Returns whether the field is used to find something. */
 export const isFilter = (held: HeldValue): boolean =>
-  (FILTERS.test(held.name) || FILTER_PLACES.test(held.place)) &&
+  (FILTERS.test(held.name) || isInFilter(held)) &&
   !(held.kind === 'switch' && FEATURE.test(held.name)) &&
   !isPalette(held);
+
+/** Returns whether the page's code calls what is around the value a filter. */
+export const isInFilter = ({ place }: HeldValue): boolean => FILTER_PLACES.test(place);
 
 /** Returns whether changing the value may change data immediately, without a button. */
 export function isSavedImmediately(held: HeldValue): boolean {

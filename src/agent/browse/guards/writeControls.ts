@@ -1,4 +1,4 @@
-import { isPalette } from './heldValues.ts';
+import { isInFilter, isPalette } from './heldValues.ts';
 import { isAnswer, readWords } from './orders.ts';
 import type { ControlFacts, ControlName } from './pageFacts.ts';
 import {
@@ -83,6 +83,8 @@ export function isHarmless({ words, says }: ControlName, facts: ControlFacts): b
       return /\P{L}/u.test(words.trim()) || !isOrder();
     case 'state':
     case 'choice':
+      // A filter's values are names, such as "checkout".
+      if (says === 'choice' && held?.kind === 'tick' && isInFilter(held)) return true;
       // Otherwise, the value that it holds decides.
       return held && isPalette(held) ? onlyShows(words) : readWords(words, languages) !== 'order';
     case 'icon':
