@@ -55,13 +55,19 @@ export async function findInTheWay(
     if (fields[at] !== 'A') known.add(path);
   }
   const kinds = new Map<string, 'free' | 'folder' | 'taken'>();
+  const lowerCase = new Map(Array.from(known, (path) => [path.toLowerCase(), path]));
+  /** On most Macs, a file that is renamed only by letter case is already there under its new name. */
+  const isRenamed = async (path: string): Promise<boolean> => {
+    const old = lowerCase.get(path.toLowerCase());
+    return old !== undefined && (await isSameFile(pathIn(root, old), pathIn(root, path)));
+  };
   for (const path of added) {
     const parts = path.split('/');
     for (let length = 1; length <= parts.length; length += 1) {
       const part = parts.slice(0, length).join('/');
       const kind = kinds.get(part) ?? (await kindOf(pathIn(root, part)));
       kinds.set(part, kind);
-      const isReplaced = known.has(part);
+      const isReplaced = known.has(part) || (kind === 'taken' && (await isRenamed(part)));
       if (kind === 'free' || (kind === 'taken' && isReplaced)) break;
       // What was a submodule, or becomes a file.
       const mustBeEmpty = kind === 'folder' && (isReplaced || length === parts.length);
@@ -71,6 +77,11 @@ export async function findInTheWay(
     }
   }
   return undefined;
+}
+
+async function isSameFile(one: Buffer, other: Buffer): Promise<boolean> {
+  const [a, b] = await Promise.all([one, other].map((path) => lstat(path).catch(() => undefined)));
+  return a !== undefined && a.ino === b?.ino && a.dev === b.dev;
 }
 
 async function kindOf(path: Buffer): Promise<'free' | 'folder' | 'taken'> {

@@ -1,5 +1,5 @@
 import { existsSync } from 'node:fs';
-import { mkdir, readFile, rename, rm, writeFile } from 'node:fs/promises';
+import { link, mkdir, readFile, rename, rm, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 
 import { beforeEach, expect, test } from 'vitest';
@@ -301,6 +301,12 @@ test('while something else is checked out in the worktree, the run’s work wait
 
 test('nothing that git ignores in the worktree is overwritten', async () => {
   await open();
+  // As on a disk where both names are the same file.
+  await link(join(worktree, 'a'), join(worktree, 'A'));
+  await writeFile(join(engineers.folder, '.git/info/exclude'), 'A\n');
+  await run('git mv a A; git commit -qm renamed');
+  await copy.handOut();
+  expect(await git('log', '-1', '--format=%s')).toBe('renamed\n');
   await write('.env', 'the engineer’s');
   await run('echo of the run > .env; git add -f .env; git commit -qm env');
   await copy.close();
