@@ -41,8 +41,8 @@ export async function benchRun(report: Report): Promise<void> {
           async generateContent() {
             if (askedAt > 0) turns.push(performance.now() - askedAt);
             await sleep(MODEL_MS);
-            // Alternating with the run, so that both have the same load. Elsewhere, so that it doesn't look
-            // like the engineer's work.
+            // Alternating with the run, so that both have the same load. Elsewhere, so that it doesn't
+            // look like the engineer's work.
             const startedAt = performance.now();
             await runProgram(sandboxExec, ['-p', '', '/bin/bash', '-c', COMMAND], {
               cwd: dirname(sandboxExec),

@@ -94,7 +94,8 @@ export async function startCodingAgent(parts: CodingAgentParts): Promise<CodingA
 
   const sandbox = {
     sandboxExec: sandboxProgram(isPackaged, env),
-    // Keys and meetings. These are usually in the home folder, where commands can't read anything anyway.
+    // Keys and meetings. These are usually in the home folder, where commands can't read anything
+    // anyway.
     hidden: [userData, kelvoCorpusRoot(env)],
   };
   const sessions = createCodingSessions({

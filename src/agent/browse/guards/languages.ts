@@ -14,9 +14,9 @@ const OTHERS =
 const OTHER_LETTERS = /[åøæñãõìòó]|(?=\p{L})[^\0-ÿœ]/iu;
 
 /**
- * Returns the languages that the buttons of a page may be in, the likeliest first, judged by some of its text. There are none
- * if it may be in yet another language. What the page says about that isn't enough: many say "en" only
- * because nobody has changed it.
+ * Returns the languages that the buttons of a page may be in, the likeliest first, judged by some of its
+ * text. There are none if it may be in yet another language. What the page says about that isn't enough:
+ * many say "en" only because nobody has changed it.
  */
 export function languagesOf(text: string, stated = ''): readonly Language[] {
   const languages = Object.keys(SMALL_WORDS) as Language[];

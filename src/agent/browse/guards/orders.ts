@@ -2,17 +2,17 @@ import { ENGLISH_VERBS } from './englishVerbs.ts';
 import type { Language } from './languages.ts';
 
 /**
- * Tells orders from names by their grammar: every tool has its own words for what it starts, so a list of
- * those could never be complete. An English order begins with a verb, and a German or French one is an
- * infinitive, which its ending shows. The lists here only contain verbs that change nothing, and what
+ * Tells orders from names by their grammar: every tool has its own words for what it starts, so a list
+ * of those could never be complete. An English order begins with a verb, and a German or French one is
+ * an infinitive, which its ending shows. The lists here only contain verbs that change nothing, and what
  * looks like an order or a name but isn't.
  */
 interface Grammar {
   /** Letters that other languages here don't have. */
   readonly letters?: RegExp;
   /**
-   * Patterns of orders that only show, find or sort something: whatever they name, only together with what
-   * is a way to look at the page, and only alone.
+   * Patterns of orders that only show, find or sort something: whatever they name, only together with
+   * what is a way to look at the page, and only alone.
    */
   readonly shows: readonly string[];
   /** Patterns of names that begin like an order, as in "Build logs". */
@@ -53,7 +53,9 @@ const isVerb = (word: string): boolean =>
     (each) => ENGLISH_VERBS.has(each) || NEWER_VERBS.test(each),
   );
 
-/** These only show something even if they name data. "Move" doesn't: a panel may move, but not messages. */
+/**
+ * These only show something even if they name data. "Move" doesn't: a panel may move, but not messages.
+ */
 const ENGLISH_VIEWERS = `choose collapse enlarge expand explore hide highlight isolate maximi[sz]e minimi[sz]e open pick preview refresh reload
   select shrink switch_to toggle unfold unwrap`;
 
@@ -118,7 +120,9 @@ const GERMAN_OTHERS = new RegExp(
   'u',
 );
 
-/** Imperatives end like adjectives and plurals, so they need verbs that tools have, also with a prefix. */
+/**
+ * Imperatives end like adjectives and plurals, so they need verbs that tools have, also with a prefix.
+ */
 const GERMAN_IMPERATIVE = new RegExp(
   `^(?:[^ ]*[^r ]iere|(?:ab|an|be|ent|er|ver|über|um|zer)?${anyOf(`arbeite baue bestätige buche deploye ende erneuere ferne folge führe füge gebe gib
     halte klone kündige lade lasse leere lege leite lösche mache melde merge nehme nimm öffne ordne pausiere plane prüfe pushe räume richte
@@ -212,7 +216,9 @@ const NAMES = anyPattern(Object.values(GRAMMARS).flatMap(({ names = [] }) => nam
 
 const ALL = Object.keys(GRAMMARS) as Language[];
 
-/** A question asks for information. "Import is slow" is a title, and "POST /pay" the name of a request. */
+/**
+ * A question asks for information. "Import is slow" is a title, and "POST /pay" the name of a request.
+ */
 const SENTENCE =
   /^\p{L}[^ ]* (?:is|are|was|were|has|fails|doesn.t|can.t|cannot|ist|sind|war|wird|schlägt|scheitert|est|sont|échoue)(?= )/iu;
 const QUESTION =
@@ -231,8 +237,8 @@ const HINT = /^(?:click to|klicken, um|cliquer pour) /i;
 const QUOTED = /“[^”]{0,60}”|„[^“”]{0,60}[“”]|«[^»]{0,60}»|"[^"]{0,60}"/g;
 
 /**
- * Returns how the words of a control read: as an order to show something, as any other order, or as a name.
- * Without a language, they are an order if they are one in any of them.
+ * Returns how the words of a control read: as an order to show something, as any other order, or as a
+ * name. Without a language, they are an order if they are one in any of them.
  */
 export function readWords(
   words: string,
@@ -281,8 +287,8 @@ const LATER =
   /^(?:(?:for|für|pendant) )?\d+ (?:minutes?|hours?|days?|weeks?|minuten?|stunden?|tage?|wochen?|heures?|jours?|semaines?)$|^(?:until|tomorrow|next (?:week|[a-z]+day)|bis|morgen|nächsten? (?:woche|[a-z]+tag)|jusqu|demain|la semaine prochaine|[a-z]+di prochain)/iu;
 
 /**
- * Returns whether the words are an answer, a state or a delay, such as "No", "Approved" or "1 hour". On a
- * button, they are what it sets.
+ * Returns whether the words are an answer, a state or a delay, such as "No", "Approved" or "1 hour". On
+ * a button, they are what it sets.
  */
 export const isAnswer = (words: string, languages: readonly Language[]): boolean =>
   !ARROW_AT_END.test(words) &&

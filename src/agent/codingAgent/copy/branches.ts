@@ -31,8 +31,8 @@ export async function forgetRuns(repository: string, session: string): Promise<v
 const MAX_BRANCHES = 200;
 
 /**
- * Keeps a commit on a branch with this name, or with a number after it if the branch has other commits or is
- * checked out. `replaced` is a commit that doesn't count. Returns the branch's name.
+ * Keeps a commit on a branch with this name, or with a number after it if the branch has other commits
+ * or is checked out. `replaced` is a commit that doesn't count. Returns the branch's name.
  */
 export async function keepOnBranch(
   worktree: Checkout,
@@ -78,8 +78,8 @@ export interface Tip {
 }
 
 /**
- * Returns what the copy's branches, tags and stashes have that no branch of the engineer's has. `head` and the branch
- * `except` don't count as theirs.
+ * Returns what the copy's branches, tags and stashes have that no branch of the engineer's has. `head`
+ * and the branch `except` don't count as theirs.
  */
 export async function findTips(
   copy: Checkout,
@@ -103,8 +103,8 @@ git log -g --format='%H refs/stash' refs/stash -- 2> /dev/null || true
 const LIST_KNOWN = 'git rev-parse --exclude="$1" --branches --tags --remotes';
 
 /**
- * Keeps a tip that has commits of its own, on a branch whose name begins with `name`. It has already been fetched. A
- * new tag keeps its name, unless git would take that for something else.
+ * Keeps a tip that has commits of its own, on a branch whose name begins with `name`. It has already
+ * been fetched. A new tag keeps its name, unless git would take that for something else.
  */
 export async function keepTip(
   worktree: Checkout,
@@ -130,7 +130,10 @@ git rev-parse -q --verify --end-of-options "$1" > /dev/null && exit
 git tag -- "$1" "$2" 2> /dev/null || true
 `;
 
-/** Returns whether a commit would be lost without a branch of its own. `head` and the branch `except` don't count. */
+/**
+ * Returns whether a commit would be lost without a branch of its own. `head` and the branch `except`
+ * don't count.
+ */
 export async function hasOwnCommits(
   worktree: Checkout,
   commit: string,

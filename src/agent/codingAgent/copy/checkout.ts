@@ -61,8 +61,9 @@ export interface Submodule {
 export const OUTERMOST: Submodule = { path: '', repository: '' };
 
 /**
- * Returns the run's copy, or a submodule's folder in it. Whatever git starts there is in the sandbox. Scripts find the
- * repository in `$dir`, and fail if a command has put something else in the folder's place.
+ * Returns the run's copy, or a submodule's folder in it. Whatever git starts there is in the sandbox.
+ * Scripts find the repository in `$dir`, and fail if a command has put something else in the folder's
+ * place.
  */
 export function copyCheckout(
   sandbox: RunSandbox,

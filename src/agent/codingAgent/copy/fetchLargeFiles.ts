@@ -1,4 +1,7 @@
-/** Git stores some files only by their hash. A program next to it keeps their content in a folder of its own. */
+/**
+ * Git stores some files only by their hash. A program next to it keeps their content in a folder of its
+ * own.
+ */
 import { createHash } from 'node:crypto';
 import { existsSync } from 'node:fs';
 import { mkdir, mkdtemp, open, rename, rm } from 'node:fs/promises';
@@ -10,7 +13,10 @@ import type { Checkout } from './checkout.ts';
 const MAX_FILES = 10_000;
 const MAX_BYTES = 16 * 1024 ** 3;
 
-/** Brings the copy's large files to the engineer, so that they can be read in the worktree and uploaded from there. */
+/**
+ * Brings the copy's large files to the engineer, so that they can be read in the worktree and uploaded
+ * from there.
+ */
 export async function fetchLargeFiles(copy: Checkout, largeFiles: string): Promise<void> {
   const names = (await copy.run(LIST)).match(/^[0-9a-f]{64}$/gm) ?? [];
   if (names.length === 0) return;

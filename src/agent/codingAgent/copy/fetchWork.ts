@@ -1,6 +1,7 @@
 /**
  * Brings the run's commits into the engineer's repository. They arrive as a stream, so git outside the
- * sandbox never looks into the copy, and it checks all of them before any becomes part of the repository.
+ * sandbox never looks into the copy, and it checks all of them before any becomes part of the
+ * repository.
  */
 import { mkdtemp, open, rm } from 'node:fs/promises';
 import { join } from 'node:path';
@@ -22,8 +23,9 @@ interface Wanted {
 }
 
 /**
- * Fetches commits of the copy. Rejects if git finds anything wrong with them, or if they are far larger than anything
- * that a person would want to have. Nothing is left behind then. `last` is what the engineer has already.
+ * Fetches commits of the copy. Rejects if git finds anything wrong with them, or if they are far larger
+ * than anything that a person would want to have. Nothing is left behind then. `last` is what the
+ * engineer has already.
  */
 export async function fetchWork(
   copy: Checkout,
@@ -71,8 +73,8 @@ async function receive(copy: Checkout, path: string, revisions: readonly string[
 }
 
 /**
- * Folders can contain each other, so a few kilobytes can stand for any number of files. Git would need minutes
- * to compare them with anything.
+ * Folders can contain each other, so a few kilobytes can stand for any number of files. Git would need
+ * minutes to compare them with anything.
  */
 const CHECK = `
 [ ! -s "$1" ] || git index-pack --stdin --fix-thin --strict < "$1" > /dev/null || exit

@@ -23,8 +23,8 @@ const LFS = { process: 'git-lfs filter-process', required: 'true' };
 const name = /^oid sha256:/;
 
 /**
- * What the worktree shows, what a command can commit there, and what comes out of a change by the engineer that they
- * haven't committed.
+ * What the worktree shows, what a command can commit there, and what comes out of a change by the
+ * engineer that they haven't committed.
  */
 const REPOSITORIES = [
   {

@@ -1,6 +1,7 @@
 /**
- * Until the end of 2026, a run worked in the engineer's worktree itself, which then belonged to a repository of the
- * run's. If the program was killed, and updated before its next start, the run's work is still there.
+ * Until the end of 2026, a run worked in the engineer's worktree itself, which then belonged to a
+ * repository of the run's. If the program was killed, and updated before its next start, the run's work
+ * is still there.
  */
 import { existsSync } from 'node:fs';
 import { lstat, mkdir, readFile, rename, rm, rmdir, writeFile } from 'node:fs/promises';
@@ -28,8 +29,8 @@ export const commonFolderOf = async ({ gitDir }: FormerRun): Promise<string> =>
   resolve(gitDir, (await readFile(join(gitDir, 'commondir'), 'utf8')).trim());
 
 /**
- * Makes the run's copy of what commands have written, and leaves the worktree without files. Git can then write them
- * again.
+ * Makes the run's copy of what commands have written, and leaves the worktree without files. Git can
+ * then write them again.
  */
 export async function moveFormerRun(
   worktree: string,

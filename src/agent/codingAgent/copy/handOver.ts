@@ -1,6 +1,6 @@
 /**
- * Moves work between the engineer's worktree and the run's copy of it. Each side can change at any time, and neither
- * loses anything: what can't be brought together is kept on a branch.
+ * Moves work between the engineer's worktree and the run's copy of it. Each side can change at any time,
+ * and neither loses anything: what can't be brought together is kept on a branch.
  */
 import { errorText } from '../../../shared/errors.ts';
 import { cutText } from '../../../shared/text.ts';
@@ -33,7 +33,10 @@ import {
 export interface HandOver {
   /** Brings in what the engineer has changed. */
   takeIn(): Promise<unknown>;
-  /** Brings out everything that the run has done. Returns false if git refuses it, so that it stays in the copy. */
+  /**
+   * Brings out everything that the run has done. Returns false if git refuses it, so that it stays in
+   * the copy.
+   */
   handOut(): Promise<boolean>;
   /** The same, but only if the run has committed since the last time. */
   handOutCommits(): Promise<unknown>;
@@ -132,7 +135,10 @@ export function createHandOver(parts: HandOverParts): HandOver {
     await setLast(theirs);
   }
 
-  /** Fetches what the copy contains, and returns it as git has checked it. Returns undefined if git refuses it. */
+  /**
+   * Fetches what the copy contains, and returns it as git has checked it. Returns undefined if git
+   * refuses it.
+   */
   async function fetchState({ id, head, conflicts }: State): Promise<State | undefined> {
     const wanted = {
       commits: head === undefined || head === last.head ? [id] : [id, head],
@@ -148,14 +154,14 @@ export function createHandOver(parts: HandOverParts): HandOver {
       return await findState(worktree, id);
     } catch (error) {
       const why = cutText(errorText(error), MAX_REASON_CHARS);
-      tell(`The agent's latest work stays in its copy, because git refused it: ${why}`);
+      tell(`The agent's latest work can't come out of its copy: ${why}`);
       return undefined;
     }
   }
 
   /**
-   * Keeps what has been fetched on a branch that both sides get. If it `isWaiting` for the worktree, the next state takes
-   * its place. Returns the branch's name.
+   * Keeps what has been fetched on a branch that both sides get. If it `isWaiting` for the worktree, the
+   * next state takes its place. Returns the branch's name.
    */
   async function keepApart(state: State, isWaiting = false): Promise<string> {
     const commit = await commitOf(worktree, state);
@@ -166,8 +172,8 @@ export function createHandOver(parts: HandOverParts): HandOver {
   }
 
   /**
-   * Keeps the copy's other branches, its stashes and its tags. `head` is where the engineer's branch goes next, so where
-   * it is now keeps nothing. Returns false if any have to stay in the copy.
+   * Keeps the copy's other branches, its stashes and its tags. `head` is where the engineer's branch
+   * goes next, so where it is now keeps nothing. Returns false if any have to stay in the copy.
    */
   async function handOutTips({ head = '' }: Pick<State, 'head'>): Promise<boolean> {
     let isDone = true;
@@ -187,7 +193,9 @@ export function createHandOver(parts: HandOverParts): HandOver {
     return isDone;
   }
 
-  /** Keeps repositories that the run has created inside. Returns false if any have to stay in the copy. */
+  /**
+   * Keeps repositories that the run has created inside. Returns false if any have to stay in the copy.
+   */
   async function handOutNested(): Promise<boolean> {
     let isDone = true;
     for (const { path, commit } of await readNestedRepositories(copy)) {
@@ -266,7 +274,10 @@ export function createHandOver(parts: HandOverParts): HandOver {
     await keepOnBranch(worktree, `${name}.was-${commit.slice(0, 10)}`, commit);
   }
 
-  /** Keeps what the engineer hadn't committed if the run has undone it, for example with `git reset --hard`. */
+  /**
+   * Keeps what the engineer hadn't committed if the run has undone it, for example with `git reset
+   * --hard`.
+   */
   async function keepUndone(now: State): Promise<void> {
     const path = await findUndone(worktree, theirs, last, now);
     if (path === undefined) return;
@@ -277,8 +288,8 @@ export function createHandOver(parts: HandOverParts): HandOver {
   }
 
   /**
-   * Returns whether what is checked out in the copy doesn't continue the branch that the engineer reviews, for example
-   * during a rebase.
+   * Returns whether what is checked out in the copy doesn't continue the branch that the engineer
+   * reviews, for example during a rebase.
    */
   async function isCopyElsewhere(): Promise<boolean> {
     if (branch === '') return false;

@@ -6,8 +6,8 @@ import type { Checkout } from './checkout.ts';
 const BYTES = 'latin1';
 
 /**
- * Returns the branch that is checked out in the engineer's worktree, and a text that changes whenever they commit,
- * or change a file. Takes a fraction of the time that reading the state takes.
+ * Returns the branch that is checked out in the engineer's worktree, and a text that changes whenever
+ * they commit, or change a file. Takes a fraction of the time that reading the state takes.
  */
 export async function lookAt(
   worktree: Checkout,
@@ -35,8 +35,8 @@ const STATUS =
   'git status --porcelain=v2 --branch -z --untracked-files=all --no-renames --ignore-submodules=dirty';
 
 /**
- * Returns the first file or link of the engineer's that new files would replace, if there is one. Git ignores it, so
- * it would be lost without a word.
+ * Returns the first file or link of the engineer's that new files would replace, if there is one. Git
+ * ignores it, so it would be lost without a word.
  */
 export async function findInTheWay(
   worktree: Checkout,

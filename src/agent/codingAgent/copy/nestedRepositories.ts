@@ -1,4 +1,7 @@
-/** Repositories that a run has created inside its copy. Git adds none of their files to the one around them. */
+/**
+ * Repositories that a run has created inside its copy. Git adds none of their files to the one around
+ * them.
+ */
 import type { Checkout } from './checkout.ts';
 import { AUTHOR } from './state.ts';
 

@@ -1,6 +1,7 @@
 /**
- * What a worktree consists of: its repository, and the submodules that are checked out there. Each is handed over on its
- * own, the innermost first, because the outer ones name the commits of the inner ones.
+ * What a worktree consists of: its repository, and the submodules that are checked out there. Each is
+ * handed over on its own, the innermost first, because the outer ones name the commits of the inner
+ * ones.
  */
 import { readFile, rm } from 'node:fs/promises';
 import { basename, join } from 'node:path';
@@ -175,8 +176,8 @@ export async function handOverParts(options: PartsOptions): Promise<HandOver> {
 }
 
 /**
- * Returns the parts whose work may only be in the copy, by their paths, and the branch that each had checked out when
- * the run began.
+ * Returns the parts whose work may only be in the copy, by their paths, and the branch that each had
+ * checked out when the run began.
  */
 async function readOpenParts(copy: string): Promise<Map<string, string>> {
   const text = await readFile(openMark(copy), 'utf8').catch(() => '{}');

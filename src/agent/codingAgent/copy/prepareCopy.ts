@@ -90,8 +90,9 @@ export const borrowed = ({ objects: [own = ''], largeFiles, ...files }: Original
 ];
 
 /**
- * Makes the copy the same as the worktree, except for what git ignores on either side. It borrows the engineer's
- * commits, and has their branches and tags, but nothing else of their repository. `root` is the worktree's folder.
+ * Makes the copy the same as the worktree, except for what git ignores on either side. It borrows the
+ * engineer's commits, and has their branches and tags, but nothing else of their repository. `root` is
+ * the worktree's folder.
  */
 export async function prepareCopy(
   copy: Checkout,

@@ -1,6 +1,6 @@
 /**
- * A run works in a copy of the engineer's worktree. What commands can write is only ever opened inside their sandbox.
- * What comes out are commits, which git has checked.
+ * A run works in a copy of the engineer's worktree. What commands can write is only ever opened inside
+ * their sandbox. What comes out are commits, which git has checked.
  */
 import { existsSync } from 'node:fs';
 import { mkdtemp, realpath, rm } from 'node:fs/promises';
@@ -29,8 +29,8 @@ export interface RunCopy {
   /** Runs git in the copy, inside the sandbox, and returns its output. Rejects with git's message. */
   readonly git: Git;
   /**
-   * Brings in what the engineer has changed. Has to come before anything that uses the copy's files. Returns
-   * whether anything has come in since the last call.
+   * Brings in what the engineer has changed. Has to come before anything that uses the copy's files.
+   * Returns whether anything has come in since the last call.
    */
   takeIn(): Promise<boolean>;
   /** Brings out the run's commits and its unfinished work, for whenever the engineer may look. */
@@ -135,8 +135,9 @@ async function foldersFor(root: string): Promise<RunFolders> {
 }
 
 /**
- * Brings out what a run has left in its copy, for example because the program was killed. Returns what the engineer has
- * to know. Rejects if the work has to stay there. Must not be called while a run works there.
+ * Brings out what a run has left in its copy, for example because the program was killed. Returns what
+ * the engineer has to know. Rejects if the work has to stay there. Must not be called while a run works
+ * there.
  */
 export async function recoverWork(options: CopyOptions): Promise<string[]> {
   const { worktree } = options;

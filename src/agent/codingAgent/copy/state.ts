@@ -1,6 +1,6 @@
 /**
- * What a checkout contains, as one commit: its files, the last commit, and what is being merged. The same
- * content has the same name on both sides, so nothing has to be compared to see that they agree.
+ * What a checkout contains, as one commit: its files, the last commit, and what is being merged. The
+ * same content has the same name on both sides, so nothing has to be compared to see that they agree.
  */
 import { type GitSetting, settingVariables } from '../git/gitSetting.ts';
 import type { Checkout } from './checkout.ts';
@@ -37,8 +37,9 @@ export const AUTHOR = {
 };
 
 /**
- * Files in git's index come first, because git can't take one back that a folder has replaced once it knows the folder's
- * files. Repositories that somebody created inside end with a slash, and are left out.
+ * Files in git's index come first, because git can't take one back that a folder has replaced once it
+ * knows the folder's files. Repositories that somebody created inside end with a slash, and are left
+ * out.
  */
 const LIST_CHANGED = `git -c ${QUOTED} ls-files -t -m -o --exclude-standard |
   awk '/\\/"?$/ { next } { path = substr($0, 3) } /^[?]/ { new[count++] = path; next } { print path }
@@ -88,8 +89,8 @@ git cat-file commit "$id"
 `;
 
 /**
- * Files that have changed and need one of the engineer's filters are only part of it in the copy, and only if the
- * filter works there.
+ * Files that have changed and need one of the engineer's filters are only part of it in the copy, and
+ * only if the filter works there.
  */
 export async function readState(checkout: Checkout): Promise<State> {
   const { filters, isCopy } = checkout;
@@ -115,8 +116,8 @@ const withoutFilter = (name: string): GitSetting[] => [
 ];
 
 /**
- * Returns what comes from putting together two changed checkouts, or undefined if that takes a person. `last` is
- * what both had before. Nothing is written to any file.
+ * Returns what comes from putting together two changed checkouts, or undefined if that takes a person.
+ * `last` is what both had before. Nothing is written to any file.
  */
 export async function mergeStates(
   { run }: Checkout,
@@ -146,8 +147,8 @@ git cat-file commit "$id"
 `;
 
 /**
- * Returns a file that somebody had changed in `theirs` and not committed, if the step from `last` to `now` takes it back
- * to the commit, or removes it.
+ * Returns a file that somebody had changed in `theirs` and not committed, if the step from `last` to
+ * `now` takes it back to the commit, or removes it.
  */
 export async function findUndone(
   { run }: Checkout,
@@ -204,10 +205,10 @@ function parseState(text: string): State {
 }
 
 /**
- * Brings a checkout from one state to another. Files come first: git refuses, before it writes anything, if one
- * of them is no longer as in `from`, which has to be the state that was read last. The index comes next, and
- * only what has changed in it, so everything else stays staged or not. The commit comes last. A move that was
- * cut off therefore looks like unfinished work, and the next one completes it.
+ * Brings a checkout from one state to another. Files come first: git refuses, before it writes anything,
+ * if one of them is no longer as in `from`, which has to be the state that was read last. The index
+ * comes next, and only what has changed in it, so everything else stays staged or not. The commit comes
+ * last. A move that was cut off therefore looks like unfinished work, and the next one completes it.
  */
 export async function moveTo(checkout: Checkout, from: State, to: State): Promise<void> {
   const { run, spareIndex, isCopy } = checkout;
@@ -224,8 +225,8 @@ export async function moveTo(checkout: Checkout, from: State, to: State): Promis
 }
 
 /**
- * In a sparse checkout, new files are there wherever they are, and none disappears. In the copy, only files that can't
- * come out aren't as in `from`.
+ * In a sparse checkout, new files are there wherever they are, and none disappears. In the copy, only
+ * files that can't come out aren't as in `from`.
  */
 const MOVE_FILES = `
 export GIT_INDEX_FILE=$1
@@ -274,8 +275,8 @@ export async function isAsMoved({ run, spareIndex }: Checkout): Promise<boolean>
 }
 
 /**
- * Returns the lines for git's index that make it as in `to` wherever something has changed. New files are
- * added even if git would ignore them, so nothing can be hidden from a status.
+ * Returns the lines for git's index that make it as in `to` wherever something has changed. New files
+ * are added even if git would ignore them, so nothing can be hidden from a status.
  */
 async function indexEntries(run: Checkout['run'], from: State, to: State): Promise<string> {
   const found = await run(COMPARE, {

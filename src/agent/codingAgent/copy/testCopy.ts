@@ -9,7 +9,10 @@ import { openCopy, type RunCopy } from './runCopy.ts';
 
 const REMOVE = 'chmod -R u+rwX "$@"; rm -rf "$@"';
 
-/** Opens the current test's copy of a worktree. It ends with the test, which leaves nothing in the home folder. */
+/**
+ * Opens the current test's copy of a worktree. It ends with the test, which leaves nothing in the home
+ * folder.
+ */
 export async function openTestCopy(worktree: string, sandbox?: string): Promise<RunCopy> {
   const sandboxExec = sandbox ?? (await makeUnguardedSandbox(newTestFolder()));
   const copy = await openCopy({ worktree, sandboxExec });

@@ -1,6 +1,7 @@
 /**
- * The submodules of a session's worktree. Each is a clone of the engineer's own copy of it, where git would create it
- * too, so git works there as in any checkout. Its commits go back into that copy, since a clone ends with its worktree.
+ * The submodules of a session's worktree. Each is a clone of the engineer's own copy of it, where git
+ * would create it too, so git works there as in any checkout. Its commits go back into that copy, since
+ * a clone ends with its worktree.
  */
 import { existsSync } from 'node:fs';
 import { cp, mkdir, readdir, readFile, realpath, rename, rm, writeFile } from 'node:fs/promises';
@@ -31,9 +32,9 @@ export async function findSubmodules(worktree: string): Promise<Submodule[]> {
 }
 
 /**
- * Returns whether this repository is checked out in the folder. Any other one there is none of the agent's business. If
- * the engineer has moved everything, `git worktree repair` leaves out the submodules, and then git fails in the whole
- * worktree.
+ * Returns whether this repository is checked out in the folder. Any other one there is none of the
+ * agent's business. If the engineer has moved everything, `git worktree repair` leaves out the
+ * submodules, and then git fails in the whole worktree.
  */
 async function leadsTo(root: string, repository: string): Promise<boolean> {
   const pointer = join(root, '.git');
@@ -49,8 +50,8 @@ const pointTo = (root: string, repository: string): Promise<void> =>
   writeFile(join(root, '.git'), `gitdir: ${relative(root, repository)}\n`);
 
 /**
- * Fills those submodules of a new worktree that the engineer has in their own checkout, without a network. Returns what
- * they have to know about any that stay empty.
+ * Fills those submodules of a new worktree that the engineer has in their own checkout, without a
+ * network. Returns what they have to know about any that stay empty.
  */
 export async function addSubmodules(checkout: string, worktree: string): Promise<string[]> {
   const branch = runName(basename(worktree));
@@ -86,8 +87,8 @@ export async function addSubmodules(checkout: string, worktree: string): Promise
 }
 
 /**
- * Makes room in the worktree for submodules that only the copy has, because the run has added or fetched them. `isInCopy`
- * says whether it has a submodule's commit.
+ * Makes room in the worktree for submodules that only the copy has, because the run has added or fetched
+ * them. `isInCopy` says whether it has a submodule's commit.
  */
 export async function addFromCopy(
   worktree: string,
@@ -211,8 +212,9 @@ function isFree(modules: string, gitDir: string): boolean {
 }
 
 /**
- * Passes the commits of the worktree's submodules on to the engineer's own copies, on branches named after the session.
- * Returns the repositories whose commits stay there, and where the engineer's first checkout would have them.
+ * Passes the commits of the worktree's submodules on to the engineer's own copies, on branches named
+ * after the session. Returns the repositories whose commits stay there, and where the engineer's first
+ * checkout would have them.
  */
 export async function passOnCommits(worktree: string): Promise<Map<string, string>> {
   const [own, common] = await Promise.all([gitFolder(worktree), commonFolder(worktree)]);
@@ -265,8 +267,8 @@ git cat-file -e "$2" 2> /dev/null || git fetch -q --no-tags --no-write-fetch-hea
 `;
 
 /**
- * Has to be called before the worktree is deleted, because its submodules go with it. Keeps the whole repository of any
- * that the engineer has nowhere else.
+ * Has to be called before the worktree is deleted, because its submodules go with it. Keeps the whole
+ * repository of any that the engineer has nowhere else.
  */
 export async function rescueSubmodules(worktree: string): Promise<void> {
   // Git may not know the worktree any more, or the repository itself is gone.

@@ -1,8 +1,8 @@
 /**
  * Git passes some files through programs, for example to store large files elsewhere or to encrypt
  * secrets. These filters start in the worktree, where a command can change what they run, such as
- * `./tools/clean.sh` or `npx prettier`. And in the sandbox, they may lack a program or a key. A file that
- * has changed is never added without its filter, because it may contain a secret.
+ * `./tools/clean.sh` or `npx prettier`. And in the sandbox, they may lack a program or a key. A file
+ * that has changed is never added without its filter, because it may contain a secret.
  */
 import type { Env } from '../../../shared/env.ts';
 import { runProgram } from '../../../shared/runProgram.ts';
@@ -77,8 +77,8 @@ export const filtersForReading = (filters: readonly Filter[]): GitSetting[] => [
 ];
 
 /**
- * Returns the settings for moving files between the worktree and a run's copy. A run decides which of its files have a
- * filter. One that decrypts would show it everything that it can't read.
+ * Returns the settings for moving files between the worktree and a run's copy. A run decides which of
+ * its files have a filter. One that decrypts would show it everything that it can't read.
  */
 export const filtersForMoving = (filters: readonly Filter[]): GitSetting[] =>
   filtersForReading(filters.map((filter) => ({ ...filter, isOfRepository: true })));
@@ -95,7 +95,8 @@ export const filtersForCommands = (filters: readonly Filter[]): GitSetting[] => 
     return [
       ...commands,
       required(filter, true),
-      // Whatever shows the differences in an encrypted file needs the key too, and git stops if it fails.
+      // Whatever shows the differences in an encrypted file needs the key too, and git stops if it
+      // fails.
       ...(commands.length > 0 ? [{ key: `diff.${filter.name}.textconv`, value: SHOW_HASH }] : []),
     ];
   }),
@@ -131,8 +132,9 @@ function guarded(kind: string, command: string, { name }: Filter): string {
 }
 
 /**
- * A command for git that runs a filter. If that fails, the file is written as it is stored, and can only be
- * added like that. If git knew the script by anything but a name, it would quote all of it in its messages.
+ * A command for git that runs a filter. If that fails, the file is written as it is stored, and can only
+ * be added like that. If git knew the script by anything but a name, it would quote all of it in its
+ * messages.
  */
 const FILTER_SCRIPT = `!filter() {
   file=$2

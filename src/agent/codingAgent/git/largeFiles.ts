@@ -12,8 +12,8 @@ const MAX_NAME_BYTES = 1024;
 
 /**
  * Added to the arguments of `git worktree add`, this leaves out the content of large files. Otherwise,
- * each one that the engineer doesn't have would be looked for elsewhere, and leave a long report in their
- * repository.
+ * each one that the engineer doesn't have would be looked for elsewhere, and leave a long report in
+ * their repository.
  */
 export const WITHOUT_LARGE_FILES = ['-c', 'lfs.fetchExclude=*'];
 

@@ -261,7 +261,9 @@ export async function filtersInSandbox(cwd: string): Promise<GitSetting[]> {
   return filtersForCommands(await readFilters(cwd, [], env));
 }
 
-/** Some filters are only found in the terminal's search path, and so is the git that the engineer uses. */
+/**
+ * Some filters are only found in the terminal's search path, and so is the git that the engineer uses.
+ */
 async function searchPath(): Promise<string> {
   const paths = [await terminalPath(), process.env['PATH']];
   return absoluteSearchPath(paths.filter(Boolean).join(delimiter));

@@ -101,13 +101,16 @@ const PACKAGES = [
   'Library/pnpm/store',
 ];
 
-/** The same, but Yarn takes a link for the archive that it leads to, and looks for others next to that. */
+/**
+ * The same, but Yarn takes a link for the archive that it leads to, and looks for others next to that.
+ */
 const ARCHIVES = ['.yarn/berry/cache'];
 
 /** Read in the engineer's own home folder: by Java, which doesn't ask for `HOME`, or through `PATH`. */
 const FOUND_DIRECTLY = [
   '.local/share/pnpm',
-  // Not the whole folder: it also says how to reach Maven's daemon, which runs builds outside the sandbox.
+  // Not the whole folder: it also says how to reach Maven's daemon, which runs builds outside the
+  // sandbox.
   '.m2/extensions.xml',
   '.m2/settings-security.xml',
   '.m2/settings.xml',
@@ -182,8 +185,8 @@ link() {
 
 /**
  * Returns a script that runs in the sandbox before anything else, and lets git work there as it does for
- * the engineer. Its input is the commands' `.gitconfig`, and `ENGINEERS_HOME` says where to look. `named`
- * are the files of the engineer's that it names.
+ * the engineer. Its input is the commands' `.gitconfig`, and `ENGINEERS_HOME` says where to look.
+ * `named` are the files of the engineer's that it names.
  */
 export function prepareGit(engineersHome: string, named: readonly string[] = []): string {
   const inHome = named

@@ -20,8 +20,8 @@ const USED =
 /** Nobody could answer an editor, and the monitor would go on running after the command. */
 const INTERACTIVE = /^core\.(?:askpass|editor|fsmonitor)$/;
 /**
- * Logins, and what needs the engineer's keys. A proxy's address may have no scheme before the login, and some people
- * keep a password next to their name.
+ * Logins, and what needs the engineer's keys. A proxy's address may have no scheme before the login, and
+ * some people keep a password next to their name.
  */
 const SECRET =
   /^url\..*@|:\/\/[^/\s]*@|proxy\n.*@|^\w+\.(?:gpgsign|signingkey)$|^user\.(?!(?:email|name|useconfigonly)$)/m;

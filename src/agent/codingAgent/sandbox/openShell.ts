@@ -134,7 +134,8 @@ interface Shell {
 }
 
 function startShell({ launcher, cwd, env }: ShellStart): Shell {
-  // If its input is a socket, as Node's are, bash would take itself for a remote shell and run `.bashrc`.
+  // If its input is a socket, as Node's are, bash would take itself for a remote shell and run
+  // `.bashrc`.
   const [command, ...args] = [...launcher, '/bin/bash', '--norc', '-c', LOOP];
   // In a separate group, so that it can be killed with everything that it starts.
   const child = spawn(command, args, { cwd, env, detached: true });
@@ -171,7 +172,9 @@ const SHORT_CHARS = 4_000;
 /** Bash 3.2 uses the other two for its own purposes. */
 const LOST_IN_SCRIPTS = ['\0', '\u0001', '\u007F'];
 
-/** Returns what the shell reads to run a script: some lines and a NUL, and then the input if it is long. */
+/**
+ * Returns what the shell reads to run a script: some lines and a NUL, and then the input if it is long.
+ */
 function request(script: string, options: ScriptOptions, mark: string): (string | Buffer)[] {
   const { args = [], env = {}, input = '' } = options;
   const variables = Object.entries(env).map(([name, value]) => `${name}=${shellWord(value)}`);

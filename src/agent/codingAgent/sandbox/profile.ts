@@ -41,7 +41,8 @@ const SOCKET_FOLDERS = [
   '/var/snap/lxd/common/lxd',
 ];
 /**
- * What the system does for a command happens outside the sandbox, with the engineer's rights and Kelvo's permissions.
+ * What the system does for a command happens outside the sandbox, with the engineer's rights and Kelvo's
+ * permissions.
  */
 const ASKED_OF_SYSTEM = [
   // To start programs, as `open`, `osascript` and `launchctl` do.
@@ -89,7 +90,8 @@ export function sandboxProfile(options: ProfileOptions): string {
     `(if (defined? 'file-test-existence) (begin ${rule('deny file-test-existence', closed)} ${rule('allow file-test-existence', [...open, ...above])}))`,
     // A second name for a file or a socket would open it wherever that name is allowed.
     `(if (defined? 'file-link) (begin (deny file-link) ${rule('allow file-link', subpaths(writable))}))`,
-    // What is typed into a terminal can be read there. A command may use those that it has opened itself.
+    // What is typed into a terminal can be read there. A command may use those that it has opened
+    // itself.
     `(deny file-read* file-write* ${TERMINALS})`,
     `(allow file-read* file-write* (require-all ${TERMINALS} (extension "com.apple.sandbox.pty")))`,
     // The keychain and the clipboard are reached through services, not as files.

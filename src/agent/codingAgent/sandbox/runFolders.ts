@@ -80,10 +80,16 @@ const macSuffix = (name: string) => `kelvo-coding-${name}`;
 /** A link to the repository that uses the home folder. */
 const REPOSITORY = 'repository';
 
-/** A link to the folder that contains the worktrees of these copies. No worktree's name starts with a dot. */
+/**
+ * A link to the folder that contains the worktrees of these copies. No worktree's name starts with a
+ * dot.
+ */
 const WORKTREES = '.worktrees';
 
-/** Depends on the worktree alone, so that work is found again after the engineer has moved their repository. */
+/**
+ * Depends on the worktree alone, so that work is found again after the engineer has moved their
+ * repository.
+ */
 const copyIn = (copies: string, worktree: string) =>
   join(copies, nameOf(dirname(worktree)), basename(worktree));
 
@@ -110,8 +116,8 @@ const UNUSED_MS = 30 * 24 * 60 * 60_000;
 const BUSY_MS = 10 * 60_000;
 
 /**
- * Removes what hasn't been used for a month, and what belongs to a repository or worktree that is gone. Never
- * rejects.
+ * Removes what hasn't been used for a month, and what belongs to a repository or worktree that is gone.
+ * Never rejects.
  */
 export async function removeUnused(engineersHome: string, sandboxExec: string): Promise<void> {
   const [caches = '', copies = ''] = parentFolders(engineersHome);
@@ -157,8 +163,8 @@ async function foldersIn(folder: string): Promise<string[]> {
 const SET_ASIDE = '.removed-';
 
 /**
- * Renames a folder that isn't used any more, so that no run can start to use it. Returns its new path, or
- * nothing if it is used or isn't there.
+ * Renames a folder that isn't used any more, so that no run can start to use it. Returns its new path,
+ * or nothing if it is used or isn't there.
  */
 function setAside(path: string, isUnused = (_usedMs: number) => true): string[] {
   try {

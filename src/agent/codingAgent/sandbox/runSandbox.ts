@@ -44,7 +44,9 @@ interface SandboxOptions {
   readonly lent: readonly string[];
   /** The commands' `~/.gitconfig`, and the files that it names. */
   readonly git: GitSettings;
-  /** Folders outside the engineer's home folder that commands may not read, such as the program's data. */
+  /**
+   * Folders outside the engineer's home folder that commands may not read, such as the program's data.
+   */
   readonly hidden?: readonly string[];
   readonly sandboxExec?: string | undefined;
   /** The search path of the engineer's terminal. */
@@ -97,8 +99,8 @@ export async function openSandbox(options: SandboxOptions): Promise<RunSandbox> 
     return await shell.run(script, more);
   }
 
-  // All of this runs while the model thinks about its first step. Kelvo's own scripts come after the first
-  // part, because they run in turn, and fail if it does.
+  // All of this runs while the model thinks about its first step. Kelvo's own scripts come after the
+  // first part, because they run in turn, and fail if it does.
   const isPrepared = Promise.allSettled([
     run(prepareGit(engineersHome, git.files), { input: git.config }),
     isGuarded && runSandboxed(prepareTools(), { env: ownEnv }),

@@ -5,7 +5,10 @@ import type { SessionUpdates } from './sessionUpdates.ts';
 /** Brings out what a run has left in its copy. Returns what the engineer has to know about it. */
 export type RecoverWork = (worktree: string) => Promise<string[]>;
 
-/** Does that for a session, and adds what the engineer has to know to its steps. Rejects if work has to stay there. */
+/**
+ * Does that for a session, and adds what the engineer has to know to its steps. Rejects if work has to
+ * stay there.
+ */
 export async function bringWorkOut(
   session: CodingSessionRecord,
   { addStep }: SessionUpdates,
@@ -17,9 +20,9 @@ export async function bringWorkOut(
 }
 
 /**
- * Returns a function that puts in order what a program that was killed has left of a session's run: its question, and
- * its work, which goes to the worktree. Each session is looked at once, and all callers wait for that. Call it before a
- * run starts to work there. Never rejects.
+ * Returns a function that puts in order what a program that was killed has left of a session's run: its
+ * question, and its work, which goes to the worktree. Each session is looked at once, and all callers
+ * wait for that. Call it before a run starts to work there. Never rejects.
  */
 export function createRepairs(
   updates: SessionUpdates,

@@ -18,8 +18,8 @@ export interface SessionUpdates {
   /** Adds a step to the session while no run is adding any. */
   addStep(session: CodingSessionRecord, step: CodingStep): Promise<void>;
   /**
-   * Adds the question that the last run ended with to the steps. People may answer it hours later, and the
-   * next run has to know what they are answering.
+   * Adds the question that the last run ended with to the steps. People may answer it hours later, and
+   * the next run has to know what they are answering.
    */
   keepQuestion(ref: string): Promise<void>;
   /** Logs a line about the session. */

@@ -55,8 +55,8 @@ export interface CodingSessions {
   remove(ref: string): Promise<void>;
   view(ref: string): Promise<CodingSessionView | null>;
   /**
-   * Sends the phone everything that the relay hasn't accepted yet. Call it once the phone has been heard,
-   * since what it sends after a question may be its answer.
+   * Sends the phone everything that the relay hasn't accepted yet. Call it once the phone has been
+   * heard, since what it sends after a question may be its answer.
    */
   tellPhone(): void;
   /**

@@ -1,5 +1,6 @@
 /**
- * Adds every change in the copy to git's index. Repositories that a command has created inside it are left out.
+ * Adds every change in the copy to git's index. Repositories that a command has created inside it are
+ * left out.
  */
 export const ADD_ALL = `# Git would wait forever for a pipe.
 repositories=$(find . -name .git -prune -print -o -type p -exec rm -f {} +)

@@ -24,9 +24,10 @@ git rev-parse -q --verify HEAD^{tree} || git hash-object -t tree /dev/null
 `;
 
 /**
- * Prints the tree of all files that git doesn't ignore. `$1` may name the only file that has changed. Git's own
- * index stays as commands know it. The one for this is kept, because it says which files don't have to be read
- * again. It starts over when git's own has changed, for example because a command has checked out another branch.
+ * Prints the tree of all files that git doesn't ignore. `$1` may name the only file that has changed.
+ * Git's own index stays as commands know it. The one for this is kept, because it says which files don't
+ * have to be read again. It starts over when git's own has changed, for example because a command has
+ * checked out another branch.
  */
 const READ_TREE = `
 export GIT_INDEX_FILE=${INDEX}

@@ -15,7 +15,10 @@ export interface CodingTools {
   readonly root: string;
   readonly tools: readonly KelvoTool[];
   readonly events: readonly CodingStepEvent[];
-  /** These return a text with the path of that folder replaced by the worktree's, and the other way round. */
+  /**
+   * These return a text with the path of that folder replaced by the worktree's, and the other way
+   * round.
+   */
   forEngineer(text: string): string;
   forAgent(text: string): string;
   /** Records what the agent or the engineer said. */

@@ -7,8 +7,8 @@ const WITH_VALUE = String.raw`(?:[cC]|-git-dir|-work-tree|-namespace)\s`;
 // Each option can be matched in only one way. Otherwise a long row of them would take forever.
 const OPTION = String.raw`-${WITH_VALUE}\s*${WORD}|-(?!${WITH_VALUE})${WORD}`;
 /**
- * Options are removed before the command is looked at. A row of them such as "-git -git" would otherwise be
- * read again from each one.
+ * Options are removed before the command is looked at. A row of them such as "-git -git" would otherwise
+ * be read again from each one.
  */
 const GIT_OPTIONS = new RegExp(String.raw`(?<=\bgit)(?:\s+(?:${OPTION}))+`, 'g');
 const RM_OPTIONS = /(?<=\brm)(?:\s+-[A-Za-z]+)+/g;

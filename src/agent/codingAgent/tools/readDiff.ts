@@ -19,7 +19,10 @@ const MAX_LINE_BYTES = 1_000;
 /** No system opens a longer path. */
 const MAX_COUNT_BYTES = 10_000;
 
-/** How much more may be kept in memory. A few kilobytes of git's folders can stand for any number of files. */
+/**
+ * How much more may be kept in memory. A few kilobytes of git's folders can stand for any number of
+ * files.
+ */
 export interface DiffRoom {
   bytes: number;
 }
@@ -31,8 +34,8 @@ const PATCH_HEAD = Buffer.from('diff --git ');
 
 /**
  * Reads a diff of any size as it arrives: first the counts of all files, with their exact names, then
- * their patches in the same order. Most of a large diff is only counted. Once there is no room, the other files are
- * left out.
+ * their patches in the same order. Most of a large diff is only counted. Once there is no room, the
+ * other files are left out.
  */
 export function createDiffReader(
   maxLines: number,

@@ -46,7 +46,9 @@ export interface Workbench extends Limits {
   readonly queue: ToolQueue;
   /** The engineer's name in prompts and messages. */
   readonly engineer: string;
-  /** The engineer knows the worktree, and the agent its copy. These return a text with the right path. */
+  /**
+   * The engineer knows the worktree, and the agent its copy. These return a text with the right path.
+   */
   forEngineer(text: string): string;
   forAgent(text: string): string;
   readonly signal: AbortSignal;
@@ -63,7 +65,9 @@ export interface Workbench extends Limits {
   answer(question: CodingQuestion): Promise<string>;
   /** Asks the engineer for the call whose turn it is. */
   approve(approval: CodingApproval): Promise<boolean>;
-  /** Records what the engineer has to know about their work and the run's, and returns it for the agent. */
+  /**
+   * Records what the engineer has to know about their work and the run's, and returns it for the agent.
+   */
   takeNotes(): string[];
   /** Leaves everything that the run has done in the worktree. */
   dispose(): Promise<void>;
