@@ -299,6 +299,28 @@ test('while something else is checked out in the worktree, the run’s work wait
   expect(copy.takeNotes()).toHaveLength(1);
 });
 
+test('commands can’t read what git ignores in the worktree by changing what it ignores', async () => {
+  await engineers.write({ '.git/info/exclude': '*.mine\n' });
+  await git('config', 'core.excludesFile', join(engineers.folder, '.git/theirs'));
+  await engineers.write({ '.git/theirs': '*.key\n' });
+  await write('.gitignore', '.env\nout/\n');
+  await mkdir(join(worktree, 'd [1]/e'), { recursive: true });
+  await write('d [1]/.gitignore', '/local\ntoken\n');
+  await git('add', '-A');
+  await git('commit', '-qm', 'rules');
+  await open();
+  await run(
+    'printf "!.env\n!*.key\n!*.mine\n" > .gitignore; echo later > "d [1]/.gitignore"; git commit -qam rules',
+  );
+  await copy.handOut();
+  await run('rm "d [1]/.gitignore"');
+  await copy.handOut();
+  const secrets = ['.env', 'a.key', 'a.mine', 'd [1]/local', 'd [1]/e/token', 'd [1]/later'];
+  for (const path of [...secrets, 'd [1]/e/local', 'new']) await write(path, 'of the engineer');
+  expect(await run('git ls-files -o; git ls-files')).not.toMatch(/env|key|mine|token|later/);
+  expect(await run('grep -rl "of the engineer" . | sort')).toBe('./d [1]/e/local\n./new\n');
+});
+
 test('nothing that git ignores in the worktree is overwritten', async () => {
   await open();
   // As on a disk where both names are the same file.

@@ -45,6 +45,37 @@ const LIST_CHANGED = `git -c ${QUOTED} ls-files -t -m -o --exclude-standard |
   awk '/\\/"?$/ { next } { path = substr($0, 3) } /^[?]/ { new[count++] = path; next } { print path }
     END { for (at = 0; at < count; at++) print new[at] }'`;
 
+/**
+ * Adds the rules of the worktree's `.gitignore` files to those that it has had before, as a single file at the top would
+ * have them. Exceptions only count the first time. Git puts a path before each rule, in quotes if it contains special
+ * characters, and such rules then apply everywhere.
+ */
+const KEEP_RULES = `
+rules=$dir/kelvo-ignored
+exceptions=
+[ -f "$rules" ] || {
+  exceptions=yes
+  theirs=$(git config --type=path core.excludesFile || echo "$HOME/.config/git/ignore")
+  { cat "$theirs" 2> /dev/null; echo; } > "$rules"
+}
+git -c core.quotePath=false grep -a --no-color --no-line-number --no-column -e '' -- ':(glob)**/.gitignore' |
+  exceptions=$exceptions awk '
+    FILENAME == ARGV[1] { known[$0]; next }
+    {
+      folder = substr($0, 1, index($0, ".gitignore") - 1)
+      rule = substr($0, index($0, ":") + 1)
+      if (rule == "" || rule ~ /^#/) next
+      if (folder != "" && folder !~ /^"/) {
+        gsub(/[][*?\\\\]/, "\\\\\\\\&", folder)
+        start = sub(/^!/, "", rule) ? "!/" : "/"
+        start = start folder (rule ~ /\\/./ ? "" : "**/")
+        sub(/^\\//, "", rule)
+        rule = start rule
+      }
+      if (!(rule in known) && (ENVIRON["exceptions"] || rule !~ /^!/)) print rule
+    }' "$rules" - >> "$rules"
+`;
+
 const READ_STATE = `
 index=$1
 dir=$(git rev-parse --absolute-git-dir) || exit
@@ -66,9 +97,19 @@ filtered() {
   } | awk 'BEGIN { split(ENVIRON["FILTERS"], names, "\\n"); for (at in names) is[names[at]] = 1 }
     { at = match($0, /: filter: [^ ]*$/) } is[substr($0, at + 10)] { print substr($0, 1, at - 1) }'
 }
-filtered > "$index.filtered"
-[ ! -s "$index.filtered" ] || changed=$(printf '%s\\n' "$changed" | grep -vxF -f "$index.filtered")
-rm -f "$index.filtered"
+# What git has ever ignored in the worktree stays there, because commits can also change what it ignores.
+ignored() {
+  [ "$KEEPS_IGNORED" ] || return 0
+  ${KEEP_RULES}
+  [ "$changed" ] || return 0
+  # An empty folder has no other rules.
+  mkdir -p "$index.empty" && cd "$index.empty" || exit
+  printf '%s\\n' "$changed" |
+    GIT_DIR=$dir GIT_WORK_TREE=. git -c ${QUOTED} -c core.excludesFile="$rules" check-ignore --stdin
+}
+{ filtered; (ignored); } > "$index.left"
+[ ! -s "$index.left" ] || changed=$(printf '%s\\n' "$changed" | grep -vxF -f "$index.left")
+rm -rf "$index.left" "$index.empty"
 [ ! "$changed" ] || printf '%s\\n' "$changed" |
   GIT_INDEX_FILE=$index git update-index --add --remove --replace --stdin || exit
 tree=$(GIT_INDEX_FILE=$index git write-tree) || exit
@@ -102,11 +143,16 @@ export async function readState(checkout: Checkout): Promise<State> {
 }
 
 async function read(
-  { run, spareIndex }: Checkout,
+  { run, spareIndex, isCopy }: Checkout,
   leftOut: readonly string[],
   settings: Readonly<Record<string, string>> = {},
 ): Promise<State> {
-  const env = { ...AUTHOR, ...settings, FILTERS: leftOut.join('\n') };
+  const env = {
+    ...AUTHOR,
+    ...settings,
+    FILTERS: leftOut.join('\n'),
+    KEEPS_IGNORED: isCopy ? '' : 'yes',
+  };
   return parseState(await run(READ_STATE, { args: [spareIndex], env }));
 }
 
@@ -229,6 +275,10 @@ export async function moveTo(checkout: Checkout, from: State, to: State): Promis
  * files that can't come out aren't as in `from`.
  */
 const MOVE_FILES = `
+[ "$4" ] || {
+  dir=$(git rev-parse --absolute-git-dir) || exit
+  ${KEEP_RULES}
+}
 export GIT_INDEX_FILE=$1
 move() { git read-tree "$1" -u --no-sparse-checkout "$2" "$3"; }
 if [ "$4" ]; then
