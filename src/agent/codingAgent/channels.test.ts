@@ -74,15 +74,10 @@ test('only the local page drives sessions, and its mistakes are answered with an
   expect(confirm).toMatchObject({ request: 'Fix it', ticketKey: null, problem: null });
   expect(await ask('coding-agent-page:start', confirm.ref)).toEqual({ ok: true });
   const work = await run(0);
-  await ask('coding-agent-page:open-in', confirm.ref, 'finder');
-  expect(actions.openIn).toHaveBeenCalledWith(work.worktree, 'finder');
-  const openInClaude = () => ask('coding-agent-page:open-in', confirm.ref, 'claude');
-  expect(await openInClaude()).toMatchObject({
-    ok: false,
-    error: expect.stringContaining('still working'),
-  });
-  void work.ask({ question: 'Which one?' });
-  expect(await openInClaude()).toEqual({ ok: true });
+  // The worktree is the engineer's, also while a run works.
+  expect(await ask('coding-agent-page:open-in', confirm.ref, 'claude')).toEqual({ ok: true });
+  expect(actions.openIn).toHaveBeenCalledWith(work.worktree, 'claude');
+});
 });
 
 test('a second click doesn’t answer the next question, or approve the same command again', async () => {

@@ -173,13 +173,6 @@ function registerPage(
   handle('coding-agent-page:open-in', async (ref, appId) => {
     const app = OPEN_IN_APPS.find((known) => known === appId);
     if (!isText(ref) || !app) throw new Error('Invalid payload');
-    // A command may have hidden settings there that editors obey. They are removed once it waits or
-    // ends.
-    if (app !== 'finder' && sessions.isWorking(ref)) {
-      throw new Error(
-        'Kelvo is still working in this folder. Open it when the run waits or has ended.',
-      );
-    }
     await actions.openIn(await sessions.folder(ref), app);
   });
   onSession('coding-agent-page:pop-out', actions.popOut);

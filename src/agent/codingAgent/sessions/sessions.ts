@@ -66,8 +66,6 @@ export interface CodingSessions {
   repairWorktrees(): void;
   /** Returns the session's folder, once no earlier run has it any more. */
   folder(ref: string): Promise<string>;
-  /** Returns whether a run is working in the session's folder, instead of waiting for the engineer. */
-  isWorking(ref: string): boolean;
   /** Returns whether a run is active. */
   isActive(): boolean;
   /**
@@ -297,11 +295,6 @@ export function createCodingSessions(
       const session = sessionOf(ref);
       if (session.state !== 'handed-off') await repair(session);
       return session.worktreePath;
-    },
-
-    isWorking(ref) {
-      const live = runs.live(ref);
-      return live !== undefined && !live.questions.open() && !live.approvals.open();
     },
 
     isActive: runs.isActive,
