@@ -78,7 +78,6 @@ test('only the local page drives sessions, and its mistakes are answered with an
   expect(await ask('coding-agent-page:open-in', confirm.ref, 'claude')).toEqual({ ok: true });
   expect(actions.openIn).toHaveBeenCalledWith(work.worktree, 'claude');
 });
-});
 
 test('a second click doesn’t answer the next question, or approve the same command again', async () => {
   const { ask, start, sessions } = await setUp();

@@ -110,7 +110,7 @@ and ä'; printf 1 > README; printf 1 > readme`;
       await testGit(join(worktree, 'own'), ['init', '-q']);
     },
     command:
-      'mkdir empty full; git -C empty init -q; git -C full init -q; cd full; echo 1 > 1; git add 1; git commit -qm 1',
+      'mkdir empty full; git -C empty init -q; git -C full init -q; cd full; echo 1 > 1; git add 1; git -c user.name=x -c user.email=x commit -qm 1',
     status: '?? own/\n',
     notes: [
       "full is a git repository itself, so its files aren't in the worktree, but on the branch kelvo/fix.full.",

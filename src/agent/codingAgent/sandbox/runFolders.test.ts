@@ -2,7 +2,7 @@ import { existsSync } from 'node:fs';
 import { mkdir, readdir, readFile, rename, utimes, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 
-import { beforeEach, expect, test } from 'vitest';
+import { beforeEach, expect, onTestFinished, test } from 'vitest';
 
 import { newTestHome, SANDBOX_STANDIN } from '../../../../standins/sandbox/testSandbox.ts';
 import { runProgram } from '../../../shared/runProgram.ts';
@@ -48,6 +48,10 @@ test('a copy is removed whatever commands have left in it, and nothing else is',
 });
 
 test('folders are removed after a month, but not while they hold work', async () => {
+  onTestFinished(async () => {
+    // Otherwise, what stays couldn't be deleted after the test.
+    await runProgram('chmod', ['-R', 'u+rwX', home], { timeoutMs: 60_000 });
+  });
   const foldersOf = async (repository: string, name: string, days: number) => {
     const worktree = join(home, 'worktrees', repository, name);
     const places = [join(home, 'src', repository), worktree];
