@@ -1,8 +1,9 @@
 import { existsSync } from 'node:fs';
-import { join } from 'node:path';
+import { tmpdir } from 'node:os';
+import { dirname, isAbsolute, join } from 'node:path';
 
-import { runProgram } from '../../../shared/runProgram.ts';
 import { scriptSettings } from '../git/safeGit.ts';
+import { createOpenShell, type OpenShell } from '../sandbox/openShell.ts';
 import type { RunSandbox, ScriptOptions } from '../sandbox/runSandbox.ts';
 
 /** A folder with a repository: the engineer's worktree, or the run's copy of it. */
@@ -17,32 +18,46 @@ export interface Checkout {
   readonly isCopy: boolean;
 }
 
-/** For repositories that are large or on a slow disk. */
-const GIT_MS = 15 * 60_000;
+/** After that long without a script, the engineer's shell ends. */
+const IDLE_MS = 10_000;
 
 /**
  * Returns the engineer's worktree. Git runs there with their rights, so it starts no program that the
- * repository names. The settings are read once, because no command can change them.
+ * repository names. The settings are read once, because no command can change them. One shell runs all
+ * scripts, because starting a process from this program takes longer than most of what git does.
  */
 export async function engineersCheckout(root: string, spareIndex: string): Promise<Checkout> {
   const { variables, filters } = await scriptSettings(root);
+  // Nobody else can read what is in the first one.
+  const tmp = isAbsolute(spareIndex) ? dirname(spareIndex) : tmpdir();
+  const env = { ...variables, TMPDIR: tmp };
+  let shell: OpenShell | undefined;
+  let running = 0;
+  let idle: NodeJS.Timeout | undefined;
+  const end = () => {
+    shell?.close();
+    shell = undefined;
+  };
   return {
     spareIndex,
     filters,
     isCopy: false,
-    async run(script, { args = [], env, input, onStdout, timeoutMs = GIT_MS, signal } = {}) {
-      const result = await runProgram('/bin/sh', ['-c', script, 'sh', ...args], {
-        cwd: root,
-        env: { ...variables, ...env },
-        input,
-        onStdout: onStdout && ((bytes) => void onStdout(bytes)),
-        timeoutMs,
-        signal,
-        maxOutputBytes: Infinity,
-      });
-      if (result.code === 0 && !result.reason) return result.stdout;
-      if (!existsSync(root)) throw new Error(`The worktree ${root} is missing.`);
-      throw new Error(result.stderr.trim() || `git ended with code ${result.code}`);
+    async run(script, { args = [], ...options } = {}) {
+      clearTimeout(idle);
+      running += 1;
+      shell ??= createOpenShell({ launcher: [], cwd: '/', env });
+      const output: Buffer[] = [];
+      const onStdout = (bytes: Buffer) => void output.push(bytes);
+      try {
+        const within = `cd "$1" && shift && {\n${script}\n}`;
+        const result = await shell.run(within, { onStdout, ...options, args: [root, ...args] });
+        if (result.code === 0) return Buffer.concat(output).toString();
+        if (!existsSync(root)) throw new Error(`The worktree ${root} is missing.`);
+        throw new Error(result.stderr.trim() || `git ended with code ${result.code}`);
+      } finally {
+        running -= 1;
+        if (running === 0) idle = setTimeout(end, IDLE_MS).unref();
+      }
     },
   };
 }
