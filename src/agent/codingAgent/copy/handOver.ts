@@ -108,8 +108,8 @@ export function createHandOver(parts: HandOverParts): HandOver {
   async function takeIn(): Promise<void> {
     const look = await lookAt(worktree, root);
     if (look.all === seen || (await isElsewhere(look.branch))) return;
-    const theirs = await readState(worktree);
-    if (theirs.id !== last.id) await bringIn(theirs);
+    const found = await readState(worktree);
+    if (found.id !== last.id) await bringIn(found);
     seen = look.all;
   }
 

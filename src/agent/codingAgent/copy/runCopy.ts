@@ -16,8 +16,7 @@ import {
   removeCopy,
   type RunFolders,
 } from '../sandbox/runFolders.ts';
-import { openSandbox, type RunSandbox, type ScriptOptions } from '../sandbox/runSandbox.ts';
-import { copyCheckout } from './checkout.ts';
+import { openSandbox, type RunSandbox } from '../sandbox/runSandbox.ts';
 import { commonFolderOf, findFormerRun, moveFormerRun } from './formerRun.ts';
 import { handOverParts, readParts } from './parts.ts';
 import { lenders, lentFolders } from './prepareCopy.ts';
@@ -26,8 +25,6 @@ export interface RunCopy {
   /** The copy's folder, as commands see it. */
   readonly root: string;
   readonly sandbox: RunSandbox;
-  /** Runs git in the copy, inside the sandbox, and returns its output. Rejects with git's message. */
-  readonly git: Git;
   /**
    * Brings in what the engineer has changed. Has to come before anything that uses the copy's files.
    * Returns whether anything has come in since the last call.
@@ -42,11 +39,6 @@ export interface RunCopy {
   /** Brings everything out and ends the sandbox. Never rejects. */
   close(): Promise<void>;
 }
-
-export type Git = (
-  args: readonly string[],
-  options?: Omit<ScriptOptions, 'args'>,
-) => Promise<string>;
 
 interface CopyOptions {
   readonly worktree: string;
@@ -108,7 +100,6 @@ export async function openCopy({
   return {
     root: folders.copy,
     sandbox,
-    git: (args, more) => copyCheckout(sandbox).run('git "$@"', { ...more, args }),
     async takeIn() {
       await handOver.takeIn();
       const isNew = hasTakenIn;

@@ -448,7 +448,7 @@ test('what a killed program left in its copy comes out before anybody works ther
   const log = async () => await first.repository.git('log', '--format=%s', 'kelvo/qpx-7');
   const commit = async (message: string) => {
     const copy = await openCopy({ worktree, sandboxExec: first.sandboxExec });
-    await copy.git(['commit', '-q', '--allow-empty', '-m', message]);
+    await copy.sandbox.run('git commit -q --allow-empty -m "$1"', { args: [message] });
     await copy.sandbox.close();
   };
   await commit('Footer');
