@@ -2,13 +2,17 @@ import { existsSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { dirname, isAbsolute, join } from 'node:path';
 
+import { gitFolder } from '../git/gitFolders.ts';
 import { scriptSettings } from '../git/safeGit.ts';
 import { createOpenShell, type OpenShell } from '../sandbox/openShell.ts';
 import type { RunSandbox, ScriptOptions } from '../sandbox/runSandbox.ts';
 
 /** A folder with a repository: the engineer's worktree, or the run's copy of it. */
 export interface Checkout {
-  /** Runs a shell script there, mostly for its git commands. Rejects with their message. */
+  /**
+   * Runs a shell script there, mostly for its git commands. It finds git's own folder in `$dir`. Rejects
+   * with the message of what has failed.
+   */
   run(script: string, options?: ScriptOptions): Promise<string>;
   /** Where a second index may be kept for a while. */
   readonly spareIndex: string;
@@ -27,7 +31,7 @@ const IDLE_MS = 10_000;
  * scripts, because starting a process from this program takes longer than most of what git does.
  */
 export async function engineersCheckout(root: string, spareIndex: string): Promise<Checkout> {
-  const { variables, filters } = await scriptSettings(root);
+  const [{ variables, filters }, dir] = await Promise.all([scriptSettings(root), gitFolder(root)]);
   // Nobody else can read what is in the first one.
   const tmp = isAbsolute(spareIndex) ? dirname(spareIndex) : tmpdir();
   const env = { ...variables, TMPDIR: tmp };
@@ -49,8 +53,12 @@ export async function engineersCheckout(root: string, spareIndex: string): Promi
       const output: Buffer[] = [];
       const onStdout = (bytes: Buffer) => void output.push(bytes);
       try {
-        const within = `cd "$1" && shift && {\n${script}\n}`;
-        const result = await shell.run(within, { onStdout, ...options, args: [root, ...args] });
+        const within = `cd "$1" && dir=$2 && shift 2 && {\n${script}\n}`;
+        const result = await shell.run(within, {
+          onStdout,
+          ...options,
+          args: [root, dir, ...args],
+        });
         if (result.code === 0) return Buffer.concat(output).toString();
         if (!existsSync(root)) throw new Error(`The worktree ${root} is missing.`);
         throw new Error(result.stderr.trim() || `git ended with code ${result.code}`);
@@ -77,8 +85,7 @@ export const OUTERMOST: Submodule = { path: '', repository: '' };
 
 /**
  * Returns the run's copy, or a submodule's folder in it. Whatever git starts there is in the sandbox.
- * Scripts find the repository in `$dir`, and fail if a command has put something else in the folder's
- * place.
+ * Scripts fail if a command has put something else in the folder's place.
  */
 export function copyCheckout(
   sandbox: RunSandbox,

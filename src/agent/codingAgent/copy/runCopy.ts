@@ -7,6 +7,7 @@ import { mkdtemp, realpath, rm } from 'node:fs/promises';
 import { homedir, tmpdir } from 'node:os';
 import { basename, dirname, join } from 'node:path';
 
+import { commonFolder } from '../git/gitFolders.ts';
 import { runSafeGit } from '../git/safeGit.ts';
 import { readGitSettings } from '../sandbox/gitSettings.ts';
 import {
@@ -158,8 +159,3 @@ async function placeOf(worktree: string): Promise<string> {
     join(await realpath(parent).catch(() => parent), basename(worktree)),
   );
 }
-
-const commonFolder = async (repository: string): Promise<string> =>
-  (
-    await runSafeGit(repository, ['rev-parse', '--path-format=absolute', '--git-common-dir'])
-  ).trimEnd();

@@ -9,6 +9,7 @@ import { basename, dirname, join, relative, resolve } from 'node:path';
 
 import { isWithin } from '../../../data/localRepoServer/services/repoPathGuard.ts';
 import { errorText } from '../../../shared/errors.ts';
+import { commonFolder, gitFolder } from '../git/gitFolders.ts';
 import { settingText } from '../git/gitSetting.ts';
 import { WITHOUT_LARGE_FILES, writeLargeFiles } from '../git/largeFiles.ts';
 import { runSafeGit } from '../git/safeGit.ts';
@@ -279,14 +280,6 @@ export async function rescueSubmodules(worktree: string): Promise<void> {
     await mkdir(dirname(place), { recursive: true });
     await rename(repository, place);
   }
-}
-
-const gitFolder = async (root: string): Promise<string> =>
-  await realpath((await runSafeGit(root, ['rev-parse', '--absolute-git-dir'])).replace(/\n$/, ''));
-
-async function commonFolder(root: string): Promise<string> {
-  const find = ['rev-parse', '--path-format=absolute', '--git-common-dir'];
-  return await realpath((await runSafeGit(root, find)).replace(/\n$/, ''));
 }
 
 /** Returns whether the path contains no links, which could lead anywhere. */

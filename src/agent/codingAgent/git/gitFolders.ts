@@ -1,0 +1,24 @@
+/** Where a checkout's repository is. Found without starting git, which takes a hundred times as long. */
+import { existsSync } from 'node:fs';
+import { readFile, realpath } from 'node:fs/promises';
+import { join, resolve } from 'node:path';
+
+/**
+ * Returns git's own folder for a checkout, with its index, or a repository itself. Rejects if there is
+ * none.
+ */
+export async function gitFolder(root: string): Promise<string> {
+  const pointer = join(root, '.git');
+  const text = await readFile(pointer, 'utf8').catch(() => undefined);
+  const [, place] = /^gitdir: ([^]+?)\n*$/.exec(text ?? '') ?? [];
+  const folder = place ? resolve(root, place) : existsSync(pointer) ? pointer : root;
+  if (!existsSync(join(folder, 'HEAD'))) throw new Error(`There is no git repository in ${root}.`);
+  return await realpath(folder);
+}
+
+/** Returns the folder that all checkouts of a repository share, with its commits and settings. */
+export async function commonFolder(root: string): Promise<string> {
+  const own = await gitFolder(root);
+  const shared = await readFile(join(own, 'commondir'), 'utf8').catch(() => '.');
+  return await realpath(resolve(own, shared.replace(/\n$/, '')));
+}
