@@ -2,6 +2,7 @@ import { existsSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { dirname, isAbsolute, join } from 'node:path';
 
+import type { FoundSetting } from '../git/foundSettings.ts';
 import { gitFolder } from '../git/gitFolders.ts';
 import { scriptSettings } from '../git/safeGit.ts';
 import { createOpenShell, type OpenShell } from '../sandbox/openShell.ts';
@@ -22,6 +23,11 @@ export interface Checkout {
   readonly isCopy: boolean;
 }
 
+export interface EngineersCheckout extends Checkout {
+  /** Git's settings there. */
+  readonly settings: readonly FoundSetting[];
+}
+
 /** After that long without a script, the engineer's shell ends. */
 const IDLE_MS = 10_000;
 
@@ -30,8 +36,14 @@ const IDLE_MS = 10_000;
  * repository names. The settings are read once, because no command can change them. One shell runs all
  * scripts, because starting a process from this program takes longer than most of what git does.
  */
-export async function engineersCheckout(root: string, spareIndex: string): Promise<Checkout> {
-  const [{ variables, filters }, dir] = await Promise.all([scriptSettings(root), gitFolder(root)]);
+export async function engineersCheckout(
+  root: string,
+  spareIndex: string,
+): Promise<EngineersCheckout> {
+  const [{ variables, filters, settings }, dir] = await Promise.all([
+    scriptSettings(root),
+    gitFolder(root),
+  ]);
   // Nobody else can read what is in the first one.
   const tmp = isAbsolute(spareIndex) ? dirname(spareIndex) : tmpdir();
   const env = { ...variables, TMPDIR: tmp };
@@ -45,6 +57,7 @@ export async function engineersCheckout(root: string, spareIndex: string): Promi
   return {
     spareIndex,
     filters,
+    settings,
     isCopy: false,
     async run(script, { args = [], ...options } = {}) {
       clearTimeout(idle);

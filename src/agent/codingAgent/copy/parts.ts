@@ -13,8 +13,8 @@ import { openMark } from '../sandbox/runFolders.ts';
 import type { RunSandbox } from '../sandbox/runSandbox.ts';
 import { lastRef, runName } from './branches.ts';
 import {
-  type Checkout,
   copyCheckout,
+  type EngineersCheckout,
   engineersCheckout,
   OUTERMOST,
   type Submodule,
@@ -25,7 +25,7 @@ import { copyEmptyState, findState, readState, type State } from './state.ts';
 import { addFromCopy, findSubmodules, passOnCommits } from './worktreeSubmodules.ts';
 
 export interface Part extends Submodule {
-  readonly worktree: Checkout;
+  readonly worktree: EngineersCheckout;
   readonly original: Original;
 }
 
@@ -36,8 +36,9 @@ export async function readParts(root: string, spare: string): Promise<Part[]> {
 }
 
 async function readPart(root: string, each: Submodule, spareIndex: string): Promise<Part> {
-  const worktree = await engineersCheckout(join(root, each.path), spareIndex);
-  return { ...each, worktree, original: await readOriginal(worktree) };
+  const folder = join(root, each.path);
+  const worktree = await engineersCheckout(folder, spareIndex);
+  return { ...each, worktree, original: await readOriginal(folder, worktree) };
 }
 
 const MAX_REASON_CHARS = 300;
@@ -109,7 +110,7 @@ export async function handOverParts(options: PartsOptions): Promise<HandOver> {
     for (const part of parts.toReversed()) {
       if (handOvers.has(part)) continue;
       const theirs = await readState(part.worktree);
-      await prepareCopy(copyOf(part), part.worktree, join(root, part.path), part.original, theirs);
+      await prepareCopy(copyOf(part), part.worktree, part.original, theirs);
       handOvers.set(part, await beginFrom(part, theirs));
     }
     // From here on, the copy can contain work that the engineer doesn't have.

@@ -1,11 +1,15 @@
 /** How a run's copy of the repository begins. */
-import { dirname, resolve } from 'node:path';
+import { readFile } from 'node:fs/promises';
+import { homedir } from 'node:os';
+import { dirname, join, resolve } from 'node:path';
 
+import { filtersForCommands, filtersIn } from '../git/filters.ts';
+import { type FoundSetting, isOfRepository, isOn, valueOf } from '../git/foundSettings.ts';
+import { commonFolder, gitFolder } from '../git/gitFolders.ts';
 import { type GitSetting, settingText } from '../git/gitSetting.ts';
-import { filtersInSandbox, runSafeGit } from '../git/safeGit.ts';
 import { PUSH_BREAKERS } from '../sandbox/commandVariables.ts';
 import { isSecret } from '../sandbox/gitSettings.ts';
-import type { Checkout } from './checkout.ts';
+import type { Checkout, EngineersCheckout } from './checkout.ts';
 import { moveTo, readState, type State } from './state.ts';
 
 /** What the copy needs to know of the engineer's repository. */
@@ -25,14 +29,31 @@ export interface Original {
   readonly attributes: string;
 }
 
-export async function readOriginal(worktree: Checkout): Promise<Original> {
-  const texts = (await worktree.run(READ_ORIGINAL)).split('\0');
-  const [branch = '', common = '', storage = '', objects = '', ...files] = texts;
-  const [shallow = '', sparse = '', exclude = '', attributes = ''] = files;
+/** `root` is the worktree's folder. */
+export async function readOriginal(
+  root: string,
+  { run, settings }: EngineersCheckout,
+): Promise<Original> {
+  const [own, common] = await Promise.all([gitFolder(root), commonFolder(root)]);
+  const objects = join(common, 'objects');
+  const read = (...path: string[]) => readFile(join(...path), 'utf8').catch(() => '');
+  const isSparse = isOn(settings, 'core.sparsecheckout');
+  const [found, shallow, sparse, exclude, attributes] = await Promise.all([
+    run(FIND_BRANCH, { args: [objects] }),
+    read(common, 'shallow'),
+    isSparse ? read(own, 'info', 'sparse-checkout') : '',
+    read(common, 'info', 'exclude'),
+    read(common, 'info', 'attributes'),
+  ]);
+  const [branch = '', ...alternates] = found.trimEnd().split('\n');
+  const storage = valueOf(settings, 'lfs.storage') || 'lfs';
   return {
-    branch: branch.trimEnd(),
-    largeFiles: resolve(common, storage.trimEnd() || 'lfs'),
-    objects: objects.trimEnd().split('\n'),
+    branch,
+    largeFiles: resolve(
+      common,
+      storage.replace(/^~(?=\/)/, () => homedir()),
+    ),
+    objects: [objects, ...alternates],
     shallow,
     sparse,
     exclude,
@@ -40,21 +61,10 @@ export async function readOriginal(worktree: Checkout): Promise<Original> {
   };
 }
 
-const READ_ORIGINAL = `
-end() { printf '\\0'; }
-git symbolic-ref -q --short HEAD; end
-git rev-parse --path-format=absolute --git-common-dir \\
-  --git-path objects --git-path shallow --git-path info/sparse-checkout | {
-  IFS= read -r common && IFS= read -r objects && IFS= read -r shallow && IFS= read -r sparse || exit
-  printf '%s\\0' "$common"
-  git config --type=path lfs.storage; end
-  printf '%s\\n' "$objects"
-  git count-objects -v | sed -n 's/^alternate: //p'; end
-  cat "$shallow" 2> /dev/null; end
-  [ ! -f "$sparse" ] || [ "$(git config --bool core.sparseCheckout)" != true ] || cat "$sparse"; end
-  cat "$common/info/exclude" 2> /dev/null; end
-  cat "$common/info/attributes" 2> /dev/null; end
-}
+/** Prints the branch, and then the folders from which the repository itself borrows objects. */
+const FIND_BRANCH = `
+git symbolic-ref -q --short HEAD || echo
+[ ! -f "$1/info/alternates" ] || git count-objects -v | sed -n 's/^alternate: //p'
 `;
 
 /** Returns what commands have to be able to read outside the copy. */
@@ -91,17 +101,16 @@ export const borrowed = ({ objects: [own = ''], largeFiles, ...files }: Original
 
 /**
  * Makes the copy the same as the worktree, except for what git ignores on either side. It borrows the
- * engineer's commits, and has their branches and tags, but nothing else of their repository. `root` is
- * the worktree's folder.
+ * engineer's commits, and has their branches and tags, but nothing else of their repository.
  */
 export async function prepareCopy(
   copy: Checkout,
-  worktree: Checkout,
-  root: string,
+  worktree: EngineersCheckout,
   original: Original,
   theirs: State,
 ): Promise<void> {
-  const [refs, settings] = await Promise.all([worktree.run(LIST_REFS), settingsForCopy(root)]);
+  const refs = await worktree.run(LIST_REFS);
+  const settings = settingsForCopy(worktree.settings);
   const format = theirs.id.length > 40 ? 'sha256' : 'sha1';
   const begin = (script: string) =>
     copy.run(script, {
@@ -173,21 +182,18 @@ const OF_THE_CHECKOUT =
 const LOGIN = /(?<=:\/\/)[^/\s]*@/g;
 
 /** Returns the repository's own settings for the copy, without logins. */
-async function settingsForCopy(root: string): Promise<GitSetting[]> {
-  const list = await runSafeGit(root, ['config', '--list', '--show-scope', '-z']);
-  const fields = list.split('\0');
-  const settings: GitSetting[] = [];
-  for (let at = 0; at + 1 < fields.length; at += 2) {
-    const [key = '', ...lines] = (fields[at + 1] ?? '').split('\n');
-    const isOwn = ['local', 'worktree'].includes(fields[at] ?? '');
-    if (!isOwn || !USED.test(key) || OF_THE_CHECKOUT.test(key)) continue;
-    const value = lines.length > 0 ? lines.join('\n').replaceAll(LOGIN, '') : undefined;
-    const setting = { key: key.replaceAll(LOGIN, ''), value };
-    if (!isSecret(setting)) settings.push(setting);
-  }
+function settingsForCopy(all: readonly FoundSetting[]): GitSetting[] {
+  const own = all
+    .filter(
+      (each) => isOfRepository(each) && USED.test(each.key) && !OF_THE_CHECKOUT.test(each.key),
+    )
+    .map(({ key, value }) => ({
+      key: key.replaceAll(LOGIN, ''),
+      value: value?.replaceAll(LOGIN, ''),
+    }));
   return [
-    ...settings,
-    ...(await filtersInSandbox(root)),
+    ...own.filter((setting) => !isSecret(setting)),
+    ...filtersForCommands(filtersIn(all)),
     ...Object.entries(PUSH_BREAKERS).map(([name, value]) => ({ key: `push.${name}`, value })),
   ];
 }

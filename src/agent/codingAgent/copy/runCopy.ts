@@ -9,7 +9,7 @@ import { basename, dirname, join } from 'node:path';
 
 import { commonFolder } from '../git/gitFolders.ts';
 import { runSafeGit } from '../git/safeGit.ts';
-import { readGitSettings } from '../sandbox/gitSettings.ts';
+import { settingsForCommands } from '../sandbox/gitSettings.ts';
 import {
   copyFolder,
   makeRunFolders,
@@ -64,16 +64,14 @@ export async function openCopy({
     await runSafeGit(root, ['reset', '-q', '--hard']);
   }
   const spare = await mkdtemp(join(await realpath(tmpdir()), 'kelvo-coding-index-'));
-  const [parts, settings] = await Promise.all([
-    readParts(root, spare),
-    readGitSettings(root, folders.engineersHome),
-  ]);
+  const parts = await readParts(root, spare);
+  const { settings } = parts.at(-1)!.worktree;
   const sandbox = await openSandbox({
     ...options,
     folders,
     lent: parts.flatMap(({ original }) => lentFolders(original)),
     hidden: [...hidden, root, ...parts.flatMap(({ original }) => lenders(original))],
-    git: settings,
+    git: await settingsForCommands(root, folders.engineersHome, settings),
   });
   let hasTakenIn = false;
   const notes = new Set<string>();

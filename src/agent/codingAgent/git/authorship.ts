@@ -1,3 +1,4 @@
+import { type FoundSetting, valueOf } from './foundSettings.ts';
 import { runSafeGit } from './safeGit.ts';
 
 /** Git's settings that make Kelvo the author. */
@@ -7,14 +8,16 @@ export const KELVO = { 'user.name': 'Kelvo', 'user.email': 'kelvo@localhost' };
 export const AS_KELVO = Object.entries(KELVO).flatMap(([key, value]) => ['-c', `${key}=${value}`]);
 
 /**
- * Returns the options that a commit needs to have an author. That is the engineer, or Kelvo if git
- * doesn't know the engineer's name, because it would refuse to commit then.
+ * Returns whether git knows the engineer's name and address. Otherwise, it would refuse to commit. It can
+ * also find them outside its settings.
  */
-export async function authorOptions(folder: string): Promise<readonly string[]> {
-  try {
-    await runSafeGit(folder, ['var', 'GIT_AUTHOR_IDENT']);
-    return [];
-  } catch {
-    return AS_KELVO;
-  }
+export async function knowsEngineer(
+  folder: string,
+  settings: readonly FoundSetting[],
+): Promise<boolean> {
+  if (valueOf(settings, 'user.name') && valueOf(settings, 'user.email')) return true;
+  return await runSafeGit(folder, ['var', 'GIT_AUTHOR_IDENT']).then(
+    () => true,
+    () => false,
+  );
 }

@@ -4,9 +4,8 @@
  * `./tools/clean.sh` or `npx prettier`. And in the sandbox, they may lack a program or a key. A file
  * that has changed is never added without its filter, because it may contain a secret.
  */
-import type { Env } from '../../../shared/env.ts';
-import { runProgram } from '../../../shared/runProgram.ts';
 import { shellWord } from '../../../shared/shellWord.ts';
+import { type FoundSetting, isOfRepository } from './foundSettings.ts';
 import type { GitSetting } from './gitSetting.ts';
 
 interface Filter {
@@ -17,32 +16,17 @@ interface Filter {
   readonly commands: Map<string, string>;
 }
 
-const LIST = ['config', '--show-scope', '-z', '--get-regexp'];
-const FILTER_KEYS = String.raw`^filter\..*\.(clean|smudge|process)$`;
-const ENTRY = /^filter\.([^\n]+)\.(clean|smudge|process)(?:\n([^]*))?$/;
-const LIST_MS = 30_000;
+const FILTER_KEY = /^filter\.([^]+)\.(clean|smudge|process)$/;
 
-/** Returns the filters that git would run, or none if there is no repository yet. */
-export async function readFilters(
-  cwd: string,
-  selectors: readonly string[],
-  env: Env,
-): Promise<Filter[]> {
-  const { stdout, stderr, reason } = await runProgram('git', [...selectors, ...LIST, FILTER_KEYS], {
-    cwd,
-    env,
-    timeoutMs: LIST_MS,
-  });
-  // If the list is incomplete, the missing filters would run.
-  if (reason) throw new Error(`git's filters could not be listed (${reason}): ${stderr.trim()}`);
-  const fields = stdout.split('\0');
+/** Returns the filters that git would run. */
+export function filtersIn(settings: readonly FoundSetting[]): Filter[] {
   const filters = new Map<string, Filter>();
-  for (let at = 0; at + 1 < fields.length; at += 2) {
-    const [, name, kind = '', command = ''] = ENTRY.exec(fields[at + 1] ?? '') ?? [];
+  for (const setting of settings) {
+    const [, name, kind = ''] = FILTER_KEY.exec(setting.key) ?? [];
     if (name === undefined) continue;
     const filter = filters.get(name) ?? { name, isOfRepository: false, commands: new Map() };
-    filter.isOfRepository ||= ['local', 'worktree'].includes(fields[at] ?? '');
-    filter.commands.set(kind, command);
+    filter.isOfRepository ||= isOfRepository(setting);
+    filter.commands.set(kind, setting.value ?? '');
     filters.set(name, filter);
   }
   return [...filters.values()];

@@ -9,14 +9,9 @@ import { absoluteSearchPath, childEnvironment } from '../../../shared/childEnvir
 import type { Env } from '../../../shared/env.ts';
 import { type ProgramOptions, type ProgramResult, runProgram } from '../../../shared/runProgram.ts';
 import { terminalPath } from '../../../shared/terminalPath.ts';
-import {
-  filtersForCommands,
-  filtersForMoving,
-  filtersForReading,
-  isForLargeFiles,
-  readFilters,
-} from './filters.ts';
-import { type GitSetting, settingVariables } from './gitSetting.ts';
+import { filtersForMoving, filtersForReading, filtersIn, isForLargeFiles } from './filters.ts';
+import { findSettings, type FoundSetting } from './foundSettings.ts';
+import { settingVariables } from './gitSetting.ts';
 
 const BIG_FILE = '64m';
 
@@ -147,24 +142,30 @@ export async function runSafeGit(
   return outputOf('git', result);
 }
 
-/**
- * Returns the variables with which every git command of a script in this folder is as safe as with
- * `runSafeGit`, and the names of the filters without which no file may be added.
- */
-export async function scriptSettings(
-  cwd: string,
-): Promise<{ variables: Record<string, string>; filters: string[] }> {
+interface ScriptSettings {
+  /** With these, every git command of a script is as safe as with `runSafeGit`. */
+  readonly variables: Readonly<Record<string, string>>;
+  /** The names of the filters without which no file may be added. */
+  readonly filters: readonly string[];
+  /** All of git's settings there. */
+  readonly settings: readonly FoundSetting[];
+}
+
+/** Returns what a script needs that runs git in this folder. */
+export async function scriptSettings(cwd: string): Promise<ScriptSettings> {
   const own = ownRepository(cwd, []);
   const path = await searchPath();
   const env = safeGitEnv(process.env, { PATH: path, ...own.env });
-  const settings = [...HARDENING_CONFIG, ...own.args.slice(1)].map((entry) => {
+  const hardening = [...HARDENING_CONFIG, ...own.args.slice(1)].map((entry) => {
     const [, key = '', value = ''] = /^([^=]+)=(.*)$/.exec(entry) ?? [];
     return { key, value };
   });
-  const filters = await readFilters(cwd, own.args, env);
+  const settings = await findSettings(cwd, own.args, env);
+  const filters = filtersIn(settings);
   return {
-    variables: { ...env, ...settingVariables([...settings, ...filtersForMoving(filters)]) },
+    variables: { ...env, ...settingVariables([...hardening, ...filtersForMoving(filters)]) },
     filters: filters.filter((filter) => !isForLargeFiles(filter)).map(({ name }) => name),
+    settings,
   };
 }
 
@@ -251,14 +252,8 @@ async function filterVariables(
   const path = await searchPath();
   const selectors = [...own.args, ...args.slice(0, subcommandAt(args))];
   const gitEnv = safeGitEnv(process.env, { PATH: path, ...own.env, ...env });
-  const filters = await readFilters(cwd, selectors, gitEnv);
+  const filters = filtersIn(await findSettings(cwd, selectors, gitEnv));
   return { PATH: path, ...settingVariables(filtersForReading(filters)) };
-}
-
-/** Returns what a repository's settings need so that commands can work there in the sandbox. */
-export async function filtersInSandbox(cwd: string): Promise<GitSetting[]> {
-  const env = safeGitEnv(process.env, { PATH: await searchPath() });
-  return filtersForCommands(await readFilters(cwd, [], env));
 }
 
 /**

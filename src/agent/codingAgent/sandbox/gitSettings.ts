@@ -3,9 +3,9 @@ import { realpathSync, statSync } from 'node:fs';
 import { dirname, join, resolve, sep } from 'node:path';
 
 import { isWithin } from '../../../data/localRepoServer/services/repoPathGuard.ts';
-import { authorOptions, KELVO } from '../git/authorship.ts';
+import { KELVO, knowsEngineer } from '../git/authorship.ts';
+import type { FoundSetting } from '../git/foundSettings.ts';
 import { type GitSetting, settingText } from '../git/gitSetting.ts';
-import { runSafeGit } from '../git/safeGit.ts';
 
 export interface GitSettings {
   /** What belongs in the commands' `~/.gitconfig`. */
@@ -32,14 +32,14 @@ const NAMES_FILE =
 const INCLUDES = /^include(?:if\.[^]*)?\.path$/;
 
 /**
- * Reads the engineer's own settings as they apply in the worktree, because some apply only to certain
- * repositories. Rejects if git can't read them either, or if commands could change them.
+ * Returns those of the engineer's own settings in the worktree that commands need. Rejects if commands
+ * could change any of them.
  */
-export async function readGitSettings(worktree: string, home: string): Promise<GitSettings> {
-  const [list, author] = await Promise.all([
-    runSafeGit(worktree, ['config', '--list', '--show-scope', '--show-origin', '-z']),
-    authorOptions(worktree),
-  ]);
+export async function settingsForCommands(
+  worktree: string,
+  home: string,
+  settings: readonly FoundSetting[],
+): Promise<GitSettings> {
   const config: string[] = [];
   const files = new Set<string>();
   const absolute = (path: string, from = worktree) =>
@@ -54,26 +54,20 @@ export async function readGitSettings(worktree: string, home: string): Promise<G
     // The sandbox on a Mac also checks where a link leads.
     files.add(absolute(path)).add(realpathSync(absolute(path)));
   };
-  // The scope, the file, and the name with its value, which is missing if the name alone means "yes".
-  const fields = list.split('\0');
-  for (let at = 0; at + 2 < fields.length; at += 3) {
-    const [scope, place = '', setting = ''] = fields.slice(at, at + 3);
-    const [key = '', ...lines] = setting.split('\n');
-    const value = lines.length > 0 ? lines.join('\n') : undefined;
-    const origin = place.replace(/^file:/, '');
-    const included = INCLUDES.test(key) && value && absolute(value, dirname(absolute(origin)));
+  for (const { key, value, scope, file } of settings) {
+    const included = INCLUDES.test(key) && value && absolute(value, dirname(absolute(file)));
     if (included && isInWorktree(included) && !isWithin(join(worktree, '.git'), included)) {
       throw new Error(
-        `Git's settings include ${included}, so the agent could change what your own git runs. Remove "${key}" from ${absolute(origin)} first.`,
+        `Git's settings include ${included}, so the agent could change what your own git runs. Remove "${key}" from ${absolute(file)} first.`,
       );
     }
     // Anybody's commits may decide what is in the worktree, and so name any file.
-    if (scope === 'command' || isInWorktree(origin)) continue;
-    if (scope === 'system') addFile(origin);
+    if (scope === 'command' || isInWorktree(file)) continue;
+    if (scope === 'system') addFile(file);
     if (value && NAMES_FILE.test(key)) addFile(value);
     if (scope === 'global' && isForCommands(key, value)) config.push(settingText({ key, value }));
   }
-  if (author.length > 0) {
+  if (!(await knowsEngineer(worktree, settings))) {
     config.push(...Object.entries(KELVO).map(([key, value]) => settingText({ key, value })));
   }
   return { config: config.join(''), files: [...files] };
