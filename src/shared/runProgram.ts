@@ -27,7 +27,6 @@ export interface ProgramOptions {
   readonly onStderr?: ((bytes: Buffer) => void) | undefined;
   /**
    * Whether the program is also killed if this one is, since nothing would enforce its time limit then.
-   * Costs another small process.
    */
   readonly endsWithUs?: boolean | undefined;
   /** How long the program may take to clean up after the signal to end. Defaults to 2 seconds. */
@@ -110,7 +109,7 @@ export function runProgram(
     const timeLimit = setTimeout(() => end('timeout'), clampTimerMs(options.timeoutMs));
     options.signal?.addEventListener('abort', abort, { once: true });
     running.add(child);
-    const watcher = options.endsWithUs && child.pid ? endWithThisProgram(-child.pid) : undefined;
+    const release = options.endsWithUs && child.pid ? endWithThisProgram(-child.pid) : undefined;
 
     let room = options.maxOutputBytes ?? MAX_OUTPUT_BYTES;
     const withinLimit = (take: (bytes: Buffer) => void) => (bytes: Buffer) => {
@@ -140,8 +139,8 @@ export function runProgram(
     });
     child.once('exit', () => {
       running.delete(child);
-      watcher?.kill('SIGKILL');
       endGroup(child, 'SIGKILL');
+      release?.();
       // A process that left the group may keep the output open. What has already been written is read
       // first.
       killTimer ??= setTimeout(() => setImmediate(closeStreams), DRAIN_MS);

@@ -82,10 +82,10 @@ function startChild({ command, args, cwd, env }: SpawnOptions, folder: string) {
     windowsHide: true,
   });
   running.add(child);
-  const watcher = child.pid === undefined ? undefined : endWithThisProgram(child.pid, folder);
+  const release = child.pid === undefined ? undefined : endWithThisProgram(child.pid, folder);
   child.once('exit', () => {
     running.delete(child);
-    watcher?.kill('SIGKILL');
+    release?.();
   });
   return child;
 }

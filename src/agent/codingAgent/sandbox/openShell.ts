@@ -139,17 +139,17 @@ function startShell({ launcher, cwd, env }: ShellStart): Shell {
   const [command, ...args] = [...launcher, '/bin/bash', '--norc', '-c', LOOP];
   // In a separate group, so that it can be killed with everything that it starts.
   const child = spawn(command, args, { cwd, env, detached: true });
-  const watcher = child.pid === undefined ? undefined : endWithThisProgram(-child.pid);
+  const release = child.pid === undefined ? undefined : endWithThisProgram(-child.pid);
   let isOpen = true;
   const end = () => {
     if (!isOpen) return;
     isOpen = false;
-    watcher?.kill('SIGKILL');
     try {
       if (child.pid !== undefined) process.kill(-child.pid, 'SIGKILL');
     } catch {
       // Everything in it has already ended.
     }
+    release?.();
     // A process that left the group may keep them open. What has already been written is read first.
     setImmediate(() => [child.stdout, child.stderr].forEach((stream) => stream.destroy()));
   };
