@@ -31,8 +31,10 @@ export interface Part extends Submodule {
 
 /** Returns the innermost parts first. `spare` is a folder for files that are needed for a while. */
 export async function readParts(root: string, spare: string): Promise<Part[]> {
-  const all = [OUTERMOST, ...(await findSubmodules(root))].toReversed();
-  return await Promise.all(all.map((each, index) => readPart(root, each, join(spare, `${index}`))));
+  const outermost = await readPart(root, OUTERMOST, join(spare, 'outermost'));
+  const submodules = (await findSubmodules(root, outermost.worktree)).toReversed();
+  const inner = submodules.map((each, index) => readPart(root, each, join(spare, `${index}`)));
+  return [...(await Promise.all(inner)), outermost];
 }
 
 async function readPart(root: string, each: Submodule, spareIndex: string): Promise<Part> {
@@ -60,6 +62,7 @@ export async function handOverParts(options: PartsOptions): Promise<HandOver> {
   const { sandbox, root, parts, spare, isFormer, tell, onTakenIn } = options;
   const { copy } = sandbox.folders;
   const name = runName(basename(root));
+  const outermost = parts.at(-1)!;
   const open = await readOpenParts(copy);
   const handOvers = new Map<Part, HandOver>();
   const copyOf = (part: Part) => copyCheckout(sandbox, part, part.worktree.filters);
@@ -100,7 +103,6 @@ export async function handOverParts(options: PartsOptions): Promise<HandOver> {
   }
 
   async function begin(): Promise<void> {
-    const outermost = parts.at(-1)!;
     if (isFormer) {
       await beginFrom(outermost, await readState(outermost.worktree));
       await keepOpenParts(copy, open);
@@ -130,7 +132,7 @@ export async function handOverParts(options: PartsOptions): Promise<HandOver> {
           () => true,
           () => false,
         );
-    for (const submodule of await addFromCopy(root, isInCopy)) {
+    for (const submodule of await addFromCopy(root, outermost.worktree, isInCopy)) {
       const part = await readPart(root, submodule, join(spare, 'new'));
       const nothing = await readState(part.worktree);
       await copyEmptyState(part.worktree, copyOf(part), nothing);
@@ -141,7 +143,7 @@ export async function handOverParts(options: PartsOptions): Promise<HandOver> {
   }
 
   async function passOn(): Promise<void> {
-    if (parts.length > 1) await passOnCommits(root);
+    if (parts.length > 1) await passOnCommits(root, outermost.worktree);
   }
 
   async function finish(): Promise<boolean> {

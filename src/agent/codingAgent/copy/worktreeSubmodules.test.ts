@@ -7,6 +7,7 @@ import { beforeEach, expect, test } from 'vitest';
 import { newTestFolder } from '../../../shared/testFolder.ts';
 import { testGit } from '../../../shared/testGit.ts';
 import { testRepositories } from '../../../shared/testRepository.ts';
+import { engineersCheckout } from './checkout.ts';
 import { openTestCopy, runInCopy } from './testCopy.ts';
 import { addSubmodules, findSubmodules, rescueSubmodules } from './worktreeSubmodules.ts';
 
@@ -182,7 +183,8 @@ test.each([
   // As in a session whose commits have brought the same.
   await rm(join(worktree, path), { recursive: true });
   await symlink(join(home, 'private/lib'), join(worktree, path));
-  expect((await findSubmodules(worktree)).map((found) => found.path)).toEqual(['lib']);
+  const found = await findSubmodules(worktree, await engineersCheckout(worktree, ''));
+  expect(found.map((each) => each.path)).toEqual(['lib']);
   expect(existsSync(join(home, 'ran'))).toBe(false);
 });
 

@@ -14,21 +14,21 @@ import { settingText } from '../git/gitSetting.ts';
 import { WITHOUT_LARGE_FILES, writeLargeFiles } from '../git/largeFiles.ts';
 import { runSafeGit } from '../git/safeGit.ts';
 import { findTips, keepTip, runName } from './branches.ts';
-import { engineersCheckout, type Submodule } from './checkout.ts';
+import { type Checkout, engineersCheckout, type Submodule } from './checkout.ts';
 
 /** Returns the submodules that are checked out, each before those inside it. */
-export async function findSubmodules(worktree: string): Promise<Submodule[]> {
+export async function findSubmodules(root: string, worktree: Checkout): Promise<Submodule[]> {
   async function look(path: string, repository: string): Promise<Submodule[]> {
-    const found = (await listSubmodules(join(worktree, path))).map(async (listed) => {
+    const found = (await listSubmodules(worktree, join(root, path))).map(async (listed) => {
       const inside = join(path, listed.path);
       const own = join(repository, 'modules', listed.name);
-      if (!(await leadsTo(join(worktree, inside), join(gitDir, own)))) return [];
+      if (!(await leadsTo(join(root, inside), join(gitDir, own)))) return [];
       return [{ path: inside, repository: own }, ...(await look(inside, own))];
     });
     return (await Promise.all(found)).flat();
   }
-  if (!existsSync(join(worktree, '.gitmodules'))) return [];
-  const gitDir = await gitFolder(worktree);
+  if (!existsSync(join(root, '.gitmodules'))) return [];
+  const gitDir = await gitFolder(root);
   return await look('', '');
 }
 
@@ -54,33 +54,36 @@ const pointTo = (root: string, repository: string): Promise<void> =>
  * Fills those submodules of a new worktree that the engineer has in their own checkout, without a
  * network. Returns what they have to know about any that stay empty.
  */
-export async function addSubmodules(checkout: string, worktree: string): Promise<string[]> {
-  const branch = runName(basename(worktree));
+export async function addSubmodules(checkout: string, root: string): Promise<string[]> {
+  if (!existsSync(join(root, '.gitmodules'))) return [];
+  const branch = runName(basename(root));
   const notes: string[] = [];
 
-  async function addBelow(theirs: string, root: string): Promise<void> {
-    const listed = await listSubmodules(root);
+  async function addBelow(worktree: Checkout, theirs: string, folder: string): Promise<void> {
+    const listed = await listSubmodules(worktree, folder);
     if (listed.length === 0) return;
-    const [known, own] = await Promise.all([initialised(theirs), gitFolder(root)]);
+    const own = await gitFolder(folder);
+    const known = await initialised(repositoryNear(worktree, own));
     const modules = join(own, 'modules');
     for (const { name, path, commit } of listed) {
-      const [from, to] = [join(theirs, path), join(root, path)];
+      const [from, to] = [join(theirs, path), join(folder, path)];
       if (!known.has(name) || !(await isInPlace(from)) || !existsSync(join(from, '.git'))) continue;
       try {
         const gitDir = join(modules, name);
         const hasRoom = (await isEmptyFolder(to)) && isFree(modules, gitDir);
         if (!hasRoom) throw new Error('Something else is in its place.');
-        await clone(from, to, gitDir, { branch, commit });
+        await clone(worktree, from, to, gitDir, { branch, commit });
       } catch (error) {
-        notes.push(`The submodule ${relative(worktree, to)} is empty. ${errorText(error)}`);
+        notes.push(`The submodule ${relative(place, to)} is empty. ${errorText(error)}`);
         continue;
       }
-      await addBelow(from, to);
+      await addBelow(worktree, from, to);
     }
   }
 
+  const place = await realpath(root);
   try {
-    await addBelow(await realpath(checkout), await realpath(worktree));
+    await addBelow(await engineersCheckout(place, ''), await realpath(checkout), place);
   } catch (error) {
     notes.push(`Some submodules may be empty. ${errorText(error)}`);
   }
@@ -92,26 +95,38 @@ export async function addSubmodules(checkout: string, worktree: string): Promise
  * them. `isInCopy` says whether it has a submodule's commit.
  */
 export async function addFromCopy(
-  worktree: string,
+  root: string,
+  worktree: Checkout,
   isInCopy: (submodule: Submodule, commit: string) => Promise<boolean>,
 ): Promise<Submodule[]> {
   const added: Submodule[] = [];
-  const listed = await listSubmodules(worktree);
+  const listed = await listSubmodules(worktree, root);
   if (listed.length === 0) return added;
-  const own = await gitFolder(worktree);
+  const own = await gitFolder(root);
   for (const { name, path, commit } of listed) {
     const repository = join('modules', name);
-    const [to, gitDir] = [join(worktree, path), join(own, repository)];
+    const [to, gitDir] = [join(root, path), join(own, repository)];
     if (!(await isEmptyFolder(to)) || !isFree(join(own, 'modules'), gitDir)) continue;
     if (!(await isInCopy({ path, repository }, commit))) continue;
     await mkdir(dirname(gitDir), { recursive: true });
     const format = commit.length > 40 ? 'sha256' : 'sha1';
-    const like = ['--template=', `--object-format=${format}`, '-b', runName(basename(worktree))];
-    await runSafeGit(worktree, ['init', '-q', ...like, '--separate-git-dir', gitDir, to]);
+    await worktree.run(INIT, { args: [format, runName(basename(root)), gitDir, to] });
     added.push({ path, repository });
   }
   return added;
 }
+
+const INIT = 'git init -q --template= --object-format="$1" -b "$2" --separate-git-dir "$3" "$4"';
+
+/** Returns another repository of the engineer's. Its scripts run in the worktree's shell. */
+const repositoryNear = (worktree: Checkout, dir: string, root = dir): Checkout => ({
+  ...worktree,
+  run: (script, { args = [], ...options } = {}) =>
+    worktree.run(`cd "$1" && dir=$2 && export GIT_DIR="$2" && shift 2 && {\n${script}\n}`, {
+      ...options,
+      args: [root, dir, ...args],
+    }),
+});
 
 interface Listed {
   readonly name: string;
@@ -119,19 +134,19 @@ interface Listed {
   readonly commit: string;
 }
 
-/** Returns the submodules that the checkout's files name. */
-async function listSubmodules(root: string): Promise<Listed[]> {
+/** Returns the submodules that the files in this checkout name. */
+async function listSubmodules(worktree: Checkout, root: string): Promise<Listed[]> {
   if (!existsSync(join(root, '.gitmodules'))) return [];
-  const list = ['config', '--file', '.gitmodules', '-z', '--get-regexp', PATH_KEYS];
+  const { run } = repositoryNear(worktree, await gitFolder(root), root);
   const names = new Map<string, string>();
-  for (const setting of (await runSafeGit(root, list).catch(() => '')).split('\0')) {
+  for (const setting of (await run(LIST_PATHS)).split('\0')) {
     const [, name, path] = /^submodule\.([^]+)\.path\n([^]+)$/.exec(setting) ?? [];
     // Git refuses such names too, since they lead elsewhere.
     if (name && path && !/(^|[\\/])\.{0,2}([\\/]|$)/.test(name)) names.set(path, name);
   }
   if (names.size === 0) return [];
   const paths = Array.from(names.keys(), (path) => `:(literal)${path}`);
-  const entries = await runSafeGit(root, ['ls-files', '-s', '-z', '--', ...paths]);
+  const entries = await run('git ls-files -s -z -- "$@"', { args: paths });
   return entries.split('\0').flatMap((entry) => {
     const [, commit, path = ''] = /^160000 (\S+) 0\t([^]+)$/.exec(entry) ?? [];
     const name = names.get(path);
@@ -139,16 +154,19 @@ async function listSubmodules(root: string): Promise<Listed[]> {
   });
 }
 
-const PATH_KEYS = String.raw`^submodule\..*\.path$`;
+const LIST_PATHS = String.raw`
+git config --file .gitmodules -z --get-regexp '^submodule\..*\.path$' || true
+`;
 
-/** Returns the names of the submodules that the engineer has initialised in their checkout. */
-async function initialised(checkout: string): Promise<ReadonlySet<string>> {
-  const keys = ['config', '--name-only', '-z', '--get-regexp', INITIALISED];
-  const settings = (await runSafeGit(checkout, keys).catch(() => '')).split('\0');
+/** Returns the names of the submodules that the engineer has initialised, in whichever checkout. */
+async function initialised({ run }: Checkout): Promise<ReadonlySet<string>> {
+  const settings = (await run(LIST_INITIALISED)).split('\0');
   return new Set(settings.map((key) => /^submodule\.([^]+)\.\w+$/.exec(key)?.[1] ?? ''));
 }
 
-const INITIALISED = String.raw`^submodule\..*\.(url|active)$`;
+const LIST_INITIALISED = String.raw`
+git config --name-only -z --get-regexp '^submodule\..*\.(url|active)$' || true
+`;
 
 /** What filters, hooks and large files need besides the settings. */
 const OWN_FILES = ['hooks', 'info', 'git-crypt'];
@@ -162,17 +180,27 @@ interface StartingPoint {
 }
 
 /** Fills the folder `to`, which git has created, from the engineer's own checkout in `from`. */
-async function clone(from: string, to: string, gitDir: string, at: StartingPoint): Promise<void> {
+async function clone(
+  worktree: Checkout,
+  from: string,
+  to: string,
+  gitDir: string,
+  at: StartingPoint,
+): Promise<void> {
   const original = await commonFolder(from);
-  await runSafeGit(from, ['cat-file', '-e', `${at.commit}^{commit}`]).catch(() => {
-    throw new Error(
-      `Its commit ${at.commit.slice(0, 10)} isn't on this computer yet: "git submodule update --init" in the worktree fetches it.`,
-    );
-  });
+  const find = { args: [`${at.commit}^{commit}`] };
+  await repositoryNear(worktree, original)
+    .run('git cat-file -e "$1"', find)
+    .catch(() => {
+      throw new Error(
+        `Its commit ${at.commit.slice(0, 10)} isn't on this computer yet: "git submodule update --init" in the worktree fetches it.`,
+      );
+    });
   try {
     await mkdir(dirname(gitDir), { recursive: true });
     // With all branches and tags. The files are shared on the disk.
-    await runSafeGit(from, ['clone', '-q', '--mirror', '--template=', original, gitDir]);
+    const places = { args: [original, gitDir] };
+    await worktree.run('git clone -q --mirror --template= "$1" "$2"', places);
     for (const name of OWN_FILES) {
       const source = join(original, name);
       if (existsSync(source)) await cp(source, join(gitDir, name), { recursive: true });
@@ -184,14 +212,11 @@ async function clone(from: string, to: string, gitDir: string, at: StartingPoint
       settingText({ key: 'core.bare', value: 'false' }),
       settingText({ key: ORIGINAL, value: original }),
     ]);
-    // The folder's own file leads here.
-    const unset = ['config', '--file', settings, '--unset-all', 'core.worktree'];
-    await runSafeGit('/', unset).catch(() => undefined);
+    await worktree.run(UNSET_FOLDER, { args: [settings] });
     await pointTo(to, gitDir);
     // Without a branch, the next `git submodule update` would leave the agent's commits behind.
-    await runSafeGit(to, ['update-ref', `refs/heads/${at.branch}`, at.commit]);
-    await runSafeGit(to, ['symbolic-ref', 'HEAD', `refs/heads/${at.branch}`]);
-    await runSafeGit(to, [...WITHOUT_LARGE_FILES, 'reset', '-q', '--hard']);
+    const checkOut = ['checkout', '-q', '-f', '--no-track', '-B', at.branch, at.commit];
+    await runSafeGit(to, [...WITHOUT_LARGE_FILES, ...checkOut]);
     await writeLargeFiles(to);
   } catch (error) {
     await Promise.all([gitDir, to].map((folder) => rm(folder, { recursive: true, force: true })));
@@ -199,6 +224,9 @@ async function clone(from: string, to: string, gitDir: string, at: StartingPoint
     throw error;
   }
 }
+
+/** The folder's own file leads to the repository. */
+const UNSET_FOLDER = 'git config --file "$1" --unset-all core.worktree || true';
 
 const isEmptyFolder = async (path: string) =>
   (await isInPlace(path)) && (await readdir(path).catch(() => ['?'])).length === 0;
@@ -217,23 +245,30 @@ function isFree(modules: string, gitDir: string): boolean {
  * after the session. Returns the repositories whose commits stay there, and where the engineer's first
  * checkout would have them.
  */
-export async function passOnCommits(worktree: string): Promise<Map<string, string>> {
-  const [own, common] = await Promise.all([gitFolder(worktree), commonFolder(worktree)]);
+export async function passOnCommits(
+  root: string,
+  worktree: Checkout,
+): Promise<Map<string, string>> {
+  const [own, common] = await Promise.all([gitFolder(root), commonFolder(root)]);
   const left = new Map<string, string>();
   // In a new project, nothing is linked to another checkout.
   if (own === common) return left;
   // Also those whose folder is gone.
   for (const repository of await repositoriesIn(join(own, 'modules'))) {
-    const known = await runSafeGit(repository, ['config', ORIGINAL]).catch(() => '');
+    const from = repositoryNear(worktree, repository);
+    const known = await from.run(`git config ${ORIGINAL} || true`);
     const usual = join(common, relative(own, repository));
     // The engineer may have moved everything.
     const original = [known.trimEnd(), usual].find((place) => place !== '' && existsSync(place));
+    if (original === undefined) {
+      left.set(repository, usual);
+      continue;
+    }
     try {
-      if (original === undefined) left.set(repository, usual);
-      else await passOn(repository, original, runName(basename(worktree)));
+      await passOn(from, repositoryNear(worktree, original), repository, runName(basename(root)));
     } catch (error) {
       console.warn('[coding-agent] a submodule keeps its commits:', errorText(error));
-      left.set(repository, `${usual}.${basename(worktree)}-${Date.now()}`);
+      left.set(repository, `${usual}.${basename(root)}-${Date.now()}`);
     }
   }
   return left;
@@ -248,12 +283,12 @@ async function repositoriesIn(folder: string): Promise<string[]> {
   return [...(isRepository ? [folder] : []), ...found.flat()];
 }
 
-async function passOn(repository: string, original: string, name: string): Promise<void> {
-  // Neither needs a second index.
-  const [from, to] = await Promise.all([
-    engineersCheckout(repository, ''),
-    engineersCheckout(original, ''),
-  ]);
+async function passOn(
+  from: Checkout,
+  to: Checkout,
+  repository: string,
+  name: string,
+): Promise<void> {
   const head = (await from.run('git rev-parse -q --verify HEAD || true')).trim();
   const tips = [{ ref: `refs/heads/${name}`, commit: head }, ...(await findTips(from, to, head))];
   for (const tip of tips) {
@@ -271,10 +306,11 @@ git cat-file -e "$2" 2> /dev/null || git fetch -q --no-tags --no-write-fetch-hea
  * Has to be called before the worktree is deleted, because its submodules go with it. Keeps the whole
  * repository of any that the engineer has nowhere else.
  */
-export async function rescueSubmodules(worktree: string): Promise<void> {
+export async function rescueSubmodules(root: string): Promise<void> {
   // Git may not know the worktree any more, or the repository itself is gone.
-  if (!(await gitFolder(worktree).catch(() => undefined))) return;
-  for (const [repository, place] of await passOnCommits(worktree)) {
+  const own = await gitFolder(root).catch(() => undefined);
+  if (own === undefined || !existsSync(join(own, 'modules'))) return;
+  for (const [repository, place] of await passOnCommits(root, await engineersCheckout(root, ''))) {
     // It may have moved with the one around it.
     if (!existsSync(repository)) continue;
     await mkdir(dirname(place), { recursive: true });
