@@ -1,7 +1,10 @@
 /** A shell that stays open, because starting a sandbox takes much longer than most of what git does. */
-import { spawn } from 'node:child_process';
+import { type ChildProcessWithoutNullStreams, spawn } from 'node:child_process';
 import { randomUUID } from 'node:crypto';
-import type { Readable, Writable } from 'node:stream';
+import { closeSync, ftruncateSync, openSync, unlinkSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import type { Readable } from 'node:stream';
 
 import { endWithThisProgram } from '../../../shared/endWithThisProgram.ts';
 import { clampTimerMs } from '../../../shared/env.ts';
@@ -55,8 +58,14 @@ const SCRIPT_MS = 15 * 60_000;
 const MAX_STDOUT_BYTES = 64 * 1024 * 1024;
 const MAX_STDERR_BYTES = 1024 * 1024;
 
+/**
+ * Where the shell reads scripts: a file, which it reads in large parts. From a pipe, it takes each byte
+ * on its own, and that is slower than most scripts.
+ */
+const SCRIPTS = 3;
+
 /** Here and in `request`, only what bash 3.2 and a Mac's own tools can do. */
-const LOOP = `while IFS= read -r -d '' each; do eval "$each"; done`;
+const LOOP = `while read -r; do IFS= read -r -d '' -u ${SCRIPTS} each; eval "$each"; done`;
 
 export function createOpenShell(start: ShellStart): OpenShell {
   const inTurn = createQueue();
@@ -92,7 +101,8 @@ export function createOpenShell(start: ShellStart): OpenShell {
     // New each time, so nothing that is printed can look like the end.
     const mark = randomUUID();
     try {
-      for (const part of request(script, options, mark)) current.stdin.write(part);
+      const { text, input } = request(script, options, mark);
+      current.send(text, input);
       const [code] = await Promise.all([
         readUntil(mark, current.stdout, options.onStdout ?? takeStdout),
         readUntil(mark, current.stderr, (bytes) => {
@@ -126,7 +136,8 @@ const STOPPED = 'The command was stopped.';
 type Output = AsyncIterator<Buffer, unknown>;
 
 interface Shell {
-  readonly stdin: Writable;
+  /** Has to wait until the last script has ended. */
+  send(script: string, input?: string | Buffer): void;
   readonly stdout: Output;
   readonly stderr: Output;
   isOpen(): boolean;
@@ -138,7 +149,14 @@ function startShell({ launcher, cwd, env }: ShellStart): Shell {
   // `.bashrc`.
   const [command, ...args] = [...launcher, '/bin/bash', '--norc', '-c', LOOP];
   // In a separate group, so that it can be killed with everything that it starts.
-  const child = spawn(command, args, { cwd, env, detached: true });
+  const scripts = openUnnamed();
+  const child = spawn(command, args, {
+    cwd,
+    env,
+    detached: true,
+    stdio: ['pipe', 'pipe', 'pipe', scripts.reader],
+  }) as ChildProcessWithoutNullStreams;
+  closeSync(scripts.reader);
   const release = child.pid === undefined ? undefined : endWithThisProgram(-child.pid);
   let isOpen = true;
   const end = () => {
@@ -150,6 +168,7 @@ function startShell({ launcher, cwd, env }: ShellStart): Shell {
       // Everything in it has already ended.
     }
     release?.();
+    closeSync(scripts.writer);
     // A process that left the group may keep them open. What has already been written is read first.
     setImmediate(() => [child.stdout, child.stderr].forEach((stream) => stream.destroy()));
   };
@@ -157,7 +176,13 @@ function startShell({ launcher, cwd, env }: ShellStart): Shell {
   child.once('exit', end);
   child.stdin.on('error', () => undefined);
   return {
-    stdin: child.stdin,
+    send(script, input = '') {
+      // Both sides go on where they were, so this only makes room on the disk.
+      ftruncateSync(scripts.writer);
+      writeFileSync(scripts.writer, script);
+      child.stdin.write('\n');
+      child.stdin.write(input);
+    },
     stdout: outputOf(child.stdout),
     stderr: outputOf(child.stderr),
     isOpen: () => isOpen,
@@ -165,17 +190,28 @@ function startShell({ launcher, cwd, env }: ShellStart): Shell {
   };
 }
 
+/** Opens a new file twice that nobody else can find. */
+function openUnnamed(): { reader: number; writer: number } {
+  const path = join(tmpdir(), `kelvo-scripts-${randomUUID()}`);
+  const writer = openSync(path, 'wx', 0o600);
+  const reader = openSync(path, 'r');
+  unlinkSync(path);
+  return { reader, writer };
+}
+
 const outputOf = (stream: Readable): Output => stream.iterator() as AsyncIterableIterator<Buffer>;
 
 /** With more, reading it as a part of the script takes longer than starting `head`. */
-const SHORT_CHARS = 4_000;
+const SHORT_CHARS = 100_000;
 /** Bash 3.2 uses the other two for its own purposes. */
 const LOST_IN_SCRIPTS = ['\0', '\u0001', '\u007F'];
 
-/**
- * Returns what the shell reads to run a script: some lines and a NUL, and then the input if it is long.
- */
-function request(script: string, options: ScriptOptions, mark: string): (string | Buffer)[] {
+/** Returns what the shell runs for a script, and what it reads meanwhile if the input is long. */
+function request(
+  script: string,
+  options: ScriptOptions,
+  mark: string,
+): { text: string; input?: string | Buffer } {
   const { args = [], env = {}, input = '' } = options;
   const variables = Object.entries(env).map(([name, value]) => `${name}=${shellWord(value)}`);
   const lines = [
@@ -183,22 +219,22 @@ function request(script: string, options: ScriptOptions, mark: string): (string 
     ...(variables.length > 0 ? [`export ${variables.join(' ')}`] : []),
     ['set --', ...args.map(shellWord)].join(' '),
     `eval ${shellWord(script)}`,
-    ')',
+    `) ${SCRIPTS}<&-`,
   ].join('\n');
   const end = `printf '%s%03d\\n' ${mark} $code; printf '%s%03d\\n' ${mark} $code >&2\0`;
-  if (input.length === 0) return [`${lines} < /dev/null\ncode=$?\n${end}`];
+  if (input.length === 0) return { text: `${lines} < /dev/null\ncode=$?\n${end}` };
   if (
     typeof input === 'string' &&
     input.length <= SHORT_CHARS &&
     !LOST_IN_SCRIPTS.some((character) => input.includes(character))
   ) {
-    return [`printf %s ${shellWord(input)} 2> /dev/null | ${lines}\ncode=$?\n${end}`];
+    return { text: `printf %s ${shellWord(input)} 2> /dev/null | ${lines}\ncode=$?\n${end}` };
   }
   // Through a file, because a script may end without reading everything.
   const file = `"$TMPDIR"/${mark}`;
   // If it went on with a full disk, the rest of the input would be taken for scripts.
   const save = `head -c ${Buffer.byteLength(input)} > ${file} || exit`;
-  return [`${save}\n${lines} < ${file}\ncode=$?\nrm -f ${file}\n${end}`, input];
+  return { text: `${save}\n${lines} < ${file}\ncode=$?\nrm -f ${file}\n${end}`, input };
 }
 
 const CODE_LENGTH = 3;
