@@ -186,7 +186,8 @@ function splitLines(onLine: (line: string) => boolean | void, stop: () => void) 
 
 /** Leaves out a character that the limit cut in two. */
 function decode(chunks: readonly Buffer[]): string {
-  return new StringDecoder('utf8').write(Buffer.concat(chunks));
+  const decoder = new StringDecoder('utf8');
+  return chunks.reduce((text, bytes) => text + decoder.write(bytes), '');
 }
 
 function endGroup(child: ChildProcess, signal: NodeJS.Signals): void {

@@ -5,7 +5,7 @@ import { mkdtempSync, readdirSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 
-import { afterAll, beforeAll, beforeEach, describe, expect, test, vi } from 'vitest';
+import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import * as z from 'zod';
 
 import type { ModelAsk, PreparedAnswer } from '../../../standins/models/answers.ts';
@@ -66,6 +66,36 @@ afterAll(async () => {
   await standins.close();
   rmSync(temporary, { recursive: true });
 });
+
+/** What a vendor always answers, by the run's prompt, which is the code that it fails with. */
+const REFUSALS: Readonly<Record<string, Reply>> = {
+  RATE_LIMIT: anthropicFailures.rateLimited(),
+  NETWORK: DROP,
+  QUERY_THREW: anthropicFailures.overloaded(),
+};
+const folderOfRefused = mkdtempSync(join(tmpdir(), 'kelvo-test-'));
+let refusing: ScriptedServer;
+let refused: Readonly<Record<string, ReturnType<typeof start>>>;
+// The agent SDK waits for 8 s between its requests, so these runs do that during the other tests.
+beforeAll(async () => {
+  refusing = await startScriptedServer({
+    usually: ({ json }) => REFUSALS[json.messages[0].content[0].text]!,
+  });
+  vi.stubEnv('ANTHROPIC_BASE_URL', refusing.url);
+  vi.stubEnv('TMPDIR', folderOfRefused);
+  refused = Object.fromEntries(
+    Object.keys(REFUSALS).map((code) => [code, start('anthropic', { userPrompt: code })]),
+  );
+  for (const { run } of Object.values(refused)) run.catch(() => undefined);
+  await vi.waitFor(() => expect(refusing.requests.length).toBeGreaterThanOrEqual(3));
+  vi.stubEnv('ANTHROPIC_BASE_URL', standins.anthropic.url);
+  vi.stubEnv('TMPDIR', temporary);
+});
+afterAll(async () => {
+  await refusing.close();
+  rmSync(folderOfRefused, { recursive: true });
+});
+
 beforeEach(() => {
   asks.length = 0;
   for (const provider of PROVIDER_IDS) standins[provider].reset();
@@ -366,44 +396,24 @@ test.each<[ProviderId, string, Reply]>([
 ])('a run on %s fails with %s and returns no answer', async (provider, code, reply) => {
   skipWaits();
   standins[provider].script(...Array<Reply>(ATTEMPTS).fill(reply));
-  await expectFailure(start(provider, code === 'TIMEOUT' ? { timeLimitMs: 1000 } : {}), code);
+  // The agent SDK's child has to start first.
+  const timeLimitMs = provider === 'anthropic' ? 1000 : 200;
+  await expectFailure(start(provider, code === 'TIMEOUT' ? { timeLimitMs } : {}), code);
 });
 
-describe('a run on anthropic whose requests all fail', () => {
-  /** By the run's prompt, which is the code that it fails with. */
-  const replies: Readonly<Record<string, Reply>> = {
-    RATE_LIMIT: anthropicFailures.rateLimited(),
-    NETWORK: DROP,
-    QUERY_THREW: anthropicFailures.overloaded(),
-  };
-  const attempts = (code: string): number =>
-    code === 'NETWORK' ? 1 + MAX_NETWORK_RETRIES : ATTEMPTS;
-  let vendor: ScriptedServer;
-  beforeAll(async () => {
-    vendor = await startScriptedServer({
-      usually: ({ json }) => replies[json.messages[0].content[0].text]!,
-    });
-    vi.stubEnv('ANTHROPIC_BASE_URL', vendor.url);
-  });
-  afterAll(async () => {
-    vi.stubEnv('ANTHROPIC_BASE_URL', standins.anthropic.url);
-    await vendor.close();
-  });
-
-  // The agent SDK waits for 8 s between its requests, so these runs do that at the same time.
-  test.concurrent.each(Object.keys(replies))(
-    'fails with %s and returns no answer',
-    async (code) => {
-      await expectFailure(start('anthropic', { userPrompt: code }), code);
-      const sent = vendor.requests.filter(({ body }) => body.includes(code));
-      expect(sent).toHaveLength(attempts(code));
-    },
-  );
-});
+test.each(Object.keys(REFUSALS))(
+  'a run on anthropic whose requests all fail with %s returns no answer',
+  async (code) => {
+    await expectFailure(refused[code]!, code, folderOfRefused);
+    const sent = refusing.requests.filter(({ body }) => body.includes(code));
+    expect(sent).toHaveLength(code === 'NETWORK' ? 1 + MAX_NETWORK_RETRIES : ATTEMPTS);
+  },
+);
 
 async function expectFailure(
   { run, chunks, events }: ReturnType<typeof start>,
   code: string,
+  folder = temporary,
 ): Promise<void> {
   const failure = (await run.catch((error: unknown) => error)) as Error;
   expect(failureCode(failure, CODES)).toBe(code);
@@ -412,7 +422,7 @@ async function expectFailure(
     { kind: 'error', text: failure.message },
   ]);
   expect(events.at(-1)).toMatchObject({ phase: 'end', ok: false });
-  await vi.waitFor(() => expect(readdirSync(temporary)).toEqual([]));
+  await vi.waitFor(() => expect(readdirSync(folder)).toEqual([]));
 }
 
 test.each(PROVIDER_IDS.flatMap((id) => [200, 403].map((status) => [status, id] as const)))(
