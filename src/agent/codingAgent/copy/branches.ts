@@ -1,4 +1,5 @@
 /** Branches of the engineer's repository that keep a run's work which has no other place there. */
+import { kelvoBranches } from '../git/refs.ts';
 import { runSafeGit } from '../git/safeGit.ts';
 import type { Checkout } from './checkout.ts';
 import type { State } from './state.ts';
@@ -14,17 +15,15 @@ export const theirsRef = (name: string) => `refs/${name}/theirs`;
 
 /** Returns the branches that a session's runs have created besides the session's own. */
 export async function sideBranches(repository: string, session: string): Promise<string[]> {
-  const list = ['for-each-ref', '--format=%(refname:strip=2)', 'refs/heads/kelvo'];
-  const branches = (await runSafeGit(repository, list).catch(() => '')).split('\n');
-  return branches.filter((branch) => branch.startsWith(`${runName(session)}.`));
+  const names = await kelvoBranches(repository);
+  return names.filter((name) => name.startsWith(`${session}.`)).map(runName);
 }
 
 /** Has to be called once no run of the session can follow. */
 export async function forgetRuns(repository: string, session: string): Promise<void> {
-  for (const ref of [lastRef, theirsRef]) {
-    const remove = ['update-ref', '-d', ref(runName(session))];
-    await runSafeGit(repository, remove).catch(() => undefined);
-  }
+  const name = runName(session);
+  const input = `delete ${lastRef(name)}\ndelete ${theirsRef(name)}\n`;
+  await runSafeGit(repository, ['update-ref', '--stdin'], { input }).catch(() => undefined);
 }
 
 /** Nobody looks through more, and a command can create any number. */

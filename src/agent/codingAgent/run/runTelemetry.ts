@@ -2,6 +2,7 @@ import { resolve } from 'node:path';
 
 import { asRecord } from '../../../shared/input.ts';
 import type { TelemetryEvent } from '../../../shared/telemetry.ts';
+import { headCommit } from '../git/refs.ts';
 import type { ExecFn } from '../git/safeGit.ts';
 import type { CodingRunOutcome } from '../record/codingRun.ts';
 import type { CodingOrigin, ConversationRef } from '../record/codingSession.ts';
@@ -68,7 +69,7 @@ function outcomeOf(status: CodingRunOutcome['status'], isQuestionOpen: boolean) 
 }
 
 async function newCommits(exec: ExecFn, worktree: string, from?: string): Promise<number> {
-  if (from === undefined) return 0;
+  if (from === undefined || from === (await headCommit(worktree))) return 0;
   try {
     const args = ['-C', worktree, 'rev-list', '--count', `${from}..HEAD`, '--'];
     return Number.parseInt((await exec('git', args)).stdout, 10) || 0;

@@ -3,7 +3,7 @@ import { existsSync } from 'node:fs';
 
 import { newRunId } from '../../../core/telemetry/runId.ts';
 import { errorText } from '../../../shared/errors.ts';
-import { nodeExec } from '../git/safeGit.ts';
+import { headCommit } from '../git/refs.ts';
 import type {
   CodingApproval,
   CodingQuestion,
@@ -23,7 +23,7 @@ import type { CodingRunFacts } from '../run/runTelemetry.ts';
 import type { PhoneRows } from './phoneRows.ts';
 import { type QuestionQueue, createQuestionQueue } from './questionQueue.ts';
 import type { SessionLog } from './sessionLog.ts';
-import { headSha, worktreeDiff } from './worktreeState.ts';
+import { worktreeDiff } from './worktreeState.ts';
 
 /** Who asked for a run, and why. */
 export interface RunCause {
@@ -123,7 +123,7 @@ export function startLiveRun(
     try {
       signal.throwIfAborted();
       const [head, shellPath, resume] = await Promise.all([
-        headSha(nodeExec, worktree),
+        headCommit(worktree),
         parts.shellPath().catch(() => undefined),
         cause.isFirst ? undefined : resumeNotes(session, steps, cause.words),
       ]);
@@ -159,7 +159,7 @@ export function startLiveRun(
       outcome = await run.done;
       if (outcome.status === 'finished') {
         // It may have waited for hours. Without the repository, there is nothing to review.
-        const detail = repositoryProblem(session, await headSha(nodeExec, worktree));
+        const detail = repositoryProblem(session, await headCommit(worktree));
         if (detail !== undefined) outcome = { ...outcome, status: 'failed', detail };
       }
     } catch (error) {

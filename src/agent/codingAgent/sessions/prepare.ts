@@ -3,7 +3,7 @@ import { basename } from 'node:path';
 
 import { errorText } from '../../../shared/errors.ts';
 import type { UserId } from '../../../shared/ids.ts';
-import { nodeExec } from '../git/safeGit.ts';
+import { currentBranch } from '../git/refs.ts';
 import type { CodingOrigin, ConversationRef } from '../record/codingSession.ts';
 import { MACHINE } from '../record/engineerName.ts';
 import type { Plan } from '../run/planner.ts';
@@ -13,7 +13,6 @@ import { baseNameOf } from './names.ts';
 import { type CodingAgentStore, projectKeyOf } from './store.ts';
 import type { CodingConfirmView } from './views.ts';
 import { missingFolder, uniqueName } from './workFolder.ts';
-import { currentBranch } from './worktreeState.ts';
 
 export interface CodingRequest {
   /** The ref that the session will have. */
@@ -82,7 +81,7 @@ export async function prepareSession(
         console.warn('[coding-agent] plan failed, using the template line:', errorText(error));
       },
     ),
-    repoPath === null ? undefined : currentBranch(nodeExec, repoPath),
+    repoPath === null ? undefined : currentBranch(repoPath),
   ]);
   const brief = planned || templateBrief({ ticketKey, target, targetName: shownName });
   const ticketSummary = ticket?.summary ?? '';

@@ -1,6 +1,6 @@
 import type { UserId } from '../../../shared/ids.ts';
 import { logText } from '../../../shared/text.ts';
-import { nodeExec } from '../git/safeGit.ts';
+import { headCommit } from '../git/refs.ts';
 import type { CodingQuestion } from '../record/codingRun.ts';
 import type {
   CodingDraft,
@@ -17,7 +17,6 @@ import { isSessionRef } from './sessionLog.ts';
 import { createSessionUpdates, saved, type SessionUpdates } from './sessionUpdates.ts';
 import type { CodingConfirmView, CodingSessionView } from './views.ts';
 import { checkRemovable, createWorkFolder, removeWorkFolder } from './workFolder.ts';
-import { headSha } from './worktreeState.ts';
 
 /** The approval that the engineer had in front of them: by its own id, or by its row on the phone. */
 type SeenApproval = { readonly id: string } | { readonly row: string };
@@ -116,7 +115,7 @@ export function createCodingSessions(
       target,
       repoPath,
       ...workFolder,
-      baseSha: (await headSha(nodeExec, workFolder.worktreePath)) ?? null,
+      baseSha: (await headCommit(workFolder.worktreePath)) ?? null,
       state: 'running',
       costUsd: 0,
       lastSeq: 0,

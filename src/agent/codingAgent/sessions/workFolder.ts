@@ -7,14 +7,13 @@ import { forgetRuns, sideBranches } from '../copy/branches.ts';
 import { addSubmodules, rescueSubmodules } from '../copy/worktreeSubmodules.ts';
 import { AS_KELVO } from '../git/authorship.ts';
 import { WITHOUT_LARGE_FILES, writeLargeFiles } from '../git/largeFiles.ts';
+import { branchCommit, kelvoBranches } from '../git/refs.ts';
 import { nodeExec } from '../git/safeGit.ts';
 import type { CodingDraft, CodingSessionRecord } from '../record/codingSession.ts';
 
 type WorkFolder = Pick<CodingSessionRecord, 'worktreeName' | 'worktreePath' | 'branch'>;
 
 type Place = Pick<CodingDraft, 'target' | 'targetName' | 'repoPath'>;
-
-const BRANCHES = 'refs/heads/kelvo';
 
 const git = async (folder: string, ...args: string[]) =>
   (await nodeExec('git', ['-C', folder, ...args])).stdout;
@@ -38,7 +37,10 @@ export async function uniqueName(
   place: Place,
   base: string,
 ): Promise<string> {
-  const branches = await branchesOf(place.repoPath);
+  const { repoPath } = place;
+  // If the folder isn't a repository, the start fails with git's own message.
+  const names = repoPath === null ? [] : await kelvoBranches(repoPath);
+  const branches = new Set(names.map((branch) => branch.split('/', 1)[0]));
   const folders = new Set(sessions.map(({ worktreePath }) => worktreePath));
   const isFree = (name: string) => {
     const folder = folderOf(workspace, place, name);
@@ -50,15 +52,6 @@ export async function uniqueName(
     if (isFree(`${base}-${number}`)) return `${base}-${number}`;
   }
   return `${base}-${Date.now()}`;
-}
-
-/** Returns what follows "kelvo/" in the names of the repository's branches. */
-async function branchesOf(repoPath: string | null): Promise<ReadonlySet<string>> {
-  if (repoPath === null) return new Set();
-  const list = ['for-each-ref', '--format=%(refname:lstrip=3)', BRANCHES];
-  // If the folder isn't a repository, the start fails with git's own message.
-  const names = await git(repoPath, ...list).catch(() => '');
-  return new Set(names.split('\n').map((name) => name.split('/', 1)[0] ?? ''));
 }
 
 interface NewWorkFolder extends WorkFolder {
@@ -83,12 +76,11 @@ export async function createWorkFolder(
   }
   const branch = `kelvo/${worktreeName}`;
   // The engineer may have switched branches since they read the plan.
-  const planned = `refs/heads/${draft.baseBranch}`;
-  const base = await git(repoPath, 'rev-parse', '--verify', '-q', planned).catch(() => 'HEAD');
+  const base = (await branchCommit(repoPath, `${draft.baseBranch}`)) ?? 'HEAD';
   try {
     // Quiet, because the phone shows the first line of git's message, which would only say what git was
     // doing.
-    const add = ['worktree', 'add', '-q', '-b', branch, worktreePath, base.trim()];
+    const add = ['worktree', 'add', '-q', '-b', branch, worktreePath, base];
     await git(repoPath, ...WITHOUT_LARGE_FILES, ...add);
     await writeLargeFiles(worktreePath);
   } catch (error) {
@@ -180,9 +172,9 @@ export async function removeWorkFolder(
   }
   if (repoPath === null) return;
   await removeWorktree(workspace, repoPath, worktreePath);
-  for (const each of [branch, ...(await sideBranches(repoPath, session.worktreeName))]) {
-    await git(repoPath, 'branch', '-D', each).catch(() => undefined);
-  }
+  const branches = [branch, ...(await sideBranches(repoPath, session.worktreeName))];
+  // Git deletes the others even if one is gone or checked out.
+  await git(repoPath, 'branch', '-D', ...branches).catch(() => undefined);
   await forgetRuns(repoPath, session.worktreeName);
 }
 

@@ -2,17 +2,12 @@ import { expect, test } from 'vitest';
 
 import { newTestRepository } from '../../../shared/testRepository.ts';
 import { nodeExec } from '../git/safeGit.ts';
-import { currentBranch, headSha, reviewSummary, worktreeDiff } from './worktreeState.ts';
+import { reviewSummary, worktreeDiff } from './worktreeState.ts';
 
-test('a worktree reports its commit, its branch and what has been done since', async () => {
+test('a worktree reports what has been done since a commit', async () => {
   const { folder, git, commit, write } = await newTestRepository();
-  expect(await headSha(nodeExec, folder)).toBeUndefined();
   await commit('first', { 'a.txt': 'a\n' });
-  const base = (await headSha(nodeExec, folder)) ?? '';
-  expect([base, await currentBranch(nodeExec, folder)]).toEqual([
-    (await git('rev-parse', 'HEAD')).trim(),
-    'main',
-  ]);
+  const base = (await git('rev-parse', 'HEAD')).trim();
   await commit('second', { 'blåbær.txt': 'b\n' });
   // Git could take the second file for a commit.
   await commit('third', { 'a.txt': 'c\n', HEAD: '' });

@@ -1,20 +1,7 @@
 /** What a session needs to know about its worktree. */
 import { createTextHead } from '../../../shared/textHead.ts';
+import { headCommit } from '../git/refs.ts';
 import { type ExecFn, runSafeGit } from '../git/safeGit.ts';
-
-/** Returns the folder's current commit, or undefined. */
-export const headSha = (exec: ExecFn, folder: string) => ask(exec, folder, 'rev-parse', 'HEAD');
-
-export const currentBranch = (exec: ExecFn, folder: string) =>
-  ask(exec, folder, 'rev-parse', '--abbrev-ref', 'HEAD');
-
-async function ask(exec: ExecFn, folder: string, ...args: string[]): Promise<string | undefined> {
-  try {
-    return (await exec('git', ['-C', folder, ...args])).stdout.trim() || undefined;
-  } catch {
-    return undefined;
-  }
-}
 
 /** Returns what has been committed since the session began. Rejects if git fails. */
 export async function reviewSummary(
@@ -22,6 +9,7 @@ export async function reviewSummary(
   worktree: string,
   baseSha: string,
 ): Promise<{ commits: number; filesChanged: number }> {
+  if ((await headCommit(worktree)) === baseSha) return { commits: 0, filesChanged: 0 };
   const [commits, files] = await Promise.all([
     exec('git', ['-C', worktree, 'rev-list', '--count', `${baseSha}..HEAD`, '--']),
     exec('git', ['-C', worktree, 'diff', '--name-only', baseSha, 'HEAD', '--']),
