@@ -119,7 +119,7 @@ export function copyCheckout(
         if (bytesLeft < 0) throw new Error('Git printed far too much.');
         output.push(bytes);
       };
-      const within = `cd "$1" && [ "$(pwd -P)" = "$1" ] && dir=$2 && shift 2 && {\n${script}\n}`;
+      const within = `cd -P "$1" && [ "$PWD" = "$1" ] && dir=$2 && shift 2 && {\n${script}\n}`;
       const result = await sandbox.run(within, {
         onStdout,
         ...options,

@@ -77,14 +77,18 @@ export const lentFolders = ({ objects, largeFiles }: Original): string[] => [
 export const lenders = ({ objects }: Original): string[] =>
   objects.map((folder) => dirname(folder).replace(/\/\.git$/, ''));
 
-/** A script that lets the copy borrow from the engineer's repository. Its arguments are `borrowed`. */
+/**
+ * A script that lets the copy borrow from the engineer's repository. Its arguments are `borrowed`, and
+ * it removes them.
+ */
 export const BORROW = `
 mkdir -p "$dir/objects/info" "$dir/info" "$dir/kelvo-lent/objects" || exit
 # Large files are looked for next to borrowed objects, but may be anywhere.
 ln -sfn "$2" "$dir/kelvo-lent/lfs" || exit
 printf '%s\\n' "$1" "$dir/kelvo-lent/objects" > "$dir/objects/info/alternates" || exit
-if [ "$3" ]; then printf %s "$3" > "$dir/shallow"; else rm -f "$dir/shallow"; fi
-if [ "$4" ]; then printf %s "$4" > "$dir/info/sparse-checkout"; else rm -f "$dir/info/sparse-checkout"; fi
+write_if_any() { if [ "$2" ]; then printf %s "$2" > "$1"; elif [ -e "$1" ]; then rm -f "$1"; fi; }
+write_if_any "$dir/shallow" "$3"
+write_if_any "$dir/info/sparse-checkout" "$4"
 printf %s "$5" > "$dir/info/exclude" || exit
 printf %s "$6" > "$dir/info/attributes" || exit
 shift 6
@@ -109,68 +113,70 @@ export async function prepareCopy(
   original: Original,
   theirs: State,
 ): Promise<void> {
-  const refs = await worktree.run(LIST_REFS);
-  const settings = settingsForCopy(worktree.settings);
-  const format = theirs.id.length > 40 ? 'sha256' : 'sha1';
-  const begin = (script: string) =>
-    copy.run(script, {
-      args: [...borrowed(original), format],
-      input: settings.map(settingText).join(''),
-    });
-  const found = await begin(MAY_CONTINUE + CONTINUE)
+  const refs = withBranch(await worktree.run(LIST_REFS), original.branch, theirs.head);
+  const settings = settingsForCopy(worktree.settings).map(settingText).join('');
+  const args = [...borrowed(original), settings, refs];
+  const found = await copy
+    .run(CONTINUE, { args })
     .then(() => readState(copy))
     .catch(() => undefined);
-  if (found === undefined) await begin(EMPTY + CONTINUE);
-  await copy.run(SET_REFS, { input: refs });
-  if (found === undefined) await copy.run(FILL, { args: [theirs.id, theirs.head ?? ''] });
-  else await moveTo(copy, found, theirs);
-  await copy.run(SET_BRANCH, { args: [original.branch, theirs.head ?? ''] });
+  if (found === undefined) {
+    const format = theirs.id.length > 40 ? 'sha256' : 'sha1';
+    await copy.run(BEGIN, { args: [...args, format, theirs.id] });
+  } else {
+    await moveTo(copy, found, theirs);
+  }
+  const head = original.branch ? `ref: refs/heads/${original.branch}` : (theirs.head ?? '');
+  await copy.run('printf "%s\\n" "$1" > "$dir/HEAD"', { args: [head] });
 }
 
 const LIST_REFS =
   "git for-each-ref --format='%(objectname) %(refname)' refs/heads refs/tags refs/remotes";
 
-/** A command can have removed permissions, and an earlier run can have been killed while it began. */
-const EMPTY = `
-find . -mindepth 1 -maxdepth 1 -exec chmod -R u+rwX {} +
-find . -mindepth 1 -maxdepth 1 -exec rm -rf {} + || exit
-rm -rf "$dir" && mkdir -p "$dir" || exit
-git init -q --template= --object-format="$7" . || exit
-[ -e .git ] || printf 'gitdir: %s\\n' "$dir" > .git || exit
-git config include.path kelvo-config || exit
+/** The engineer may have committed since their state was read. */
+function withBranch(refs: string, branch: string, head: string | undefined): string {
+  if (branch === '' || head === undefined) return refs;
+  const end = ` refs/heads/${branch}`;
+  const others = refs.split('\n').filter((line) => line && !line.endsWith(end));
+  return [...others, `${head}${end}`, ''].join('\n');
+}
+
+const SET_UP = `
+printf %s "$1" > "$dir/kelvo-config" || exit
+printf %s "$2" > "$dir/packed-refs" || exit
 `;
 
-/** Fails if a command has made the repository, or if other files have to be checked out. */
-const MAY_CONTINUE = `
-[ -f "$dir/kelvo-config" ] || exit
-[ "$(cat "$dir/info/sparse-checkout" 2> /dev/null; echo .)" = "$4." ] || exit
-`;
-
+/**
+ * Fails if a command has made the repository, or if other files have to be checked out. What is checked
+ * out stays the same for now.
+ */
 const CONTINUE = `
-[ -d "$dir/objects" ] || exit
+[ -f "$dir/kelvo-config" ] && [ -d "$dir/objects" ] || exit
+sparse=
+[ ! -f "$dir/info/sparse-checkout" ] || IFS= read -r -d '' sparse < "$dir/info/sparse-checkout"
+[ "$sparse" = "$4" ] || exit
 ${BORROW}
-cat > "$dir/kelvo-config"
-`;
-
-/** What is checked out stays the same for now. */
-const SET_REFS = `
 head=$(git rev-parse -q --verify HEAD)
-[ ! "$head" ] || git update-ref --no-deref HEAD "$head" || exit
-for each in refs/heads refs/tags refs/remotes rebase-merge rebase-apply sequencer; do
-  rm -rf "$dir/$each"
-done
-mkdir -p "$dir/refs/heads" "$dir/refs/tags"
-cat > "$dir/packed-refs"
+[ ! "$head" ] || printf '%s\\n' "$head" > "$dir/HEAD" || exit
+rm -rf "$dir"/refs/{heads,tags,remotes} "$dir"/{rebase-merge,rebase-apply,sequencer}
+${SET_UP}
 `;
 
-const FILL = `
-[ ! "$2" ] || git update-ref --no-deref HEAD "$2" || exit
-git read-tree -m -u "$1"
-`;
-
-const SET_BRANCH = `
-[ ! "$1" ] || [ ! "$2" ] || git update-ref "refs/heads/$1" "$2" || exit
-[ ! "$1" ] || git symbolic-ref HEAD "refs/heads/$1"
+/** A command can have removed permissions, and an earlier run can have been killed while it began. */
+const BEGIN = `
+shopt -s dotglob nullglob
+all=(*)
+if [ \${#all[@]} -gt 0 ]; then
+  find . -mindepth 1 -maxdepth 1 -exec chmod -R u+rwX {} +
+  find . -mindepth 1 -maxdepth 1 -exec rm -rf {} + || exit
+fi
+[ ! -e "$dir" ] || rm -rf "$dir" || exit
+${BORROW}
+git init -q --template= --object-format="$3" . || exit
+[ -e .git ] || printf 'gitdir: %s\\n' "$dir" > .git || exit
+printf '[include]\\n\\tpath = kelvo-config\\n' >> "$dir/config" || exit
+${SET_UP}
+git read-tree -m -u "$4"
 `;
 
 /** What commits, files and fetches depend on. The rest is about the engineer's own checkout. */

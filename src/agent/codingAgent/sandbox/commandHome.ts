@@ -185,7 +185,7 @@ link() {
 
 /**
  * Returns a script that runs in the sandbox before anything else, and lets git work there as it does for
- * the engineer. Its input is the commands' `.gitconfig`, and `ENGINEERS_HOME` says where to look.
+ * the engineer. Its argument is the commands' `.gitconfig`, and `ENGINEERS_HOME` says where to look.
  * `named` are the files of the engineer's that it names.
  */
 export function prepareGit(engineersHome: string, named: readonly string[] = []): string {
@@ -193,9 +193,14 @@ export function prepareGit(engineersHome: string, named: readonly string[] = [])
     .map((path) => relative(engineersHome, path))
     .filter((path) => !path.startsWith('..'));
   return `
-new=$(mktemp ~/.gitconfig.XXXXXX) && cat > "$new"
-[ -d ~/.gitconfig ] && rm -rf ~/.gitconfig
-mv -f "$new" ~/.gitconfig
+now=
+[ ! -f ~/.gitconfig ] || IFS= read -r -d '' now < ~/.gitconfig
+[ "$now" = "$1" ] || {
+  new=~/.gitconfig.$RANDOM$RANDOM
+  printf %s "$1" > "$new"
+  [ ! -d ~/.gitconfig ] || rm -rf ~/.gitconfig
+  mv -f "$new" ~/.gitconfig
+}
 ${LINK}
 for each in ${words([...GIT, ...inHome])}; do link "$each"; done
 `;
@@ -217,8 +222,8 @@ for folder in ${words(DOWNLOADS)}; do
 done
 
 # On a Mac, copies take no space.
-case $(uname) in
-  Darwin) all='cp -Rcn' some='cp -cn' ;;
+case $OSTYPE in
+  darwin*) all='cp -Rcn' some='cp -cn' ;;
   *) all='cp -rsn' some='ln -s' ;;
 esac
 export some
@@ -250,7 +255,7 @@ add() {
 for folder in ${words(PACKAGES)}; do
   if [ -d "$from/$folder" ]; then add "$folder" & fi
 done
-[ "$(uname)" = Darwin ] || all='cp -Rn' some='cp -n'
+[[ $OSTYPE = darwin* ]] || all='cp -Rn' some='cp -n'
 for folder in ${words(ARCHIVES)}; do
   if [ -d "$from/$folder" ]; then add "$folder" & fi
 done
@@ -268,7 +273,7 @@ for theirs in "$from"/{.local/share,Library}/pnpm/store/v*/index.db "$from"/{.ca
   done
 done
 # It wants to keep its packages where it can link to them, and can't do that from one mount to another.
-if [ "$(uname)" != Darwin ]; then
+if [[ $OSTYPE != darwin* ]]; then
   mkdir -p ~/.config/pnpm
   echo "store-dir=$HOME/.local/share/pnpm/store" > ~/.config/pnpm/rc
   echo "storeDir: $HOME/.local/share/pnpm/store" > ~/.config/pnpm/config.yaml

@@ -102,7 +102,7 @@ export async function openSandbox(options: SandboxOptions): Promise<RunSandbox> 
   // All of this runs while the model thinks about its first step. Kelvo's own scripts come after the
   // first part, because they run in turn, and fail if it does.
   const isPrepared = Promise.allSettled([
-    run(prepareGit(engineersHome, git.files), { input: git.config }),
+    run(prepareGit(engineersHome, git.files), { args: [git.config] }),
     isGuarded && runSandboxed(prepareTools(), { env: ownEnv }),
   ]);
   void removeUnused(engineersHome, sandboxExec);
