@@ -111,8 +111,7 @@ export async function handOverParts(options: PartsOptions): Promise<HandOver> {
     if (isFormer) await copyOf(outermost).run('rm -rf .git');
     for (const part of parts.toReversed()) {
       if (handOvers.has(part)) continue;
-      const theirs = await readState(part.worktree);
-      await prepareCopy(copyOf(part), part.worktree, part.original, theirs);
+      const theirs = await prepareCopy(copyOf(part), part.worktree, part.original);
       handOvers.set(part, await beginFrom(part, theirs));
     }
     // From here on, the copy can contain work that the engineer doesn't have.

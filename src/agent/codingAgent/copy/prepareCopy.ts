@@ -1,4 +1,5 @@
 /** How a run's copy of the repository begins. */
+import { existsSync } from 'node:fs';
 import { readFile } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { dirname, join, resolve } from 'node:path';
@@ -7,6 +8,7 @@ import { filtersForCommands, filtersIn } from '../git/filters.ts';
 import { type FoundSetting, isOfRepository, isOn, valueOf } from '../git/foundSettings.ts';
 import { commonFolder, gitFolder } from '../git/gitFolders.ts';
 import { type GitSetting, settingText } from '../git/gitSetting.ts';
+import { currentBranch } from '../git/refs.ts';
 import { PUSH_BREAKERS } from '../sandbox/commandVariables.ts';
 import { isSecret } from '../sandbox/gitSettings.ts';
 import type { Checkout, EngineersCheckout } from './checkout.ts';
@@ -38,22 +40,25 @@ export async function readOriginal(
   const objects = join(common, 'objects');
   const read = (...path: string[]) => readFile(join(...path), 'utf8').catch(() => '');
   const isSparse = isOn(settings, 'core.sparsecheckout');
-  const [found, shallow, sparse, exclude, attributes] = await Promise.all([
-    run(FIND_BRANCH, { args: [objects] }),
+  const borrows = existsSync(join(objects, 'info', 'alternates'));
+  const [known, alternates, shallow, sparse, exclude, attributes] = await Promise.all([
+    currentBranch(root),
+    borrows ? run(LIST_ALTERNATES) : '',
     read(common, 'shallow'),
     isSparse ? read(own, 'info', 'sparse-checkout') : '',
     read(common, 'info', 'exclude'),
     read(common, 'info', 'attributes'),
   ]);
-  const [branch = '', ...alternates] = found.trimEnd().split('\n');
+  // Before the first commit, only git itself says what the branch will be called.
+  const branch = known ?? (await run('git symbolic-ref --short HEAD')).trimEnd();
   const storage = valueOf(settings, 'lfs.storage') || 'lfs';
   return {
-    branch,
+    branch: branch === 'HEAD' ? '' : branch,
     largeFiles: resolve(
       common,
       storage.replace(/^~(?=\/)/, () => homedir()),
     ),
-    objects: [objects, ...alternates],
+    objects: [objects, ...alternates.split('\n').filter(Boolean)],
     shallow,
     sparse,
     exclude,
@@ -61,11 +66,7 @@ export async function readOriginal(
   };
 }
 
-/** Prints the branch, and then the folders from which the repository itself borrows objects. */
-const FIND_BRANCH = `
-git symbolic-ref -q --short HEAD || echo
-[ ! -f "$1/info/alternates" ] || git count-objects -v | sed -n 's/^alternate: //p'
-`;
+const LIST_ALTERNATES = "git count-objects -v | sed -n 's/^alternate: //p'";
 
 /** Returns what commands have to be able to read outside the copy. */
 export const lentFolders = ({ objects, largeFiles }: Original): string[] => [
@@ -104,36 +105,42 @@ export const borrowed = ({ objects: [own = ''], largeFiles, ...files }: Original
 ];
 
 /**
- * Makes the copy the same as the worktree, except for what git ignores on either side. It borrows the
- * engineer's commits, and has their branches and tags, but nothing else of their repository.
+ * Makes the copy the same as the worktree, except for what git ignores on either side, and returns what
+ * both contain. The copy borrows the engineer's commits, and has their branches and tags, but nothing
+ * else of their repository.
  */
 export async function prepareCopy(
   copy: Checkout,
   worktree: EngineersCheckout,
   original: Original,
-  theirs: State,
-): Promise<void> {
-  const refs = withBranch(await worktree.run(LIST_REFS), original.branch, theirs.head);
+): Promise<State> {
   const settings = settingsForCopy(worktree.settings).map(settingText).join('');
-  const args = [...borrowed(original), settings, refs];
-  const found = await copy
-    .run(CONTINUE, { args })
-    .then(() => readState(copy))
-    .catch(() => undefined);
-  if (found === undefined) {
-    const format = theirs.id.length > 40 ? 'sha256' : 'sha1';
-    await copy.run(BEGIN, { args: [...args, format, theirs.id] });
-  } else {
-    await moveTo(copy, found, theirs);
-  }
+  const format = valueOf(worktree.settings, 'extensions.objectformat') ?? 'sha1';
+  const args = [...borrowed(original), settings, format];
+  const [refs, theirs, found] = await Promise.all([
+    worktree.run(LIST_REFS),
+    readState(worktree),
+    copy
+      .run(CONTINUE, { args })
+      .then(() => readState(copy))
+      .catch(() => copy.run(BEGIN, { args }).then(() => undefined)),
+  ]);
+  const all = withBranch(refs, original.branch, theirs.head);
   const head = original.branch ? `ref: refs/heads/${original.branch}` : (theirs.head ?? '');
-  await copy.run('printf "%s\\n" "$1" > "$dir/HEAD"', { args: [head] });
+  if (found === undefined) {
+    await copy.run(FILL, { args: [all, head, theirs.id] });
+  } else {
+    await copy.run(SET_REFS, { args: [all, found.head ?? ''] });
+    await moveTo(copy, found, theirs);
+    await copy.run(SET_HEAD, { args: [head] });
+  }
+  return theirs;
 }
 
 const LIST_REFS =
   "git for-each-ref --format='%(objectname) %(refname)' refs/heads refs/tags refs/remotes";
 
-/** The engineer may have committed since their state was read. */
+/** The engineer may have committed after their branches were listed. */
 function withBranch(refs: string, branch: string, head: string | undefined): string {
   if (branch === '' || head === undefined) return refs;
   const end = ` refs/heads/${branch}`;
@@ -141,25 +148,14 @@ function withBranch(refs: string, branch: string, head: string | undefined): str
   return [...others, `${head}${end}`, ''].join('\n');
 }
 
-const SET_UP = `
-printf %s "$1" > "$dir/kelvo-config" || exit
-printf %s "$2" > "$dir/packed-refs" || exit
-`;
-
-/**
- * Fails if a command has made the repository, or if other files have to be checked out. What is checked
- * out stays the same for now.
- */
+/** Fails if a command has made the repository, or if other files have to be checked out. */
 const CONTINUE = `
 [ -f "$dir/kelvo-config" ] && [ -d "$dir/objects" ] || exit
 sparse=
 [ ! -f "$dir/info/sparse-checkout" ] || IFS= read -r -d '' sparse < "$dir/info/sparse-checkout"
 [ "$sparse" = "$4" ] || exit
 ${BORROW}
-head=$(git rev-parse -q --verify HEAD)
-[ ! "$head" ] || printf '%s\\n' "$head" > "$dir/HEAD" || exit
-rm -rf "$dir"/refs/{heads,tags,remotes} "$dir"/{rebase-merge,rebase-apply,sequencer}
-${SET_UP}
+printf %s "$1" > "$dir/kelvo-config"
 `;
 
 /** A command can have removed permissions, and an earlier run can have been killed while it began. */
@@ -172,12 +168,25 @@ if [ \${#all[@]} -gt 0 ]; then
 fi
 [ ! -e "$dir" ] || rm -rf "$dir" || exit
 ${BORROW}
-git init -q --template= --object-format="$3" . || exit
+git init -q --template= --object-format="$2" . || exit
 [ -e .git ] || printf 'gitdir: %s\\n' "$dir" > .git || exit
 printf '[include]\\n\\tpath = kelvo-config\\n' >> "$dir/config" || exit
-${SET_UP}
-git read-tree -m -u "$4"
+printf %s "$1" > "$dir/kelvo-config"
 `;
+
+const FILL = `
+printf %s "$1" > "$dir/packed-refs" && printf '%s\\n' "$2" > "$dir/HEAD" || exit
+git read-tree -m -u "$3"
+`;
+
+/** What is checked out stays the same for now. */
+const SET_REFS = `
+[ ! "$2" ] || printf '%s\\n' "$2" > "$dir/HEAD" || exit
+rm -rf "$dir"/refs/{heads,tags,remotes} "$dir"/{rebase-merge,rebase-apply,sequencer}
+printf %s "$1" > "$dir/packed-refs"
+`;
+
+const SET_HEAD = `printf '%s\\n' "$1" > "$dir/HEAD"`;
 
 /** What commits, files and fetches depend on. The rest is about the engineer's own checkout. */
 const USED =
