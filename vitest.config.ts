@@ -9,7 +9,7 @@ const tests = ['src', 'web', 'standins', 'scripts'].map((folder) => `${folder}/*
 const ownModuleTests = ['**/*.own.test.ts'];
 const common = {
   environment: 'node',
-  setupFiles: ['scripts/patientTests.ts'],
+  setupFiles: ['scripts/patientTests.ts', 'scripts/tidyTests.ts'],
   // A process with fewer threads starts others faster.
   execArgv: ['--v8-pool-size=1'],
 };
@@ -95,7 +95,7 @@ export default defineConfig({
           isolate: false,
         },
       },
-      // Files that change the environment, the working folder or a module.
+      // Files that change the working folder, the time zone, a module or what it remembers.
       { test: { ...common, name: 'own', include: ownModuleTests, exclude: ['node_modules/**'] } },
     ],
   },

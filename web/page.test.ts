@@ -202,6 +202,19 @@ test('a meeting reaches the program complete, each sample of both channels once 
   }
 });
 
+/** Code that returns how many samples are on the page's disk, waiting for their text. */
+const SAMPLES_KEPT = `new Promise((done, fail) => {
+  const request = indexedDB.open('kelvo.unwritten.mira-solberg');
+  request.onerror = fail;
+  request.onsuccess = () => {
+    const pieces = request.result.transaction('pieces').objectStore('pieces').getAll();
+    pieces.onsuccess = () => {
+      request.result.close();
+      done(pieces.result.reduce((sum, { length }) => sum + length, 0));
+    };
+  };
+})`;
+
 test('audio without text waits for the next start of the program, or for a model that can’t be reached', async () => {
   const server = await startWebServer({
     port: 0,
@@ -212,7 +225,10 @@ test('audio without text waits for the next start of the program, or for a model
   const closed = await openPage(server, { windowMs: 60_000, isRestarted: true });
   try {
     await closed.startMeeting();
-    await closed.until(`/^0:(0[5-9]|1)/.test(document.querySelector('.clock').textContent)`);
+    // One second.
+    await vi.waitFor(async () =>
+      expect(await closed.evaluate(SAMPLES_KEPT)).toBeGreaterThan(32_000),
+    );
   } finally {
     await closed.close();
   }
@@ -229,8 +245,7 @@ test('audio without text waits for the next start of the program, or for a model
     await page.until(`!${banner}`);
     expect(page.sent).toHaveLength(1);
     const audio = Buffer.from(page.sent[0]!.audioWavBase64, 'base64').subarray(44);
-    // On a busy machine, the browser hears less than the clock has counted.
-    expect(audio.length / 64_000).toBeGreaterThan(0.5);
+    expect(audio.length / 64_000).toBeGreaterThan(1);
   } finally {
     await page.close();
     await server.close();
@@ -320,7 +335,7 @@ test('Meetings says which parts are missing until a new key is saved, and only t
     sampleMeeting: wavFile(new Int16Array(60 * 32_000).fill(900)),
     preparedVendors: () => ['Google'],
   });
-  const page = await openPage(server, { windowMs: 1000 });
+  const page = await openPage(server, { windowMs: 400 });
   const { evaluate, until, model } = page;
   const meeting = `document.querySelector('.meetings .read').innerText`;
   try {
@@ -361,7 +376,7 @@ test('a page that is reloaded asks again for the text that it was waiting for', 
     sampleMeeting: wavFile(new Int16Array(60 * 32_000).fill(900)),
     preparedVendors: () => ['Google'],
   });
-  const page = await openPage(server, { windowMs: 1000 });
+  const page = await openPage(server, { windowMs: 400 });
   page.model.answersLeft = 1;
   try {
     await page.startMeeting();
@@ -448,7 +463,7 @@ test('a page that starts on a full disk finds earlier meetings, and writes down 
   });
   const counts = { decisions: 0, actions: 0, topics: 0, openQuestions: 0 };
   const summaries: MeetingListRow[] = [];
-  const page = await openPage(server, { windowMs: 1000, summaries });
+  const page = await openPage(server, { windowMs: 400, summaries });
   page.model.answersLeft = 1;
   try {
     await page.startMeeting();
