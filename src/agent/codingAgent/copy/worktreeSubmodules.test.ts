@@ -16,6 +16,14 @@ const newRepository = testRepositories(async ({ commit }) => {
   await commit('second', { file: 'second\n' });
 });
 
+/** The engineer's checkout with the submodule `lib`. */
+const newCheckoutWithLib = testRepositories(async ({ folder, commit: commitAll }) => {
+  const lib = await newRepository();
+  await commitAll('first', { file: 'first\n' });
+  await addTo(folder, lib.folder, 'lib');
+  await commitAll('with a submodule');
+});
+
 /** Contains the engineer's checkout `shop`, and `lib`, which becomes its submodule `vendor/my lib`. */
 let home: string;
 let checkout: string;
@@ -193,8 +201,7 @@ test.each([
   ['has moved it', 'mv lib moved'],
   ['is in the middle of a rebase', 'cd lib; git rebase -x false HEAD^ 2> /dev/null'],
 ])('a submodule’s commits and stashes are kept even if a command %s', async (_what, command) => {
-  await addTo(checkout, '../lib', 'lib');
-  await commit(checkout, 'with a submodule');
+  checkout = (await newCheckoutWithLib(join(home, 'with-lib'))).folder;
   await startSession();
   await run(
     `(cd lib; echo stashed > file; git stash -q; echo changed > file; git commit -qam changed); ${command}`,
@@ -209,8 +216,7 @@ test.each([
 });
 
 test('commits are kept if the engineer moves their repository', async () => {
-  await addTo(checkout, '../lib', 'lib');
-  await commit(checkout, 'with a submodule');
+  checkout = (await newCheckoutWithLib(join(home, 'with-lib'))).folder;
   await startSession();
   const moved = join(home, 'moved');
   await rename(checkout, moved);

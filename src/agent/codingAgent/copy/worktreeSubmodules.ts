@@ -12,6 +12,7 @@ import { errorText } from '../../../shared/errors.ts';
 import { commonFolder, gitFolder } from '../git/gitFolders.ts';
 import { settingText } from '../git/gitSetting.ts';
 import { WITHOUT_LARGE_FILES, writeLargeFiles } from '../git/largeFiles.ts';
+import { headCommit } from '../git/refs.ts';
 import { runSafeGit } from '../git/safeGit.ts';
 import { findTips, keepTip, runName } from './branches.ts';
 import { type Checkout, engineersCheckout, type Submodule } from './checkout.ts';
@@ -289,7 +290,7 @@ async function passOn(
   repository: string,
   name: string,
 ): Promise<void> {
-  const head = (await from.run('git rev-parse -q --verify HEAD || true')).trim();
+  const head = (await headCommit(repository)) ?? '';
   const tips = [{ ref: `refs/heads/${name}`, commit: head }, ...(await findTips(from, to, head))];
   for (const tip of tips) {
     if (tip.commit === '') continue;
