@@ -58,13 +58,13 @@ exit 1
 
 /** Returns a commit that a person can use. A state itself only says what a checkout contains. */
 export async function commitOf(worktree: Checkout, state: State): Promise<string> {
-  const args = [state.tree, state.head ?? '', 'Unfinished work'];
+  const args = [state.id, state.head ?? '', 'Unfinished work'];
   return (await worktree.run(COMMIT, { args })).trim();
 }
 
 const COMMIT = `
-[ "$2" ] && [ "$(git rev-parse "$2^{tree}")" = "$1" ] && echo "$2" && exit
-git -c user.name=Kelvo -c user.email=kelvo@localhost commit-tree "$1" \${2:+-p "$2"} -m "$3"
+[ "$2" ] && git diff-tree --quiet "$1" "$2" && echo "$2" && exit
+git -c user.name=Kelvo -c user.email=kelvo@localhost commit-tree "$1^{tree}" \${2:+-p "$2"} -m "$3"
 `;
 
 /** Returns a path as a part of a branch's name. */
@@ -91,13 +91,17 @@ export async function findTips(
     ref: ref ?? '',
     commit: commit ?? '',
   }));
+  if (tips.every(({ commit }) => commit === head)) return [];
   const known = new Set((await worktree.run(LIST_KNOWN, { args: [except] })).split('\n'));
   return tips.filter(({ commit }) => commit !== head && !known.has(commit)).slice(0, MAX_BRANCHES);
 }
 
 const LIST_ALL = `
-git for-each-ref --format='%(objectname) %(refname)' refs/heads refs/tags
-git log -g --format='%H refs/stash' refs/stash -- 2> /dev/null || true
+refs=$(git for-each-ref --format='%(objectname) %(refname)' refs/heads refs/tags refs/stash)
+echo "$refs"
+case $refs in
+  *' refs/stash'*) git log -g --format='%H refs/stash' refs/stash -- 2> /dev/null || true ;;
+esac
 `;
 const LIST_KNOWN = 'git rev-parse --exclude="$1" --branches --tags --remotes';
 

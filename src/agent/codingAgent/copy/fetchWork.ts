@@ -3,7 +3,7 @@
  * sandbox never looks into the copy, and it checks all of them before any becomes part of the
  * repository.
  */
-import { mkdtemp, open, rm } from 'node:fs/promises';
+import { mkdtemp, open, readdir, rename, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 
 import type { Checkout } from './checkout.ts';
@@ -22,44 +22,52 @@ interface Wanted {
   readonly files?: readonly string[];
 }
 
+/** The engineer's repository, as the copy borrows from it. */
+interface Lender {
+  readonly worktree: Checkout;
+  /** The folder with the repository's objects. */
+  readonly objects: string;
+  /** A commit that the engineer has already, with everything before it. */
+  readonly last: string;
+}
+
 /**
  * Fetches commits of the copy. Rejects if git finds anything wrong with them, or if they are far larger
- * than anything that a person would want to have. Nothing is left behind then. `last` is what the
- * engineer has already.
+ * than anything that a person would want to have. Nothing is left behind then.
  */
 export async function fetchWork(
   copy: Checkout,
-  worktree: Checkout,
-  last: string,
+  { worktree, objects, last }: Lender,
   { commits, files = [] }: Wanted,
 ): Promise<void> {
-  const [objects = '', ...known] = (await worktree.run(LOOK)).trim().split('\n');
   // Where git itself would put them, and would clean up.
   const place = await mkdtemp(join(objects, 'tmp_objdir-kelvo-'));
   try {
     const received = join(place, 'received');
-    await receive(copy, received, [...commits, ...files, `^${last}`, ...known]);
+    await receive(copy, received, [...commits, ...files, `^${last}`]);
     const env = {
       GIT_OBJECT_DIRECTORY: place,
       // The path may contain the list's separator.
       GIT_ALTERNATE_OBJECT_DIRECTORIES: JSON.stringify(objects),
     };
-    await worktree.run(CHECK + KEEP, { args: [received, objects, last, ...commits], env });
+    const trees = commits.map((commit) => `${commit}^{tree}`);
+    const sizes = await worktree.run(CHECK, { args: [received, last, ...trees], env });
+    const bytes = sizes.split('\n').reduce((sum, size) => sum + Number(size), 0);
+    if (bytes > MAX_BYTES) throw new Error(TOO_LARGE);
+    await keepPacks(place, objects);
   } finally {
     await rm(place, { recursive: true, force: true });
   }
 }
 
-const LOOK = `
-git rev-parse --path-format=absolute --git-path objects
-git for-each-ref --format='^%(objectname)' | sort -u
-`;
+/** What the copy borrows is left out, because the engineer has it. */
+const SEND = 'git pack-objects -q --revs --thin --local --stdout --delta-base-offset --non-empty';
 
 async function receive(copy: Checkout, path: string, revisions: readonly string[]): Promise<void> {
   const file = await open(path, 'wx', 0o600);
   let bytesLeft = MAX_BYTES;
   try {
-    await copy.run('git pack-objects -q --revs --thin --stdout --delta-base-offset --non-empty', {
+    await copy.run(SEND, {
       input: `${revisions.join('\n')}\n`,
       async onStdout(bytes) {
         bytesLeft -= bytes.length;
@@ -73,34 +81,36 @@ async function receive(copy: Checkout, path: string, revisions: readonly string[
 }
 
 /**
- * Folders can contain each other, so a few kilobytes can stand for any number of files. Git would need
- * minutes to compare them with anything.
+ * Prints the sizes of everything that has arrived. Folders can contain each other, so a few kilobytes can
+ * stand for any number of files. Git would need minutes to compare them with anything.
  */
 const CHECK = `
 [ ! -s "$1" ] || git index-pack --stdin --fix-thin --strict < "$1" > /dev/null || exit
-bytes=$(
-  GIT_ALTERNATE_OBJECT_DIRECTORIES= git cat-file --batch-all-objects --unordered --batch-check='%(objectsize)' |
-    awk '{ sum += $1 } END { printf "%.0f", sum }'
-)
+last=$2
+shift 2
+GIT_ALTERNATE_OBJECT_DIRECTORIES= git cat-file --batch-all-objects --unordered --batch-check='%(objectsize)' || exit
 listed() { git ls-tree -r -t -z --full-tree "$1" | head -c "$2" | wc -c; }
 fits() {
   [ "$(listed "$1" ${MAX_ADDED_BYTES})" -lt ${MAX_ADDED_BYTES} ] && return
   most=$((${MAX_ADDED_BYTES} + $(listed "$last" 1000000000000)))
   [ "$(listed "$1" "$most")" -lt "$most" ]
 }
-fail() { echo '${TOO_LARGE}' >&2; exit 1; }
-[ "$bytes" -le ${MAX_BYTES} ] || fail
-objects=$2
-last=$3
-shift 3
-for commit; do fits "$commit" || fail; done
+trees=$(git rev-parse "$@") || exit
+checked=
+for tree in $trees; do
+  [ "$tree" = "$checked" ] || fits "$tree" || { echo '${TOO_LARGE}' >&2; exit 1; }
+  checked=$tree
+done
 `;
 
 /** Without its index, which therefore comes last, git ignores a pack. */
-const KEEP = `
-for kind in pack rev idx; do
-  for file in "$GIT_OBJECT_DIRECTORY"/pack/*."$kind"; do
-    [ ! -e "$file" ] || mv -f "$file" "$objects/pack/" || exit
-  done
-done
-`;
+const PARTS = ['.pack', '.rev', '.idx'];
+
+async function keepPacks(place: string, objects: string): Promise<void> {
+  const names = await readdir(join(place, 'pack')).catch(() => []);
+  for (const part of PARTS) {
+    for (const name of names.filter((each) => each.endsWith(part))) {
+      await rename(join(place, 'pack', name), join(objects, 'pack', name));
+    }
+  }
+}

@@ -15,20 +15,16 @@ import {
   theirsRef,
 } from './branches.ts';
 import type { Checkout } from './checkout.ts';
+import { compareStates, type FileChange } from './compareStates.ts';
 import { fetchLargeFiles } from './fetchLargeFiles.ts';
 import { fetchWork } from './fetchWork.ts';
-import { findInTheWay, lookAt } from './lookAt.ts';
+import { findInTheWay } from './inTheWay.ts';
+import { type Look, lookAt, traceOf } from './lookAt.ts';
+import { isAsMoved, moveTo } from './moveTo.ts';
 import { readNestedRepositories } from './nestedRepositories.ts';
 import { BORROW, borrowed, type Original } from './prepareCopy.ts';
-import {
-  findState,
-  findUndone,
-  isAsMoved,
-  mergeStates,
-  moveTo,
-  readState,
-  type State,
-} from './state.ts';
+import { findState, mergeStates, readState, type State } from './state.ts';
+import { findUndone, findUnfinished } from './undone.ts';
 
 export interface HandOver {
   /** Brings in what the engineer has changed. */
@@ -67,6 +63,9 @@ const TRIES = 5;
 
 const MAX_REASON_CHARS = 300;
 
+/** Git only takes that long if something in the copy holds it up, or if there are millions of files. */
+const STUCK_MS = 60_000;
+
 export function createHandOver(parts: HandOverParts): HandOver {
   const { copy, repository, worktree, root, original, name, tell } = parts;
   let { last } = parts;
@@ -74,8 +73,9 @@ export function createHandOver(parts: HandOverParts): HandOver {
   /** How the worktree looked when it was as in `last`. */
   let seen: string | undefined;
   let lastHead = last.head;
-  /** What the engineer had there when their last change came in. */
+  /** What the engineer had there when their last change came in, and which of it wasn't committed. */
   let theirs = last;
+  let unfinished: ReadonlySet<string> | undefined;
   /** The run's latest commit that the worktree couldn't take. */
   let waiting = '';
 
@@ -84,15 +84,22 @@ export function createHandOver(parts: HandOverParts): HandOver {
     last = state;
   }
 
+  const lender = () => ({ worktree, objects: original.objects[0] ?? '', last: last.id });
+
   const mend = () =>
     copy.run(MEND, { args: [...borrowed(original), original.branch, last.head ?? ''] });
 
   /** Reads the copy, also if a command has removed permissions or its repository. */
-  const readCopy = (): Promise<State> =>
-    readState(copy).catch(async () => {
+  async function readCopy(): Promise<{ look: Look; state: State }> {
+    const read = async (options = {}) => {
+      const look = await lookAt(copy, options);
+      return { look, state: await readState(copy, look) };
+    };
+    return await read({ timeoutMs: STUCK_MS }).catch(async () => {
       await mend();
-      return await readState(copy);
+      return await read();
     });
+  }
 
   /** Returns whether the engineer works on something else there, or is in the middle of a rebase. */
   async function isElsewhere(current: string): Promise<boolean> {
@@ -106,16 +113,18 @@ export function createHandOver(parts: HandOverParts): HandOver {
   }
 
   async function takeIn(): Promise<void> {
-    const look = await lookAt(worktree, root);
-    if (look.all === seen || (await isElsewhere(look.branch))) return;
-    const found = await readState(worktree);
+    const look = await lookAt(worktree);
+    const trace = await traceOf(look, root);
+    if (trace === seen || (await isElsewhere(look.branch))) return;
+    const found = await readState(worktree, look);
     if (found.id !== last.id) await bringIn(found);
-    seen = look.all;
+    seen = trace;
   }
 
   async function bringIn(found: State): Promise<void> {
     theirs = found;
-    const ours = await readCopy();
+    unfinished = undefined;
+    const { state: ours } = await readCopy();
     const isOnlyTheirs = ours.id === last.id;
     const both = isOnlyTheirs ? theirs : await mergeStates(copy, last, ours, theirs);
     if (both === undefined) {
@@ -145,10 +154,10 @@ export function createHandOver(parts: HandOverParts): HandOver {
       files: conflicts.match(/[0-9a-f]{40,}/g) ?? [],
     };
     try {
-      await fetchWork(copy, worktree, last.id, wanted).catch(async () => {
+      await fetchWork(copy, lender(), wanted).catch(async () => {
         // The copy may not know any more where it borrows from.
         await mend();
-        await fetchWork(copy, worktree, last.id, wanted);
+        await fetchWork(copy, lender(), wanted);
       });
       await fetchLargeFiles(repository, original.largeFiles);
       return await findState(worktree, id);
@@ -179,7 +188,7 @@ export function createHandOver(parts: HandOverParts): HandOver {
     let isDone = true;
     for (const tip of await findTips(repository, worktree, head, branch)) {
       try {
-        await fetchWork(repository, worktree, last.id, { commits: [tip.commit] });
+        await fetchWork(repository, lender(), { commits: [tip.commit] });
         await keepTip(worktree, name, head, tip, branch);
       } catch (error) {
         const why = cutText(errorText(error), MAX_REASON_CHARS);
@@ -201,7 +210,7 @@ export function createHandOver(parts: HandOverParts): HandOver {
     for (const { path, commit } of await readNestedRepositories(copy)) {
       const about = `${path} is a git repository itself, so its files aren't in the worktree, but`;
       try {
-        await fetchWork(copy, worktree, last.id, { commits: [commit] });
+        await fetchWork(copy, lender(), { commits: [commit] });
         if (!(await hasOwnCommits(worktree, commit, ''))) continue;
         const kept = await keepOnBranch(worktree, `${name}.${branchWord(path)}`, commit);
         tell(`${about} on the branch ${kept}.`);
@@ -216,26 +225,27 @@ export function createHandOver(parts: HandOverParts): HandOver {
   async function handOut(): Promise<boolean> {
     for (let tries = 1; ; tries += 1) {
       await takeIn();
-      const found = await readCopy();
+      const { look, state: found } = await readCopy();
       lastHead = found.head;
-      const isNew = found.id !== last.id && !(await isCopyElsewhere());
+      const isNew = found.id !== last.id && !(await isCopyElsewhere(look));
       const now = isNew ? await fetchState(found) : last;
       if (now === undefined) return false;
       const isDone = await handOutTips(now);
       if (!isNew) return isDone;
-      const obstacle = await findObstacle(now);
+      const step = await compareStates(worktree, last, now);
+      const obstacle = await findObstacle(step.files);
       if (obstacle !== undefined) {
         await keepBeside(now, obstacle);
         return isDone;
       }
       try {
         await keepRewritten(now);
-        await keepUndone(now);
-        await moveTo(worktree, last, now);
+        await keepUndone(now, step.files);
+        await moveTo(worktree, last, now, step);
         await setLast(now);
-        const look = await lookAt(worktree, root);
+        const trace = await traceOf(await lookAt(worktree), root);
         // If not, the engineer has changed something in the meantime, which comes in next.
-        seen = (await isAsMoved(worktree)) ? look.all : undefined;
+        seen = (await isAsMoved(worktree)) ? trace : undefined;
         return isDone;
       } catch (error) {
         // The engineer has changed something in the meantime.
@@ -255,13 +265,13 @@ export function createHandOver(parts: HandOverParts): HandOver {
   }
 
   /** Returns why the worktree can't take the run's work now, if there is a reason. */
-  async function findObstacle(now: State): Promise<string | undefined> {
+  async function findObstacle(changes: readonly FileChange[]): Promise<string | undefined> {
     const [lock, current = ''] = (await worktree.run(WAIT_FOR_LOCK)).split('\n');
     if (lock !== '') return "Another git command hasn't finished in the worktree.";
     if (await isElsewhere(current)) {
       return 'Something else is checked out in the worktree, or a rebase is in progress there.';
     }
-    const path = await findInTheWay(worktree, root, last.id, now.id);
+    const path = await findInTheWay(root, changes);
     return path && `The worktree contains ${path}, which would be lost.`;
   }
 
@@ -278,9 +288,11 @@ export function createHandOver(parts: HandOverParts): HandOver {
    * Keeps what the engineer hadn't committed if the run has undone it, for example with `git reset
    * --hard`.
    */
-  async function keepUndone(now: State): Promise<void> {
-    const path = await findUndone(worktree, theirs, last, now);
-    if (path === undefined) return;
+  async function keepUndone(now: State, changes: readonly FileChange[]): Promise<void> {
+    unfinished ??= await findUnfinished(worktree, theirs);
+    const touched = changes.filter(({ path }) => unfinished?.has(path));
+    const path = touched.length > 0 && (await findUndone(worktree, theirs, last, now, touched));
+    if (!path) return;
     const kept = await keepOnBranch(worktree, `${name}.undone`, await commitOf(worktree, last));
     tell(
       `The agent has undone changes that weren't committed, for example in ${path}. They are on the branch ${kept}.`,
@@ -291,18 +303,18 @@ export function createHandOver(parts: HandOverParts): HandOver {
    * Returns whether what is checked out in the copy doesn't continue the branch that the engineer
    * reviews, for example during a rebase.
    */
-  async function isCopyElsewhere(): Promise<boolean> {
-    if (branch === '') return false;
+  async function isCopyElsewhere(look: Look): Promise<boolean> {
+    if (branch === '' || look.branch === original.branch) return false;
     return (await copy.run(IS_ELSEWHERE, { args: [`refs/heads/${original.branch}`] })) !== '';
   }
 
   async function finish(): Promise<boolean> {
     await copy.run(TIDY);
-    const now = await readCopy();
+    const { look, state: now } = await readCopy();
     if (now.head === undefined) {
       // What is there belongs to no branch yet.
       await mend();
-    } else if (await isCopyElsewhere()) {
+    } else if (await isCopyElsewhere(look)) {
       await handOutTips(last);
       const fetched = await fetchState(now);
       if (fetched === undefined) return false;
@@ -312,7 +324,7 @@ export function createHandOver(parts: HandOverParts): HandOver {
         `The agent ended on another branch or in the middle of a rebase, which has been undone. Its files at that point are on the branch ${kept}.`,
       );
     }
-    const isDone = await handOutNested();
+    const isDone = look.nested.length === 0 || (await handOutNested());
     return (await handOut()) && isDone;
   }
 
@@ -349,8 +361,8 @@ const SET_REF = 'git update-ref --create-reflog -m kelvo "$1" "$2"';
 
 /** Prints the lock if it stays, and then the branch that is checked out. */
 const WAIT_FOR_LOCK = `
-lock=$(git rev-parse --git-path index.lock)
-for tries in $(seq 20); do
+lock=$dir/index.lock
+for ((tries = 20; tries > 0; tries--)); do
   [ -e "$lock" ] || break
   sleep 0.05
 done
@@ -358,14 +370,14 @@ if [ -e "$lock" ]; then echo "$lock"; else echo; fi
 git symbolic-ref -q --short HEAD || true
 `;
 
-/** A command that was killed may have left locks, and git would wait forever at a pipe. */
+/** A command that was killed may have left these. */
 const TIDY = `
-rm -f "$dir/index.lock" "$dir/HEAD.lock"
-find . -name .git -prune -o -type p -exec rm -f {} +
+for lock in "$dir/index.lock" "$dir/HEAD.lock"; do
+  [ ! -e "$lock" ] || rm -f "$lock"
+done
 `;
 
 const IS_ELSEWHERE = `
-[ "$(git symbolic-ref -q HEAD)" = "$1" ] && exit
 git rev-parse -q --verify "$1" > /dev/null || exit 0
 git merge-base --is-ancestor "$1" HEAD 2> /dev/null || echo elsewhere
 `;
@@ -385,10 +397,14 @@ git bisect reset > /dev/null 2>&1
 [ "$(git symbolic-ref -q HEAD)" = "refs/heads/$1" ] || git checkout -q -f "$1" --
 `;
 
-/** Gives the copy a repository, a branch and all permissions again, and leaves its files as they are. */
+/**
+ * Gives the copy a repository, a branch and all permissions again, and leaves its files as they are,
+ * except for pipes, where git would wait forever.
+ */
 const MEND = `
 ${FORWARD}
 chmod -R u+rwX .
+find . -name .git -prune -o -type p -exec rm -f {} +
 [ -d "$dir/objects" ] && [ ! -L "$dir" ] || { rm -rf "$dir"; git init -q --template= . ; } || exit
 ${BORROW}
 git rev-parse -q --verify HEAD > /dev/null && exit

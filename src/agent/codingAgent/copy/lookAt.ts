@@ -1,115 +1,107 @@
-import { lstat, readdir } from 'node:fs/promises';
+import { lstat } from 'node:fs/promises';
 
+import type { ScriptOptions } from '../sandbox/openShell.ts';
 import type { Checkout } from './checkout.ts';
+import { pathIn, plainPath, QUOTED } from './quotedPath.ts';
 
-/** Bytes as characters, because a path can consist of any. */
-const BYTES = 'latin1';
+/** What git says about a checkout, without reading the files that have changed. */
+export interface Look {
+  /** Changes with all that follows. */
+  readonly text: string;
+  /** The branch that is checked out. Empty if there is none. */
+  readonly branch: string;
+  /** The last commit. Undefined before the first. */
+  readonly head: string | undefined;
+  /**
+   * The files that aren't as in git's index. Those that it knows come first, because git can't take one
+   * back that a folder has replaced once it knows the folder's files.
+   */
+  readonly changed: readonly string[];
+  /** Repositories that somebody has created inside. */
+  readonly nested: readonly string[];
+  /** Whether everything is committed. */
+  readonly isClean: boolean;
+  /** What is being merged, and the files with conflicts, as git lists them. */
+  readonly unfinished: string;
+}
 
-/**
- * Returns the branch that is checked out in the engineer's worktree, and a text that changes whenever
- * they commit, or change a file. Takes a fraction of the time that reading the state takes.
- */
+/** What git calls the other side of a merge that isn't finished. */
+export const OTHERS = ['MERGE_HEAD', 'CHERRY_PICK_HEAD', 'REVERT_HEAD'];
+
+/** Nobody resolves that many conflicts by hand. */
+const MAX_CONFLICT_CHARS = 1_000_000;
+
+/** This also brings the index up to date. Otherwise, git would store all files again that are as old. */
+const LOOK = `
+git -c ${QUOTED} status --porcelain=v2 --branch --no-ahead-behind --untracked-files=all --no-renames \\
+  --ignore-submodules=dirty || exit
+for name in ${OTHERS.join(' ')}; do
+  [ ! -f "$dir/$name" ] || echo "# $name $(git rev-parse -q --verify "$name^{commit}")"
+done
+`;
+
+/** The options may name another index. */
 export async function lookAt(
-  worktree: Checkout,
-  root: string,
-): Promise<{ branch: string; all: string }> {
-  const status = await outputOf(worktree, STATUS);
-  const fields = status.split('\0');
-  const [, branch = ''] = /(?:^|\0)# branch\.head ([^\0]*)/.exec(status) ?? [];
-  const paths = fields.flatMap(
-    (field) => /^(?:1(?: \S+){7}|u(?: \S+){9}|\?) ([^]+)$/.exec(field)?.[1] ?? [],
+  { run }: Checkout,
+  options: Pick<ScriptOptions, 'env' | 'timeoutMs'> = {},
+): Promise<Look> {
+  const text = await run(LOOK, options);
+  const known: string[] = [];
+  const added: string[] = [];
+  const nested: string[] = [];
+  const others: string[] = [];
+  const conflicts: string[] = [];
+  const about = new Map<string, string>();
+  let isClean = true;
+  for (const line of text.split('\n')) {
+    const [, kind = '', rest = ''] = /^(.) ([^]*)$/.exec(line) ?? [];
+    if (kind === '#') {
+      const [, name = '', value = ''] = /^(\S+) ([^]*)$/.exec(rest) ?? [];
+      about.set(name, value);
+      if (OTHERS.includes(name)) others.push(rest);
+    } else if (kind === '?') {
+      (/\/"?$/.test(rest) ? nested : added).push(rest);
+    } else if (kind === '1') {
+      isClean = false;
+      const [, inFiles, path = ''] = /^.(.)(?: \S+){6} ([^]+)$/.exec(rest) ?? [];
+      if (inFiles !== '.') known.push(path);
+    } else if (kind === 'u') {
+      isClean = false;
+      const [, modes = '', hashes = '', path = ''] =
+        /^\S+ \S+ ((?:\S+ ){3})\S+ ((?:\S+ ){3})([^]+)$/.exec(rest) ?? [];
+      known.push(path);
+      conflicts.push(...stagesOf(path, modes.split(' '), hashes.split(' ')));
+    }
+  }
+  const head = about.get('branch.oid') ?? '';
+  const branch = about.get('branch.head') ?? '';
+  return {
+    text,
+    branch: branch === '(detached)' ? '' : branch,
+    head: /^[0-9a-f]{40,}$/.test(head) ? head : undefined,
+    changed: [...known, ...added],
+    nested,
+    isClean: isClean && added.length === 0 && others.length === 0,
+    unfinished: [...others, conflicts.join('\n').slice(0, MAX_CONFLICT_CHARS)]
+      .filter(Boolean)
+      .join('\n'),
+  };
+}
+
+/** Returns the versions of a file with conflicts: the common one, ours and theirs. */
+const stagesOf = (path: string, modes: readonly string[], hashes: readonly string[]): string[] =>
+  [0, 1, 2].flatMap((at) =>
+    Number(modes[at]) === 0 ? [] : [`${modes[at]} ${hashes[at]} ${at + 1}\t${path}`],
   );
+
+/** Returns a text that changes whenever the engineer commits, or changes a file. */
+export async function traceOf({ text, changed }: Look, root: string): Promise<string> {
   const times = await Promise.all(
-    paths.map(async (path) => {
-      const found = await lstat(pathIn(root, path), { bigint: true }).catch(() => undefined);
+    changed.map(async (path) => {
+      const place = pathIn(root, plainPath(path));
+      const found = await lstat(place, { bigint: true }).catch(() => undefined);
       return found && [found.ino, found.size, found.ctimeNs].join(' ');
     }),
   );
-  return {
-    branch: branch === '(detached)' ? '' : Buffer.from(branch, BYTES).toString(),
-    all: [status, ...times].join('\n'),
-  };
-}
-
-const STATUS =
-  'git status --porcelain=v2 --branch -z --untracked-files=all --no-renames --ignore-submodules=dirty';
-
-/**
- * Returns the first file or link of the engineer's that new files would replace, if there is one. Git
- * ignores it, so it would be lost without a word.
- */
-export async function findInTheWay(
-  worktree: Checkout,
-  root: string,
-  from: string,
-  to: string,
-): Promise<string | undefined> {
-  const list = 'git diff-tree -r -z --no-renames --name-status "$1" "$2"';
-  const fields = (await outputOf(worktree, list, [from, to])).split('\0');
-  const added: string[] = [];
-  const known = new Set<string>();
-  for (let at = 0; at + 1 < fields.length; at += 2) {
-    const path = fields[at + 1] ?? '';
-    // A file in place of a submodule is new there.
-    if (fields[at] === 'A' || fields[at] === 'T') added.push(path);
-    if (fields[at] !== 'A') known.add(path);
-  }
-  const kinds = new Map<string, 'free' | 'folder' | 'taken'>();
-  const lowerCase = new Map(Array.from(known, (path) => [path.toLowerCase(), path]));
-  /** On most Macs, a file that is renamed only by letter case is already there under its new name. */
-  const isRenamed = async (path: string): Promise<boolean> => {
-    const old = lowerCase.get(path.toLowerCase());
-    return old !== undefined && (await isSameFile(pathIn(root, old), pathIn(root, path)));
-  };
-  for (const path of added) {
-    const parts = path.split('/');
-    for (let length = 1; length <= parts.length; length += 1) {
-      const part = parts.slice(0, length).join('/');
-      const kind = kinds.get(part) ?? (await kindOf(pathIn(root, part)));
-      kinds.set(part, kind);
-      const isReplaced = known.has(part) || (kind === 'taken' && (await isRenamed(part)));
-      if (kind === 'free' || (kind === 'taken' && isReplaced)) break;
-      // What was a submodule, or becomes a file.
-      const mustBeEmpty = kind === 'folder' && (isReplaced || length === parts.length);
-      if (kind === 'taken' || (mustBeEmpty && (await holdsOthers(root, part, known)))) {
-        return Buffer.from(part, BYTES).toString();
-      }
-    }
-  }
-  return undefined;
-}
-
-async function isSameFile(one: Buffer, other: Buffer): Promise<boolean> {
-  const [a, b] = await Promise.all([one, other].map((path) => lstat(path).catch(() => undefined)));
-  return a !== undefined && a.ino === b?.ino && a.dev === b.dev;
-}
-
-async function kindOf(path: Buffer): Promise<'free' | 'folder' | 'taken'> {
-  const found = await lstat(path).catch(() => undefined);
-  if (!found) return 'free';
-  return found.isDirectory() ? 'folder' : 'taken';
-}
-
-/** Returns whether the folder contains anything besides these files. */
-async function holdsOthers(
-  root: string,
-  folder: string,
-  known: ReadonlySet<string>,
-): Promise<boolean> {
-  const options = { withFileTypes: true, encoding: 'buffer' } as const;
-  for (const entry of await readdir(pathIn(root, folder), options)) {
-    const path = `${folder}/${entry.name.toString(BYTES)}`;
-    const isOther = entry.isDirectory() ? await holdsOthers(root, path, known) : !known.has(path);
-    if (isOther) return true;
-  }
-  return false;
-}
-
-const pathIn = (root: string, path: string) =>
-  Buffer.concat([Buffer.from(`${root}/`), Buffer.from(path, BYTES)]);
-
-async function outputOf(worktree: Checkout, script: string, args: string[] = []): Promise<string> {
-  const parts: Buffer[] = [];
-  await worktree.run(script, { args, onStdout: (bytes) => void parts.push(bytes) });
-  return Buffer.concat(parts).toString(BYTES);
+  return [text, ...times].join('\n');
 }

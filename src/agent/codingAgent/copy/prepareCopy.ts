@@ -12,7 +12,8 @@ import { currentBranch } from '../git/refs.ts';
 import { PUSH_BREAKERS } from '../sandbox/commandVariables.ts';
 import { isSecret } from '../sandbox/gitSettings.ts';
 import type { Checkout, EngineersCheckout } from './checkout.ts';
-import { moveTo, readState, type State } from './state.ts';
+import { moveTo } from './moveTo.ts';
+import { readState, type State } from './state.ts';
 
 /** What the copy needs to know of the engineer's repository. */
 export interface Original {
