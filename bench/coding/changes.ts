@@ -17,7 +17,8 @@ export async function benchChanges(report: Report): Promise<void> {
   const { folder, sandboxExec, dispose } = await makeBenchRepository(FILES);
   const copy = await openCopy({ worktree: folder, sandboxExec });
   try {
-    const changes = await createChanges(copyCheckout(copy.sandbox).run, 40);
+    const { run } = copyCheckout(copy.sandbox);
+    const changes = await createChanges({ run, read: copy.read, maxLines: 40 });
     // The first look also reads git's index.
     await changes.absorb();
     const changesOf = async (files: number) => {

@@ -95,7 +95,8 @@ fits() {
   most=$((${MAX_ADDED_BYTES} + $(listed "$last" 1000000000000)))
   [ "$(listed "$1" "$most")" -lt "$most" ]
 }
-trees=$(git rev-parse "$@") || exit
+trees=$1
+[ $# -eq 1 ] || trees=$(git rev-parse "$@") || exit
 checked=
 for tree in $trees; do
   [ "$tree" = "$checked" ] || fits "$tree" || { echo '${TOO_LARGE}' >&2; exit 1; }

@@ -27,6 +27,8 @@ import { findState, mergeStates, readState, type State } from './state.ts';
 import { findUndone, findUnfinished } from './undone.ts';
 
 export interface HandOver {
+  /** Reads what the copy contains now. */
+  read(): Promise<State>;
   /** Brings in what the engineer has changed. */
   takeIn(): Promise<unknown>;
   /**
@@ -222,7 +224,14 @@ export function createHandOver(parts: HandOverParts): HandOver {
     return isDone;
   }
 
-  async function handOut(): Promise<boolean> {
+  /** Notes how the worktree looks after a move. */
+  async function lookAgain(): Promise<void> {
+    const trace = await traceOf(await lookAt(worktree), root);
+    // If not, the engineer has changed something in the meantime, which comes in next.
+    seen = (await isAsMoved(worktree)) ? trace : undefined;
+  }
+
+  async function handOut(isEnd = false): Promise<boolean> {
     for (let tries = 1; ; tries += 1) {
       await takeIn();
       const { look, state: found } = await readCopy();
@@ -243,9 +252,7 @@ export function createHandOver(parts: HandOverParts): HandOver {
         await keepUndone(now, step.files);
         await moveTo(worktree, last, now, step);
         await setLast(now);
-        const trace = await traceOf(await lookAt(worktree), root);
-        // If not, the engineer has changed something in the meantime, which comes in next.
-        seen = (await isAsMoved(worktree)) ? trace : undefined;
+        if (!isEnd) await lookAgain();
         return isDone;
       } catch (error) {
         // The engineer has changed something in the meantime.
@@ -325,7 +332,7 @@ export function createHandOver(parts: HandOverParts): HandOver {
       );
     }
     const isDone = look.nested.length === 0 || (await handOutNested());
-    return (await handOut()) && isDone;
+    return (await handOut(true)) && isDone;
   }
 
   /** Does what it can if a command has removed a submodule's folder, or put something else there. */
@@ -343,8 +350,9 @@ export function createHandOver(parts: HandOverParts): HandOver {
   };
 
   return {
+    read: async () => (await readCopy()).state,
     takeIn: evenIfGone(takeIn),
-    handOut: evenIfGone(handOut),
+    handOut: evenIfGone(() => handOut()),
     handOutCommits: evenIfGone(async () => {
       const head = (await copy.run('git rev-parse -q --verify HEAD || true')).trim();
       if (head !== (lastHead ?? '')) await handOut();

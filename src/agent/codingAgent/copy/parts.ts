@@ -166,6 +166,7 @@ export async function handOverParts(options: PartsOptions): Promise<HandOver> {
 
   await begin();
   return {
+    read: () => handOvers.get(parts.at(-1)!)!.read(),
     takeIn: () => forEach((each) => each.takeIn()),
     async handOut() {
       await forEach((each) => each.handOut());

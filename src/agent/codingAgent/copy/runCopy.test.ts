@@ -2,12 +2,13 @@ import { existsSync } from 'node:fs';
 import { link, mkdir, readFile, rename, rm, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 
-import { beforeEach, expect, test } from 'vitest';
+import { beforeEach, expect, test, vi } from 'vitest';
 
 import { makeUnguardedSandbox } from '../../../../standins/sandbox/unguardedSandbox.ts';
 import { newTestFolder } from '../../../shared/testFolder.ts';
 import { testGit } from '../../../shared/testGit.ts';
 import { testRepositories, type TestRepository } from '../../../shared/testRepository.ts';
+import { holdTimers } from '../../../shared/testTimers.ts';
 import { recoverWork, type RunCopy } from './runCopy.ts';
 import { openTestCopy, runInCopy } from './testCopy.ts';
 
@@ -204,6 +205,20 @@ test('work that the engineer hasn’t committed is kept if a run takes it back',
     'engineer\n',
   ]);
   expect(copy.takeNotes()).toEqual([expect.stringMatching(/in a\..* kelvo\/fix\.undone\.$/)]);
+});
+
+test('work comes out although a run has left pipes, where git would wait forever', async () => {
+  await open();
+  await run('echo 2 > a; rm b; mkfifo b; mkdir new; echo 3 > new/x; mkfifo new/.gitignore');
+  holdTimers();
+  let isOut = false;
+  const handedOut = copy.handOut().then(() => (isOut = true));
+  await vi.waitFor(() => {
+    vi.advanceTimersByTime(10_000);
+    expect(isOut).toBe(true);
+  });
+  await handedOut;
+  expect(await status()).toBe('## kelvo/fix\nM  a\nD  b\nA  new/x\n');
 });
 
 test('a repository that a run has created inside its copy is kept on a branch', async () => {

@@ -21,6 +21,7 @@ import { openSandbox, type RunSandbox } from '../sandbox/runSandbox.ts';
 import { commonFolderOf, findFormerRun, moveFormerRun } from './formerRun.ts';
 import { handOverParts, readParts } from './parts.ts';
 import { lenders, lentFolders } from './prepareCopy.ts';
+import type { State } from './state.ts';
 
 export interface RunCopy {
   /** The copy's folder, as commands see it. */
@@ -31,6 +32,8 @@ export interface RunCopy {
    * Returns whether anything has come in since the last call.
    */
   takeIn(): Promise<boolean>;
+  /** Reads what the copy contains now. */
+  read(): Promise<State>;
   /** Brings out the run's commits and its unfinished work, for whenever the engineer may look. */
   handOut(): Promise<unknown>;
   /** The same, but only if something has been committed since the last time. */
@@ -105,6 +108,7 @@ export async function openCopy({
       hasTakenIn = false;
       return isNew;
     },
+    read: handOver.read,
     handOut: handOver.handOut,
     async handOutCommits() {
       await handOver.handOutCommits();

@@ -3,9 +3,10 @@ import { join } from 'node:path';
 
 import { beforeEach, expect, test } from 'vitest';
 
-import { runProgram } from '../../../shared/runProgram.ts';
+import { newTestFolder } from '../../../shared/testFolder.ts';
 import { newTestRepository, type TestRepository } from '../../../shared/testRepository.ts';
 import { engineersCheckout } from '../copy/checkout.ts';
+import { readState } from '../copy/state.ts';
 import { type Changes, createChanges } from './changes.ts';
 import { createDiffReader, type FileDiff } from './readDiff.ts';
 
@@ -19,8 +20,9 @@ beforeEach(async () => {
     '.gitignore': 'dist\n',
   });
   // Without a sandbox, which has its own tests.
-  const { run } = await engineersCheckout(repository.folder, 'unused');
-  changes = await createChanges(run, 4);
+  const index = join(newTestFolder(), 'index');
+  const copy = { ...(await engineersCheckout(repository.folder, index)), isCopy: true };
+  changes = await createChanges({ run: copy.run, read: () => readState(copy), maxLines: 4 });
 });
 
 async function changed(): Promise<FileDiff[]> {
@@ -88,25 +90,18 @@ test('a change of the same length within the same second is noticed', async () =
 test('changes that are already known aren’t reported again', async () => {
   const { write } = repository;
   await write({ 'left.txt': 'by an earlier run\n' });
-  await changes.absorb('a.txt');
-  await write({ 'edit.txt': '1\n', 'dist/ignored': '1\n', 'command.txt': '1\n' });
-  await changes.absorb('edit.txt');
-  await changes.absorb('dist/ignored');
+  await changes.absorb();
+  await write({ 'dist/ignored': '1\n', 'command.txt': '1\n' });
   expect((await changed()).map(({ file }) => file)).toEqual(['command.txt']);
 });
 
-test('a repository inside this one is left out, and so is a pipe', async () => {
-  const { git, write, folder } = repository;
+test('a repository inside this one is left out', async () => {
+  const { git, write } = repository;
   for (const name of ['empty', 'blåbær "1"', 'full']) await git('init', '-q', name);
   await write({ 'full/x': '1', 'a.txt': 'changed\n', 'new/b': '' });
   await git('-C', 'full', 'add', '-A');
   await git('-C', 'full', 'commit', '-qm', 'x');
-  // Git would wait for the first one forever, and refuse the second.
-  await rm(join(folder, 'b.txt'));
-  for (const name of ['new/.gitignore', 'b.txt']) {
-    await runProgram('mkfifo', [join(folder, name)], { timeoutMs: 60_000 });
-  }
-  expect((await changed()).map(({ file }) => file)).toEqual(['a.txt', 'b.txt', 'new/b']);
+  expect((await changed()).map(({ file }) => file)).toEqual(['a.txt', 'new/b']);
 });
 
 test('what there is no room for is left out', () => {

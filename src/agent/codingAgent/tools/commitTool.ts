@@ -4,40 +4,47 @@ import { defineTool } from '../../../core/tools/defineTool.ts';
 import type { KelvoTool } from '../../../core/tools/toolTypes.ts';
 import { textField } from '../../../shared/input.ts';
 import type { ToolResult } from '../../../shared/toolResult.ts';
-import { ADD_ALL } from './addAll.ts';
+import { copyCheckout } from '../copy/checkout.ts';
+import { lookAt } from '../copy/lookAt.ts';
+import { plainPath, QUOTED } from '../copy/quotedPath.ts';
 import type { Workbench } from './workbench.ts';
 
 /**
- * Commits everything, and prints the number of files, the commit's name, and what is left: repositories
- * inside this one, and submodules with changes of their own.
+ * Commits the files that it reads, and everything that has been added before. Prints the commit's name,
+ * all of these files, and what is left: submodules with changes of their own.
  */
 const COMMIT = `
-${ADD_ALL} || exit
-files=$(git -c core.quotePath=true diff --cached --name-only | wc -l)
-[ "$files" -eq 0 ] || git -c core.hooksPath=/dev/null commit -q --no-verify -m "$1" || exit
-printf '%d\\0%s\\0' "$files" "$(git rev-parse --short HEAD)"
-git ls-files -o --exclude-standard -z
-git diff --name-only -z
+git update-index --add --remove --replace --stdin || exit
+files=$(git -c ${QUOTED} diff --cached --name-only)
+[ ! "$files" ] || git -c core.hooksPath=/dev/null commit -q --no-verify -m "$1" || exit
+printf '%s\\0%s\\0' "$(git rev-parse --short HEAD)" "$files"
+git -c ${QUOTED} diff --name-only
 `;
 
-export function commitTool({ run, record, changes, queue }: Workbench): KelvoTool {
+export function commitTool({ copy, run, record, changes, queue }: Workbench): KelvoTool {
   return defineTool({
     name: 'mcp__kelvo__commit',
     description: 'Commits every change of the worktree on its branch. Never pushes.',
     input: { message: z.string().describe('The commit message.') },
     async run(args): Promise<ToolResult> {
       const message = textField(args, 'message') ?? '';
-      const [files, sha = '', ...left] = (await run(COMMIT, { args: [message] })).split('\0');
-      const nested = left.filter(Boolean).map((path) => path.replace(/\/$/, ''));
+      const { changed, nested } = await lookAt(copyCheckout(copy.sandbox));
+      const input = changed.map((path) => `${path}\n`).join('');
+      const [sha = '', files = '', submodules = ''] = (
+        await run(COMMIT, { args: [message], input })
+      ).split('\0');
+      const left = [...nested, ...submodules.split('\n').filter(Boolean)].map((path) =>
+        Buffer.from(plainPath(path), 'latin1').toString().replace(/\/$/, ''),
+      );
       const leftOut =
-        nested.length > 0
-          ? `\nNot in it, because they are git repositories themselves: ${nested.join(', ')}.`
+        left.length > 0
+          ? `\nNot in it, because they are git repositories themselves: ${left.join(', ')}.`
           : '';
-      if (files === '0') {
+      if (files === '') {
         const text = `Nothing to commit: the worktree has no changes.${leftOut}`;
         return { ok: true, text };
       }
-      record({ type: 'commit', message, sha, files: Number(files) });
+      record({ type: 'commit', message, sha, files: files.split('\n').length });
       queue.defer(() => changes.absorb());
       return { ok: true, text: `Committed ${sha}: ${message}${leftOut}` };
     },

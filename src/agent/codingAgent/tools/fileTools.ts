@@ -58,7 +58,7 @@ export function fileTools(bench: Workbench): KelvoTool[] {
         const rest = content.subarray(position + Buffer.byteLength(oldString));
         await writeFile(run, file, Buffer.concat([start, Buffer.from(newString), rest]));
         record({ type: 'diff_block', file: name, source: 'edit', oldString, newString });
-        queue.defer(() => changes.absorb(name));
+        queue.defer(() => changes.absorb());
         return { ok: true, text: `Edited ${name}.` };
       }),
     }),
@@ -85,7 +85,7 @@ export function fileTools(bench: Workbench): KelvoTool[] {
           newString: lines.slice(0, diffBlockLineBudget).join('\n'),
           ...(truncatedLines > 0 && { truncatedLines }),
         });
-        queue.defer(() => changes.absorb(name));
+        queue.defer(() => changes.absorb());
         return { ok: true, text: `Created ${name}.` };
       }),
     }),

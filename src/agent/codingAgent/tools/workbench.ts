@@ -84,7 +84,9 @@ export async function createWorkbench(options: CodingToolOptions): Promise<Workb
   const { engineer = UNNAMED_ENGINEER, signal = new AbortController().signal } = options;
   const copy = await openCopy(options);
   const { run } = copyCheckout(copy.sandbox);
-  const changes = await createChanges(run, diffBlockLineBudget).catch(async (error) => {
+  const { read } = copy;
+  const maxLines = diffBlockLineBudget;
+  const changes = await createChanges({ run, read, maxLines }).catch(async (error) => {
     await copy.close();
     throw error;
   });
