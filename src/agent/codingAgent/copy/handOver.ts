@@ -91,17 +91,17 @@ export function createHandOver(parts: HandOverParts): HandOver {
   const mend = () =>
     copy.run(MEND, { args: [...borrowed(original), original.branch, last.head ?? ''] });
 
-  /** Reads the copy, also if a command has removed permissions or its repository. */
-  async function readCopy(): Promise<{ look: Look; state: State }> {
-    const read = async (options = {}) => {
-      const look = await lookAt(copy, options);
-      return { look, state: await readState(copy, look) };
-    };
-    return await read({ timeoutMs: STUCK_MS }).catch(async () => {
+  /** Looks at the copy, also if a command has removed permissions or its repository. */
+  async function lookAtCopy<Result>(read: (look: Look) => Promise<Result>): Promise<Result> {
+    try {
+      return await read(await lookAt(copy, { timeoutMs: STUCK_MS }));
+    } catch {
       await mend();
-      return await read();
-    });
+      return await read(await lookAt(copy));
+    }
   }
+
+  const readCopy = () => lookAtCopy(async (look) => ({ look, state: await readState(copy, look) }));
 
   /** Returns whether the engineer works on something else there, or is in the middle of a rebase. */
   async function isElsewhere(current: string): Promise<boolean> {
@@ -317,13 +317,13 @@ export function createHandOver(parts: HandOverParts): HandOver {
 
   async function finish(): Promise<boolean> {
     await copy.run(TIDY);
-    const { look, state: now } = await readCopy();
-    if (now.head === undefined) {
+    const look = await lookAtCopy((found) => Promise.resolve(found));
+    if (look.head === undefined) {
       // What is there belongs to no branch yet.
       await mend();
     } else if (await isCopyElsewhere(look)) {
       await handOutTips(last);
-      const fetched = await fetchState(now);
+      const fetched = await fetchState((await readCopy()).state);
       if (fetched === undefined) return false;
       const kept = await keepApart(fetched);
       await copy.run(RETURN, { args: [original.branch, last.head ?? ''] });

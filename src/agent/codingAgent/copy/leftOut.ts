@@ -1,4 +1,5 @@
 /** Files of the engineer's worktree that may have changed, but never reach a run's copy. */
+import { settingVariables } from '../git/gitSetting.ts';
 import type { Checkout } from './checkout.ts';
 import { QUOTED } from './quotedPath.ts';
 
@@ -79,3 +80,15 @@ export async function findFiltered(
     filters.includes(name) ? [path] : [],
   );
 }
+
+/** Returns the variables with which git leaves all files as they are. */
+export const withoutFilters = (filters: readonly string[]): Record<string, string> =>
+  settingVariables(
+    filters.flatMap((name) => [
+      ...['clean', 'smudge', 'process'].map((kind) => ({
+        key: `filter.${name}.${kind}`,
+        value: '',
+      })),
+      { key: `filter.${name}.required`, value: 'false' },
+    ]),
+  );

@@ -2,6 +2,7 @@ import { lstat } from 'node:fs/promises';
 
 import type { ScriptOptions } from '../sandbox/openShell.ts';
 import type { Checkout } from './checkout.ts';
+import { withoutFilters } from './leftOut.ts';
 import { pathIn, plainPath, QUOTED } from './quotedPath.ts';
 
 /** What git says about a checkout, without reading the files that have changed. */
@@ -42,10 +43,14 @@ done
 
 /** The options may name another index. */
 export async function lookAt(
-  { run }: Checkout,
+  { run, filters, isCopy }: Checkout,
   options: Pick<ScriptOptions, 'env' | 'timeoutMs'> = {},
 ): Promise<Look> {
-  const text = await run(LOOK, options);
+  const text = await run(LOOK, options).catch(async (error: unknown) => {
+    if (!isCopy || filters.length === 0) throw error;
+    // One of them may not work there.
+    return await run(LOOK, { ...options, env: { ...options.env, ...withoutFilters(filters) } });
+  });
   const known: string[] = [];
   const added: string[] = [];
   const nested: string[] = [];

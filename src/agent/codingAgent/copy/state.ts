@@ -2,9 +2,8 @@
  * What a checkout contains, as one commit: its files, the last commit, and what is being merged. The
  * same content has the same name on both sides, so nothing has to be compared to see that they agree.
  */
-import { type GitSetting, settingVariables } from '../git/gitSetting.ts';
 import type { Checkout } from './checkout.ts';
-import { findFiltered, findIgnored } from './leftOut.ts';
+import { findFiltered, findIgnored, withoutFilters } from './leftOut.ts';
 import { type Look, lookAt } from './lookAt.ts';
 
 export interface State {
@@ -60,7 +59,7 @@ export async function readState(checkout: Checkout, known?: Look): Promise<State
   return await read(checkout, look, []).catch(async (error: unknown) => {
     if (filters.length === 0) throw error;
     const left = await findFiltered(checkout, changed, filters);
-    return await read(checkout, look, left, settingVariables(filters.flatMap(withoutFilter)));
+    return await read(checkout, look, left, withoutFilters(filters));
   });
 }
 
@@ -88,11 +87,6 @@ async function read(
   });
   return stateOf(id.trim(), parents, unfinished);
 }
-
-const withoutFilter = (name: string): GitSetting[] => [
-  ...['clean', 'smudge', 'process'].map((kind) => ({ key: `filter.${name}.${kind}`, value: '' })),
-  { key: `filter.${name}.required`, value: 'false' },
-];
 
 /** Reads a state that is already known, by its name or that of a ref. */
 export async function findState({ run }: Checkout, name: string): Promise<State> {
