@@ -2,7 +2,6 @@ import { realpath, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { setTimeout } from 'node:timers/promises';
 
-import { discardCopy } from '../../agent/codingAgent/copy/runCopy.ts';
 import { runSafeGit } from '../../agent/codingAgent/git/safeGit.ts';
 import type { CodingStepEvent } from '../../agent/codingAgent/record/codingStep.ts';
 import { renderForPhone } from '../../agent/codingAgent/record/stepText.ts';
@@ -130,7 +129,6 @@ export async function runTicket(options: TicketOptions): Promise<TicketResult> {
       }).done,
   );
   const tested = await runTests(worktree, tests);
-  await discardCopy(worktree, tests.sandboxExec);
   const facts = await scoreFacts(worktree, check);
   const commits = await runSafeGit(worktree, ['rev-list', '--count', `${base}..HEAD`]);
   const error = refusal?.message ?? detail;
@@ -210,7 +208,6 @@ async function testUntouched({
       // Tests that are still running would write into the folder while it is being removed.
       stop.abort();
       await run.catch(() => undefined);
-      await discardCopy(copy, tests.sandboxExec);
       await rm(copy, { recursive: true, force: true });
     },
   );

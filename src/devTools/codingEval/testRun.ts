@@ -11,7 +11,8 @@ const TAIL_CHARS = 1500;
 
 /**
  * Runs a repository's tests in the agent's own copy and sandbox, because a model may have written them.
- * The packages that it installed are there too.
+ * The packages that it installed are there too. The copy is deleted afterwards, with what the tests have
+ * written.
  */
 export async function runTests(
   worktree: string,
@@ -28,7 +29,7 @@ export async function runTests(
     });
     return { pass: exitCode === 0, outputTail: output.slice(-TAIL_CHARS) };
   } finally {
-    await copy.close();
+    await copy.discard();
   }
 }
 

@@ -42,6 +42,8 @@ export interface RunCopy {
   takeNotes(): string[];
   /** Brings everything out and ends the sandbox. Never rejects. */
   close(): Promise<void>;
+  /** Ends the sandbox and deletes the copy, with anything that only it has. Never rejects. */
+  discard(): Promise<void>;
 }
 
 interface CopyOptions {
@@ -119,6 +121,7 @@ export async function openCopy({
       return unread;
     },
     close: () => (closed ??= handOver.finish().then(end)),
+    discard: () => (closed ??= end().then(() => discardCopy(root, options.sandboxExec))),
   };
 }
 
