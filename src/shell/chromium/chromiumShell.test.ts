@@ -13,7 +13,8 @@ const { inPage, outcome } = scriptsIn(() => window);
 
 beforeAll(async () => {
   vi.spyOn(console, 'warn').mockImplementation(() => undefined);
-  desk = await openTestShell();
+  // A browser of its own, because some tests end it or look into its profile.
+  desk = await openTestShell(() => []);
   window = await desk.open('/');
 });
 

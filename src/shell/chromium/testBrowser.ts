@@ -29,6 +29,16 @@ let windows = 0;
  * gets a context of its own, as if it were a new browser with an empty profile, until the test ends.
  */
 export function borrowBrowser(options: BrowserOptions): Browser {
+  const browser = borrowForFile(options);
+  onTestFinished(async () => {
+    browser.close();
+    await browser.ended;
+  });
+  return browser;
+}
+
+/** Like `borrowBrowser`, until the caller closes it. */
+export function borrowForFile(options: BrowserOptions): Browser {
   const { browser, guests } = (shared ??= startShared(options.program));
   const { protocol } = browser;
   const guest: Guest = { options, pending: new Map(), targets: new Set() };
@@ -54,7 +64,6 @@ export function borrowBrowser(options: BrowserOptions): Browser {
     clearTimeout(isStuck);
     onClosed();
   };
-  onTestFinished(close);
   return {
     protocol,
     ended: Promise.race([closed, browser.ended]),

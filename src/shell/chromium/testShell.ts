@@ -10,6 +10,7 @@ import { guardMessageRouter } from '../../trust/senderGuard.ts';
 import type { DesktopShell, ShellWindow } from '../types.ts';
 import { createChromiumShell } from './chromiumShell.ts';
 import type { Page } from './page.ts';
+import { borrowForFile } from './testBrowser.ts';
 
 /** A headless shell that trusts one small web site, for the tests in one file. */
 export interface TestShell {
@@ -44,9 +45,12 @@ const BRIDGE_SCRIPT = `
   const { argv, invoke, send, on, expose } = kelvoBridgeHost;
   expose('bridge', { argv, invoke, send, on, nested: { twice: (number) => () => 2 * number } });`;
 
-/** `switches` are for the browser. A file that one of them needs is created in the folder. */
+/**
+ * Shares the other tests' browser, unless there are switches for one of its own. A file that one of them
+ * needs is created in the folder.
+ */
 export async function openTestShell(
-  switches: (place: { folder: string }) => string[] = () => [],
+  switches?: (place: { folder: string }) => string[],
 ): Promise<TestShell> {
   const folder = mkdtempSync(join(tmpdir(), 'kelvo-shell-'));
   const preload = join(folder, 'bridge.js');
@@ -75,7 +79,7 @@ export async function openTestShell(
   const exited = new Promise<void>((resolve) => (onExit = resolve));
   const shell = createChromiumShell({
     env: { ...process.env, KELVO_USER_DATA: folder, KELVO_HEADLESS: '1' },
-    switches: switches({ folder }),
+    ...(switches ? { switches: switches({ folder }) } : { launch: borrowForFile }),
     exit: onExit,
   });
   // The program continues without a window between two tests.
