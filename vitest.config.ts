@@ -23,12 +23,15 @@ const filesIn = (...folders: string[]) =>
   );
 
 /** Tests that start git hundreds of times. */
-const gitTests = filesIn(
-  ...['', '/copy', '/git', '/run', '/sandbox', '/sessions', '/tools'].map(
-    (folder) => `src/agent/codingAgent${folder}`,
+const gitTests = [
+  ...filesIn(
+    ...['', '/copy', '/git', '/run', '/sandbox', '/sessions', '/tools'].map(
+      (folder) => `src/agent/codingAgent${folder}`,
+    ),
+    'standins/sandbox',
   ),
-  'standins/sandbox',
-);
+  join(import.meta.dirname, 'src/devTools/commands/runCodingAgentEval.test.ts'),
+];
 
 /** Tests that start browsers and whole programs, which take many processes each. */
 const journeys = filesIn(
@@ -56,8 +59,9 @@ class SpreadStarts extends BaseSequencer {
     return [...projects].flatMap((project) => {
       const all = sorted.filter((file) => file.project === project);
       const first = all.filter(({ moduleId }) => gitTests.includes(moduleId));
-      const long = all.filter(({ moduleId }) => journeys.includes(moduleId));
-      const others = all.filter((file) => !first.includes(file) && !long.includes(file));
+      const later = all.filter((file) => !first.includes(file));
+      const long = later.filter(({ moduleId }) => journeys.includes(moduleId));
+      const others = later.filter((file) => !long.includes(file));
       if (long.length === 0) return [...first, ...others];
       const isDealtTo = (pile: number) => (_: unknown, index: number) =>
         index % long.length === pile;
