@@ -10,13 +10,7 @@ import { basename, dirname, join } from 'node:path';
 import { commonFolder } from '../git/gitFolders.ts';
 import { runSafeGit } from '../git/safeGit.ts';
 import { settingsForCommands } from '../sandbox/gitSettings.ts';
-import {
-  copyFolder,
-  makeRunFolders,
-  openMark,
-  removeCopy,
-  type RunFolders,
-} from '../sandbox/runFolders.ts';
+import { copyFolder, makeRunFolders, openMark, removeCopy } from '../sandbox/runFolders.ts';
 import { openSandbox, type RunSandbox } from '../sandbox/runSandbox.ts';
 import { commonFolderOf, findFormerRun, moveFormerRun } from './formerRun.ts';
 import { handOverParts, readParts } from './parts.ts';
@@ -62,8 +56,9 @@ export async function openCopy({
   const root = await realpath(worktree).catch(() => {
     throw new Error(`The worktree ${worktree} is missing.`);
   });
-  const folders = await foldersFor(root);
   const former = await findFormerRun(root);
+  const common = former ? await commonFolderOf(former) : await commonFolder(root);
+  const folders = await makeRunFolders(await realpath(homedir()), common, root);
   if (former) {
     await moveFormerRun(root, former, folders.copy);
     await runSafeGit(root, ['reset', '-q', '--hard']);
@@ -123,12 +118,6 @@ export async function openCopy({
     close: () => (closed ??= handOver.finish().then(end)),
     discard: () => (closed ??= end().then(() => discardCopy(root, options.sandboxExec))),
   };
-}
-
-async function foldersFor(root: string): Promise<RunFolders> {
-  const former = await findFormerRun(root);
-  const common = former ? await commonFolderOf(former) : await commonFolder(root);
-  return await makeRunFolders(await realpath(homedir()), common, root);
 }
 
 /**

@@ -99,12 +99,12 @@ export async function openSandbox(options: SandboxOptions): Promise<RunSandbox> 
     return await shell.run(script, more);
   }
 
-  // All of this runs while the model thinks about its first step. Kelvo's own scripts come after the
-  // first part, because they run in turn, and fail if it does.
-  const isPrepared = Promise.allSettled([
-    run(prepareGit(engineersHome, git.files), { args: [git.config] }),
-    isGuarded && runSandboxed(prepareTools(), { env: ownEnv }),
-  ]);
+  // Kelvo's own scripts come after this one, because they run in turn. The rest runs while they wait for
+  // the engineer's git, and while the model thinks about its first step.
+  const isPrepared = run(prepareGit(engineersHome, git.files), { args: [git.config] })
+    .catch(() => undefined)
+    .then(() => (isGuarded ? runSandboxed(prepareTools(), { env: ownEnv }) : undefined))
+    .catch(() => undefined);
   void removeUnused(engineersHome, sandboxExec);
   return {
     folders,
