@@ -23,7 +23,7 @@ interface Wanted {
 }
 
 /** The engineer's repository, as the copy borrows from it. */
-interface Lender {
+export interface Lender {
   readonly worktree: Checkout;
   /** The folder with the repository's objects. */
   readonly objects: string;

@@ -4,25 +4,17 @@
  */
 import { errorText } from '../../../shared/errors.ts';
 import { cutText } from '../../../shared/text.ts';
-import {
-  branchWord,
-  commitOf,
-  findTips,
-  hasOwnCommits,
-  keepOnBranch,
-  keepTip,
-  lastRef,
-  theirsRef,
-} from './branches.ts';
+import { commitOf, hasOwnCommits, keepOnBranch, lastRef, theirsRef } from './branches.ts';
 import type { Checkout } from './checkout.ts';
 import { compareStates, type FileChange } from './compareStates.ts';
 import { fetchLargeFiles } from './fetchLargeFiles.ts';
 import { fetchWork } from './fetchWork.ts';
+import { handOutNested, handOutTips } from './handOutRest.ts';
 import { findInTheWay } from './inTheWay.ts';
 import { type Look, lookAt, traceOf } from './lookAt.ts';
+import { mendCopy, removeLocks, returnToBranch } from './mendCopy.ts';
 import { isAsMoved, moveTo } from './moveTo.ts';
-import { readNestedRepositories } from './nestedRepositories.ts';
-import { BORROW, borrowed, type Original } from './prepareCopy.ts';
+import type { Original } from './prepareCopy.ts';
 import { findState, mergeStates, readState, type State } from './state.ts';
 import { findUndone, findUnfinished } from './undone.ts';
 
@@ -87,9 +79,9 @@ export function createHandOver(parts: HandOverParts): HandOver {
   }
 
   const lender = () => ({ worktree, objects: original.objects[0] ?? '', last: last.id });
-
-  const mend = () =>
-    copy.run(MEND, { args: [...borrowed(original), original.branch, last.head ?? ''] });
+  const mend = () => mendCopy(copy, original, last.head);
+  const handOutBranches = (head?: string) =>
+    handOutTips(repository, { lender: lender(), name, tell }, branch, head);
 
   /** Looks at the copy, also if a command has removed permissions or its repository. */
   async function lookAtCopy<Result>(read: (look: Look) => Promise<Result>): Promise<Result> {
@@ -182,48 +174,6 @@ export function createHandOver(parts: HandOverParts): HandOver {
     return kept;
   }
 
-  /**
-   * Keeps the copy's other branches, its stashes and its tags. `head` is where the engineer's branch
-   * goes next, so where it is now keeps nothing. Returns false if any have to stay in the copy.
-   */
-  async function handOutTips({ head = '' }: Pick<State, 'head'>): Promise<boolean> {
-    let isDone = true;
-    for (const tip of await findTips(repository, worktree, head, branch)) {
-      try {
-        await fetchWork(repository, lender(), { commits: [tip.commit] });
-        await keepTip(worktree, name, head, tip, branch);
-      } catch (error) {
-        const why = cutText(errorText(error), MAX_REASON_CHARS);
-        console.warn(`[coding-agent] ${tip.ref} stays in the copy:`, why);
-        // Most tags come from elsewhere.
-        if (tip.ref.startsWith('refs/tags/')) continue;
-        isDone = false;
-        tell(`The agent's ${tip.ref.replace('refs/heads/', 'branch ')} stays in its copy: ${why}`);
-      }
-    }
-    return isDone;
-  }
-
-  /**
-   * Keeps repositories that the run has created inside. Returns false if any have to stay in the copy.
-   */
-  async function handOutNested(): Promise<boolean> {
-    let isDone = true;
-    for (const { path, commit } of await readNestedRepositories(copy)) {
-      const about = `${path} is a git repository itself, so its files aren't in the worktree, but`;
-      try {
-        await fetchWork(copy, lender(), { commits: [commit] });
-        if (!(await hasOwnCommits(worktree, commit, ''))) continue;
-        const kept = await keepOnBranch(worktree, `${name}.${branchWord(path)}`, commit);
-        tell(`${about} on the branch ${kept}.`);
-      } catch (error) {
-        isDone = false;
-        tell(`${about} only in the agent's copy: ${cutText(errorText(error), MAX_REASON_CHARS)}`);
-      }
-    }
-    return isDone;
-  }
-
   /** Notes how the worktree looks after a move. */
   async function lookAgain(): Promise<void> {
     const trace = await traceOf(await lookAt(worktree), root);
@@ -239,7 +189,7 @@ export function createHandOver(parts: HandOverParts): HandOver {
       const isNew = found.id !== last.id && !(await isCopyElsewhere(look));
       const now = isNew ? await fetchState(found) : last;
       if (now === undefined) return false;
-      const isDone = await handOutTips(now);
+      const isDone = await handOutBranches(now.head);
       if (!isNew) return isDone;
       const step = await compareStates(worktree, last, now);
       const obstacle = await findObstacle(step.files);
@@ -316,22 +266,23 @@ export function createHandOver(parts: HandOverParts): HandOver {
   }
 
   async function finish(): Promise<boolean> {
-    await copy.run(TIDY);
+    await removeLocks(copy);
     const look = await lookAtCopy((found) => Promise.resolve(found));
     if (look.head === undefined) {
       // What is there belongs to no branch yet.
       await mend();
     } else if (await isCopyElsewhere(look)) {
-      await handOutTips(last);
+      await handOutBranches(last.head);
       const fetched = await fetchState((await readCopy()).state);
       if (fetched === undefined) return false;
       const kept = await keepApart(fetched);
-      await copy.run(RETURN, { args: [original.branch, last.head ?? ''] });
+      await returnToBranch(copy, original.branch, last.head);
       tell(
         `The agent ended on another branch or in the middle of a rebase, which has been undone. Its files at that point are on the branch ${kept}.`,
       );
     }
-    const isDone = look.nested.length === 0 || (await handOutNested());
+    const isDone =
+      look.nested.length === 0 || (await handOutNested(copy, { lender: lender(), name, tell }));
     return (await handOut(true)) && isDone;
   }
 
@@ -345,7 +296,7 @@ export function createHandOver(parts: HandOverParts): HandOver {
         () => false,
       );
       if (isThere) throw error;
-      return await handOutTips({ head: undefined });
+      return await handOutBranches();
     }
   };
 
@@ -378,45 +329,7 @@ if [ -e "$lock" ]; then echo "$lock"; else echo; fi
 git symbolic-ref -q --short HEAD || true
 `;
 
-/** A command that was killed may have left these. */
-const TIDY = `
-for lock in "$dir/index.lock" "$dir/HEAD.lock"; do
-  [ ! -e "$lock" ] || rm -f "$lock"
-done
-`;
-
 const IS_ELSEWHERE = `
 git rev-parse -q --verify "$1" > /dev/null || exit 0
 git merge-base --is-ancestor "$1" HEAD 2> /dev/null || echo elsewhere
-`;
-
-/** Brings a branch of the copy to the commit that the engineer has, unless it has others. */
-const FORWARD = `
-forward() {
-  git merge-base --is-ancestor "refs/heads/$1" "$2" 2> /dev/null && git update-ref "refs/heads/$1" "$2"
-}
-`;
-
-const RETURN = `
-${FORWARD}
-git rebase --abort 2> /dev/null || git am --abort 2> /dev/null
-git bisect reset > /dev/null 2>&1
-[ "$(git symbolic-ref -q HEAD)" = "refs/heads/$1" ] || forward "$1" "$2"
-[ "$(git symbolic-ref -q HEAD)" = "refs/heads/$1" ] || git checkout -q -f "$1" --
-`;
-
-/**
- * Gives the copy a repository, a branch and all permissions again, and leaves its files as they are,
- * except for pipes, where git would wait forever.
- */
-const MEND = `
-${FORWARD}
-chmod -R u+rwX .
-find . -name .git -prune -o -type p -exec rm -f {} +
-[ -d "$dir/objects" ] && [ ! -L "$dir" ] || { rm -rf "$dir"; git init -q --template= . ; } || exit
-${BORROW}
-git rev-parse -q --verify HEAD > /dev/null && exit
-git rev-parse -q --verify "refs/heads/$1" > /dev/null || git update-ref "refs/heads/$1" "$2" || exit
-forward "$1" "$2"
-git symbolic-ref HEAD "refs/heads/$1" && git read-tree HEAD
 `;
