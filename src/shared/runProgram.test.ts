@@ -43,22 +43,25 @@ it('kills a program at its time limit, with everything that it started', async (
   await vi.waitFor(() => expect(isRunning(pid)).toBe(false));
 });
 
-it('kills a program when this one is killed, if requested', async () => {
-  const note = join(newTestFolder(), 'pid');
+it('kills programs when this one is killed, if requested', async () => {
+  const folder = newTestFolder();
   const script = `
     import { runProgram } from ${JSON.stringify(join(import.meta.dirname, 'runProgram.ts'))};
+    const options = { cwd: ${JSON.stringify(folder)}, timeoutMs: 60_000, endsWithUs: true };
+    await runProgram('true', [], options);
+    let started = 0;
+    const onStdout = () => ++started === 2 && process.kill(process.pid, 'SIGKILL');
     const wait = 'echo $$ > "$0"; echo started; exec sleep 60';
-    await runProgram('sh', ['-c', wait, ${JSON.stringify(note)}], {
-      timeoutMs: 60_000,
-      endsWithUs: true,
-      onStdout: () => process.kill(process.pid, 'SIGKILL'),
-    });
+    const start = (name) => runProgram('sh', ['-c', wait, name], { ...options, onStdout });
+    await Promise.all([start('first'), start('second')]);
   `;
   const args = ['--import', 'tsx', '--input-type=module', '-e', script];
   expect((await runProgram(process.execPath, args, { timeoutMs: 60_000 })).code).toBeNull();
-  const pid = Number(await readFile(note, 'utf8'));
-  expect(pid).toBeGreaterThan(0);
-  await vi.waitFor(() => expect(isRunning(pid)).toBe(false));
+  for (const name of ['first', 'second']) {
+    const pid = Number(await readFile(join(folder, name), 'utf8'));
+    expect(pid).toBeGreaterThan(0);
+    await vi.waitFor(() => expect(isRunning(pid)).toBe(false));
+  }
 });
 
 it('does not wait for what a finished program left behind', async () => {
