@@ -217,6 +217,7 @@ const WITHOUT_FILES = [
   'config',
   'fetch',
   'for-each-ref',
+  'init',
   'ls-files',
   'ls-tree',
   'merge-base',
