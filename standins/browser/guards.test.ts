@@ -19,7 +19,7 @@ let fooled: BrowserDriver;
 beforeAll(async () => {
   [browser, pages] = await Promise.all([startBrowser(), serveProbePages()]);
   const send = await browser.openPage({ width: W, height: H });
-  driver = cdpDriver(send);
+  driver = cdpDriver(send, { pollMs: 10 });
   fooled = {
     ...driver,
     evaluate: (inPage, argument) => runExpression(send, callExpression(inPage, argument)),
