@@ -13,11 +13,10 @@ export interface Look {
   readonly branch: string;
   /** The last commit. Undefined before the first. */
   readonly head: string | undefined;
-  /**
-   * The files that aren't as in git's index. Those that it knows come first, because git can't take one
-   * back that a folder has replaced once it knows the folder's files.
-   */
+  /** The files that aren't as in git's index. */
   readonly changed: readonly string[];
+  /** Those of them that are gone. */
+  readonly gone: readonly string[];
   /** Repositories that somebody has created inside. */
   readonly nested: readonly string[];
   /** Whether everything is committed. */
@@ -51,8 +50,8 @@ export async function lookAt(
     // One of them may not work there.
     return await run(LOOK, { ...options, env: { ...options.env, ...withoutFilters(filters) } });
   });
-  const known: string[] = [];
-  const added: string[] = [];
+  const changed: string[] = [];
+  const gone: string[] = [];
   const nested: string[] = [];
   const others: string[] = [];
   const conflicts: string[] = [];
@@ -65,16 +64,20 @@ export async function lookAt(
       about.set(name, value);
       if (OTHERS.includes(name)) others.push(rest);
     } else if (kind === '?') {
-      (/\/"?$/.test(rest) ? nested : added).push(rest);
+      const isNested = /\/"?$/.test(rest);
+      (isNested ? nested : changed).push(rest);
+      isClean &&= isNested;
     } else if (kind === '1') {
       isClean = false;
       const [, inFiles, path = ''] = /^.(.)(?: \S+){6} ([^]+)$/.exec(rest) ?? [];
-      if (inFiles !== '.') known.push(path);
+      if (inFiles !== '.') changed.push(path);
+      if (inFiles === 'D') gone.push(path);
     } else if (kind === 'u') {
       isClean = false;
       const [, modes = '', hashes = '', path = ''] =
-        /^\S+ \S+ ((?:\S+ ){3})\S+ ((?:\S+ ){3})([^]+)$/.exec(rest) ?? [];
-      known.push(path);
+        /^\S+ \S+ ((?:\S+ ){4})((?:\S+ ){3})([^]+)$/.exec(rest) ?? [];
+      changed.push(path);
+      if (/ 0+ $/.test(modes)) gone.push(path);
       conflicts.push(...stagesOf(path, modes.split(' '), hashes.split(' ')));
     }
   }
@@ -84,9 +87,10 @@ export async function lookAt(
     text,
     branch: branch === '(detached)' ? '' : branch,
     head: /^[0-9a-f]{40,}$/.test(head) ? head : undefined,
-    changed: [...known, ...added],
+    changed,
+    gone,
     nested,
-    isClean: isClean && added.length === 0 && others.length === 0,
+    isClean: isClean && others.length === 0,
     unfinished: [...others, conflicts.join('\n').slice(0, MAX_CONFLICT_CHARS)]
       .filter(Boolean)
       .join('\n'),

@@ -1,15 +1,10 @@
 /** Puts right what commands have done to the copy, as far as it keeps work from coming out. */
 import type { Checkout } from './checkout.ts';
+import { REMOVE_LOCKS } from './moveTo.ts';
 import { BORROW, borrowed, type Original } from './prepareCopy.ts';
 
 /** Removes what a command that was killed may have left. */
 export const removeLocks = ({ run }: Checkout): Promise<string> => run(REMOVE_LOCKS);
-
-const REMOVE_LOCKS = `
-for lock in "$dir/index.lock" "$dir/HEAD.lock"; do
-  [ ! -e "$lock" ] || rm -f "$lock"
-done
-`;
 
 /**
  * Gives the copy a repository, a branch and all permissions again, and leaves its files as they are,

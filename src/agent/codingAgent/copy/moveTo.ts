@@ -21,7 +21,9 @@ export async function moveTo(
   const { run, spareIndex, isCopy } = checkout;
   const { files, index } = step ?? (await compareStates(checkout, from, to));
   const hasNewRules = files.some(({ path }) => /(?:^|[/"])\.gitignore"?$/.test(path));
-  await run((hasNewRules && !isCopy ? KEEP_RULES : '') + MOVE, {
+  // No command is running meanwhile.
+  const before = isCopy ? REMOVE_LOCKS : hasNewRules ? KEEP_RULES : '';
+  await run(before + MOVE, {
     args: [
       spareIndex,
       from.id,
@@ -34,6 +36,13 @@ export async function moveTo(
     input: index,
   });
 }
+
+/** What a git that was killed may have left, also for the branch that is checked out. */
+export const REMOVE_LOCKS = `
+for lock in "$dir"/*.lock "$dir"/refs/heads/{,*/,*/*/}*.lock; do
+  [ ! -e "$lock" ] || rm -f "$lock"
+done
+`;
 
 /**
  * In a sparse checkout, new files are there wherever they are, and none disappears. In the copy, only

@@ -1,5 +1,5 @@
 import { existsSync } from 'node:fs';
-import { link, mkdir, readFile, rename, rm, writeFile } from 'node:fs/promises';
+import { link, mkdir, readFile, rename, rm, symlink, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 
 import { beforeEach, expect, test, vi } from 'vitest';
@@ -219,6 +219,26 @@ test('work comes out although a run has left pipes, where git would wait forever
   });
   await handedOut;
   expect(await status()).toBe('## kelvo/fix\nM  a\nD  b\nA  new/x\n');
+});
+
+test('a link can take the place of a folder', async () => {
+  await open();
+  await run('mkdir d; echo 1 > d/x; git add d; git commit -qm folder; rm -r d; ln -s /dev d');
+  await copy.handOut();
+  expect(await status()).toBe('## kelvo/fix\nA  d\nD  d/x\n');
+  await git('reset', '-q', '--hard');
+  await rm(join(worktree, 'd'), { recursive: true });
+  await symlink('out', join(worktree, 'd'));
+  await write('.gitignore', 'd\nout\n');
+  expect(await run('ls')).toBe('a\nb\n');
+});
+
+test('the engineer’s changes come in although a git command was killed', async () => {
+  await open();
+  await run('touch .git/index.lock .git/refs/heads/kelvo/fix.lock');
+  await write('a', 'engineer\n');
+  await git('commit', '-qam', 'reviewed');
+  expect(await run('git show --format=%s')).toContain('reviewed');
 });
 
 test('a repository that a run has created inside its copy is kept on a branch', async () => {

@@ -27,14 +27,18 @@ export const AUTHOR = {
   GIT_COMMITTER_DATE: '1000000000 +0000',
 };
 
-/** Adds the files that have changed to a copy of git's index, unless everything is committed. */
+/**
+ * Adds the files that have changed to a copy of git's index, unless everything is committed. Those that
+ * are gone come first: git doesn't look for them, so there may be a link in place of their folder.
+ */
 const READ_STATE = `
-index=$1 tree=$2 unfinished=$3
-shift 3
+index=$1 tree=$2 unfinished=$3 gone=$4
+shift 4
 [ ! -e "$index.lock" ] || rm -f "$index.lock"
 if [ -f "$dir/index" ]; then cp -p "$dir/index" "$index"; else rm -f "$index"; fi || exit
 [ "$tree" ] || {
   export GIT_INDEX_FILE=$index
+  [ ! "$gone" ] || printf %s "$gone" | git update-index --force-remove --stdin || exit
   git update-index --add --remove --replace --stdin && tree=$(git write-tree) || exit
 }
 store() { git -c i18n.commitEncoding=UTF-8 commit-tree "$tree" "$@"; }
@@ -65,11 +69,17 @@ export async function readState(checkout: Checkout, known?: Look): Promise<State
 
 async function read(
   { run, spareIndex }: Checkout,
-  { changed, head, isClean, unfinished }: Look,
+  { changed, gone, head, isClean, unfinished }: Look,
   leftOut: readonly string[],
   settings: Readonly<Record<string, string>> = {},
 ): Promise<State> {
   const left = new Set(leftOut);
+  const removed = new Set(gone);
+  const linesOf = (paths: readonly string[]) =>
+    paths
+      .filter((path) => !left.has(path))
+      .map((path) => `${path}\n`)
+      .join('');
   const others = Array.from(unfinished.matchAll(OTHER), ([, , commit = '']) => commit);
   const parents = [...(head ? [head] : []), ...others];
   const id = await run(READ_STATE, {
@@ -77,13 +87,11 @@ async function read(
       spareIndex,
       isClean && head ? `${head}^{tree}` : '',
       unfinished,
+      linesOf(gone),
       ...parents.flatMap((commit) => ['-p', commit]),
     ],
     env: { ...AUTHOR, ...settings },
-    input: changed
-      .filter((path) => !left.has(path))
-      .map((path) => `${path}\n`)
-      .join(''),
+    input: linesOf(changed.filter((path) => !removed.has(path))),
   });
   return stateOf(id.trim(), parents, unfinished);
 }
