@@ -209,8 +209,8 @@ export function createHandOver(parts: HandOverParts): HandOver {
         seen = undefined;
         if (tries < TRIES) continue;
         // Or it's a file that never reaches the copy.
-        const why = cutText(errorText(error), MAX_REASON_CHARS);
-        await keepBeside(now, `The worktree can't take the agent's work: ${why}`);
+        const [why = ''] = cutText(errorText(error), MAX_REASON_CHARS).split('\n', 1);
+        await keepBeside(now, `The worktree can't take the agent's work (${why}).`);
         return isDone;
       }
     }

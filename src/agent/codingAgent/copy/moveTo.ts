@@ -46,13 +46,23 @@ done
 
 /**
  * In a sparse checkout, new files are there wherever they are, and none disappears. In the copy, only
- * files that can't come out aren't as in `from`.
+ * files that can't come out aren't as in `from`. If git can't write a file, for example because the disk
+ * is full, those that it has written would look like somebody's changes, so they go back.
  */
 const MOVE = `
 index=$1 from=$2 to=$3 copy=$4 old=$5 new=$6
 shift 6
-move() { GIT_INDEX_FILE=$index git read-tree "$1" -u --no-sparse-checkout "$from" "$to"; }
-if [ "$copy" ]; then move -m 2> /dev/null || move --reset; else move -m; fi || exit
+move() { GIT_INDEX_FILE=$index git read-tree "$1" -u --no-sparse-checkout "$from" "$to" 2>&1; }
+list() { git diff-tree -r -z --name-only --no-renames --diff-filter="$1" "$from" "$to"; }
+why=$(move -m) || { [ "$copy" ] && why=$(move --reset); } || {
+  printf '%s\\n' "$why" >&2
+  # Otherwise, it hasn't written anything.
+  failed='^[a-z]+: (unable|cannot) '
+  [[ $why =~ $failed ]] || exit
+  list A | xargs -0 rm -f --
+  list a | GIT_INDEX_FILE=$index git checkout-index -q -f -z --stdin
+  exit 1
+}
 git update-index --index-info || exit
 # Files that aren't checked out must not look deleted.
 [ ! -f "$dir/info/sparse-checkout" ] ||
