@@ -14,6 +14,11 @@ export interface FileChange {
 /** What a checkout needs so that it gets from one state to another. */
 export interface Step {
   readonly files: readonly FileChange[];
+  /**
+   * Files that neither state contains, but the new commit or its conflicts do. Anything in their place is
+   * lost as soon as somebody resets the checkout.
+   */
+  readonly absent: readonly FileChange[];
   /** The lines for git's index that make it as in the new state wherever something has changed. */
   readonly index: string;
 }
@@ -34,7 +39,8 @@ export async function compareStates(checkout: Checkout, from: State, to: State):
       ? []
       : [[before, after] as const, [before, to.id] as const, [after, to.id] as const]),
   ]);
-  const conflicts = (from.conflicts + to.conflicts).match(/(?<=\t).+/g) ?? [];
+  const [former, current] = [conflictsOf(from), conflictsOf(to)];
+  const conflicts = [...former, ...current];
   const paths = new Set([...files, ...committed].map(({ path }) => path).concat(conflicts));
   const entries = new Map([files, ...all].flat().map(({ path, entry }) => [path, entry]));
   if (conflicts.some((path) => !entries.has(path))) {
@@ -44,20 +50,30 @@ export async function compareStates(checkout: Checkout, from: State, to: State):
     }
   }
   const noEntry = (path: string) => `0 ${'0'.repeat(to.id.length)}\t${path}`;
+  const changed = new Set(files.map(({ path }) => path));
+  const added = committed.filter(({ kind }) => kind === 'A').map(({ path }) => path);
+  const absent = [...added, ...Array.from(current).filter((path) => !former.has(path))]
+    .map((path) => ({ kind: 'A', path, entry: entries.get(path) ?? noEntry(path) }))
+    .filter(({ path, entry }) => entry.startsWith('0 ') && !changed.has(path));
   const lines = [
     ...Array.from(paths, (path) => entries.get(path) ?? noEntry(path)),
     // An entry without a conflict has to go first.
-    ...Array.from(new Set(to.conflicts.match(/(?<=\t).+/g)), noEntry),
+    ...Array.from(current, noEntry),
     to.conflicts.trim(),
   ];
   return {
     files,
+    absent,
     index: lines
       .filter(Boolean)
       .map((line) => `${line}\n`)
       .join(''),
   };
 }
+
+/** Returns the paths of the files with conflicts. */
+const conflictsOf = ({ conflicts }: State): ReadonlySet<string> =>
+  new Set(conflicts.match(/(?<=\t).+/g));
 
 /** Returns a commit without files, which stands for what there is before the first one. */
 export const emptyCommit = async ({ run }: Checkout): Promise<string> =>

@@ -52,6 +52,7 @@ export async function fetchWork(
     };
     const trees = commits.map((commit) => `${commit}^{tree}`);
     const sizes = await worktree.run(CHECK, { args: [received, last, ...trees], env });
+    if (files.length > 0) await worktree.run(FIND_FILES, { input: `${files.join('\n')}\n`, env });
     const bytes = sizes.split('\n').reduce((sum, size) => sum + Number(size), 0);
     if (bytes > MAX_BYTES) throw new Error(TOO_LARGE);
     await keepPacks(place, objects);
@@ -102,6 +103,16 @@ for tree in $trees; do
   [ "$tree" = "$checked" ] || fits "$tree" || { echo '${TOO_LARGE}' >&2; exit 1; }
   checked=$tree
 done
+`;
+
+/**
+ * Fails if any are missing. Git itself only checks what commits and folders name, and the copy may have
+ * left out what a command lets it borrow from elsewhere.
+ */
+const FIND_FILES = `
+types=$(git cat-file --batch-check='%(objecttype)' | sort -u) && [ "$types" = blob ] && exit
+echo 'A file with conflicts is missing.' >&2
+exit 1
 `;
 
 /** Without its index, which therefore comes last, git ignores a pack. */

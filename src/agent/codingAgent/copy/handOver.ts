@@ -192,7 +192,7 @@ export function createHandOver(parts: HandOverParts): HandOver {
       const isDone = await handOutBranches(now.head);
       if (!isNew) return isDone;
       const step = await compareStates(worktree, last, now);
-      const obstacle = await findObstacle(step.files);
+      const obstacle = await findObstacle([...step.files, ...step.absent]);
       if (obstacle !== undefined) {
         await keepBeside(now, obstacle);
         return isDone;

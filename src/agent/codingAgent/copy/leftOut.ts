@@ -16,7 +16,7 @@ exceptions=
   theirs=$(git config --type=path core.excludesFile || echo "$HOME/.config/git/ignore")
   { cat "$theirs" 2> /dev/null; echo; } > "$rules"
 }
-git -c core.quotePath=false grep -a --no-color --no-line-number --no-column -e '' -- ':(glob)**/.gitignore' |
+git -c core.quotePath=false grep $untracked -a --no-color --no-line-number --no-column -e '' -- ':(glob)**/.gitignore' |
   exceptions=$exceptions awk '
     FILENAME == ARGV[1] { known[$0]; next }
     {
@@ -34,6 +34,10 @@ git -c core.quotePath=false grep -a --no-color --no-line-number --no-column -e '
     }' "$rules" - >> "$rules"
 `;
 
+/** Return whether a path, as git quotes it, is that of such a file. */
+export const isIgnoreFile = (path: string): boolean => /(?:^|[/"])\.gitignore"?$/.test(path);
+const isAttributesFile = (path: string) => /(?:^|[/"])\.gitattributes"?$/.test(path);
+
 /** An empty folder has no rules besides those. */
 const CHECK_IGNORED = `
 mkdir -p "$1" && cd "$1" || exit
@@ -50,8 +54,16 @@ export async function findIgnored(
   paths: readonly string[],
 ): Promise<string[]> {
   const script = paths.length > 0 ? KEEP_RULES + CHECK_IGNORED : KEEP_RULES;
-  const options = { args: [`${spareIndex}.empty`], input: paths.join('\n') };
-  return (await run(script, options)).split('\n');
+  // Git has to look for those that the engineer hasn't added yet.
+  const untracked = paths.some(isIgnoreFile) ? '--untracked' : '';
+  const options = {
+    args: [`${spareIndex}.empty`],
+    env: { untracked },
+    // Git would take a colon at the beginning for one of its own patterns.
+    input: paths.map((path) => path.replace(/^("?):/, '$1./:')).join('\n'),
+  };
+  const found = (await run(script, options)).split('\n');
+  return found.map((path) => path.replace(/^("?)\.\/:/, '$1:'));
 }
 
 /**
@@ -60,8 +72,10 @@ export async function findIgnored(
  */
 const FIND_FILTERS = `
 first=$dir/kelvo-attributes
-[ -f "$first" ] || git ls-tree -r --full-tree HEAD 2> /dev/null | grep '[/\t]\\.gitattributes$' |
-  GIT_INDEX_FILE=$first git update-index --index-info
+[ -f "$first" ] || {
+  git ls-files -s -- ':(glob)**/.gitattributes' | GIT_INDEX_FILE=$first git update-index --index-info
+  [ $# -eq 0 ] || printf '%s\\n' "$@" | GIT_INDEX_FILE=$first git update-index --add --remove --stdin
+} || exit
 paths=$(cat)
 [ "$paths" ] || exit 0
 printf '%s\\n' "$paths" | git -c ${QUOTED} check-attr --stdin filter &&
@@ -75,7 +89,10 @@ export async function findFiltered(
   filters: readonly string[],
 ): Promise<string[]> {
   if (filters.length === 0) return [];
-  const found = await run(FIND_FILTERS, { input: paths.join('\n') });
+  const found = await run(FIND_FILTERS, {
+    args: paths.filter(isAttributesFile),
+    input: paths.join('\n'),
+  });
   return Array.from(found.matchAll(/^(.+): filter: (.*)$/gm)).flatMap(([, path = '', name = '']) =>
     filters.includes(name) ? [path] : [],
   );

@@ -1,6 +1,6 @@
 import type { Checkout } from './checkout.ts';
 import { compareStates, type Step } from './compareStates.ts';
-import { KEEP_RULES } from './leftOut.ts';
+import { isIgnoreFile, KEEP_RULES } from './leftOut.ts';
 import { lookAt, OTHERS } from './lookAt.ts';
 import { QUOTED } from './quotedPath.ts';
 import type { State } from './state.ts';
@@ -20,7 +20,7 @@ export async function moveTo(
 ): Promise<void> {
   const { run, spareIndex, isCopy } = checkout;
   const { files, index } = step ?? (await compareStates(checkout, from, to));
-  const hasNewRules = files.some(({ path }) => /(?:^|[/"])\.gitignore"?$/.test(path));
+  const hasNewRules = files.some(({ path }) => isIgnoreFile(path));
   // No command is running meanwhile.
   const before = isCopy ? REMOVE_LOCKS : hasNewRules ? KEEP_RULES : '';
   await run(before + MOVE, {

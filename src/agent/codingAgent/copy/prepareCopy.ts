@@ -207,9 +207,11 @@ function settingsForCopy(all: readonly FoundSetting[]): GitSetting[] {
       key: key.replaceAll(LOGIN, ''),
       value: value?.replaceAll(LOGIN, ''),
     }));
+  // Without its key, a filter leaves files as they are stored.
+  const withoutKeys = all.map((each) => (isSecret(each) ? { ...each, value: 'false' } : each));
   return [
     ...own.filter((setting) => !isSecret(setting)),
-    ...filtersForCommands(filtersIn(all)),
+    ...filtersForCommands(filtersIn(withoutKeys)),
     ...Object.entries(PUSH_BREAKERS).map(([name, value]) => ({ key: `push.${name}`, value })),
   ];
 }

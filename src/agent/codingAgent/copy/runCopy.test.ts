@@ -343,16 +343,29 @@ test('commands can’t read what git ignores in the worktree by changing what it
   await write('d [1]/.gitignore', '/local\ntoken\n');
   await git('add', '-A');
   await git('commit', '-qm', 'rules');
+  await write('d [1]/e/.gitignore', 'uncommitted\n');
   await open();
   await run(
     'printf "!.env\n!*.key\n!*.mine\n" > .gitignore; echo later > "d [1]/.gitignore"; git commit -qam rules',
   );
   await copy.handOut();
-  await run('rm "d [1]/.gitignore"');
+  await run('rm "d [1]/.gitignore" "d [1]/e/.gitignore"');
   await copy.handOut();
-  const secrets = ['.env', 'a.key', 'a.mine', 'd [1]/local', 'd [1]/e/token', 'd [1]/later'];
+  await mkdir(join(worktree, 'd [1]/e'), { recursive: true });
+  const secrets = [
+    '.env',
+    'a.key',
+    ':!a.key',
+    'a.mine',
+    'd [1]/local',
+    'd [1]/later',
+    'd [1]/e/token',
+    'd [1]/e/uncommitted',
+  ];
   for (const path of [...secrets, 'd [1]/e/local', 'new']) await write(path, 'of the engineer');
-  expect(await run('git ls-files -o; git ls-files')).not.toMatch(/env|key|mine|token|later/);
+  expect(await run('git ls-files -o; git ls-files')).not.toMatch(
+    /env|key|mine|token|later|uncommitted/,
+  );
   expect(await run('grep -rl "of the engineer" . | sort')).toBe('./d [1]/e/local\n./new\n');
 });
 
@@ -372,4 +385,45 @@ test('nothing that git ignores in the worktree is overwritten', async () => {
     expect.stringMatching(/contains \.env.* kelvo\/fix\.apart\.$/),
   ]);
   expect(await engineers.git('show', 'kelvo/fix.apart:.env')).toBe('of the run\n');
+});
+
+test.each([
+  ['a commit', 'git add -f .env; git commit -qm env; git rm -q --cached .env; rm .env'],
+  ['a conflict', 'echo "100644 $(git rev-parse HEAD:a) 2	.env" | git update-index --index-info'],
+])('nor is it lost when the engineer undoes %s that only names it', async (_what, command) => {
+  await write('.env', 'the engineer’s');
+  await open();
+  await run(`echo of the run > .env; ${command}`);
+  await copy.close();
+  await git('reset', '-q', '--hard');
+  expect(await read('.env')).toBe('the engineer’s');
+});
+
+test('no file reaches a run without its filter because the run has removed the rule', async () => {
+  await git('config', 'filter.hide.clean', 'cat');
+  await Promise.all(['d', 'blå'].map((folder) => mkdir(join(worktree, folder))));
+  for (const path of ['d/a', 'blå/a']) await write(path, 'stored\n');
+  await write('blå/.gitattributes', 'a filter=hide\n');
+  await git('add', '-A');
+  await git('commit', '-qm', 'files');
+  await write('d/.gitattributes', 'a filter=hide\n');
+  await open();
+  await run('rm */.gitattributes; git commit -qam rules');
+  await copy.handOut();
+  for (const path of ['d/a', 'blå/a']) await write(path, 'of the engineer\n');
+  expect(await run('cat */a')).toBe('stored\nstored\n');
+});
+
+test('no conflict comes out without its files, because the engineer’s git would fail', async () => {
+  await open();
+  await run(`
+    git init -q out/other
+    hash=$(echo lost | git -C out/other hash-object -w --stdin)
+    echo "$PWD/out/other/.git/objects" >> .git/objects/info/alternates
+    git rm -q --cached a
+    printf '100644 %s %d\\ta\\n' $hash 2 $hash 3 | git update-index --index-info
+  `);
+  await copy.handOut();
+  expect(await git('ls-files', '-u')).toBe('');
+  expect(copy.takeNotes()).toEqual([expect.stringContaining("can't come out")]);
 });

@@ -75,7 +75,7 @@ export const filtersForCommands = (filters: readonly Filter[]): GitSetting[] => 
   { key: 'alias.kelvo-filter', value: FILTER_SCRIPT },
   ...filters.flatMap((filter) => {
     const isGuarded = !filter.commands.has('process');
-    const commands = isGuarded ? settingsOf(filter, guarded) : [];
+    const commands = isGuarded ? settingsOf(withBoth(filter), guarded) : [];
     return [
       ...commands,
       required(filter, true),
@@ -95,6 +95,13 @@ function settingsOf(
     key: `filter.${filter.name}.${kind}`,
     value: commandFor(kind, command, filter),
   }));
+}
+
+/** Most filters work in one direction only, but git stops if one that is required lacks the other. */
+function withBoth(filter: Filter): Filter {
+  if (isForLargeFiles(filter)) return filter;
+  const commandOf = (kind: string) => [kind, filter.commands.get(kind) || 'cat'] as const;
+  return { ...filter, commands: new Map(['clean', 'smudge'].map(commandOf)) };
 }
 
 const required = ({ name }: Filter, isRequired: boolean): GitSetting => ({

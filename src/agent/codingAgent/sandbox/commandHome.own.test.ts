@@ -39,6 +39,7 @@ beforeEach(async () => {
   await inSource('remote', 'set-url', 'origin', 'https://git.example/shop.git');
   await inSource('config', 'commit.gpgSign', 'true');
   await inSource('config', 'remote.origin.proxy', 'me:SECRET@proxy.example:8080');
+  await inSource('config', 'filter.own.clean', 'openssl enc -aes-256-cbc -a -k SECRET');
   await inSource('worktree', 'add', '-q', '-b', 'kelvo/x', join(home, WORKTREE));
   process.env['HOME'] = home;
   await write({

@@ -21,10 +21,10 @@ const USED =
 const INTERACTIVE = /^core\.(?:askpass|editor|fsmonitor)$/;
 /**
  * Logins, and what needs the engineer's keys. A proxy's address may have no scheme before the login, and
- * some people keep a password next to their name.
+ * some people keep a password next to their name, or in the filter that encrypts their files.
  */
 const SECRET =
-  /^url\..*@|:\/\/[^/\s]*@|proxy\n.*@|^\w+\.(?:gpgsign|signingkey)$|^user\.(?!(?:email|name|useconfigonly)$)/m;
+  /^url\..*@|:\/\/[^/\s]*@|proxy\n.*@|\bopenssl .* -(?:k|K|pass) |^\w+\.(?:gpgsign|signingkey)$|^user\.(?!(?:email|name|useconfigonly)$)/m;
 
 const NAMES_FILE =
   /^(?:blame\.ignorerevsfile|commit\.template|core\.(?:attributes|excludes)file|diff\.orderfile|http\.(?:.*\.)?sslcainfo|mailmap\.file)$/;
