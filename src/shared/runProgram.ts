@@ -15,8 +15,8 @@ export interface ProgramOptions {
    */
   readonly maxOutputBytes?: number | undefined;
   readonly signal?: AbortSignal | undefined;
-  /** What the program reads. Defaults to nothing. */
-  readonly input?: string | Buffer | undefined;
+  /** What the program reads, maybe later. Defaults to nothing. */
+  readonly input?: string | Buffer | Promise<string> | undefined;
   /**
    * Receives each line of the output as it arrives; `stdout` then stays empty. If it returns false, the
    * program is killed.
@@ -85,7 +85,9 @@ export function runProgram(
     return Promise.resolve({ code: null, stdout: '', stderr: String(error), reason: 'missing' });
   }
   // A program may end without reading everything.
-  child.stdin?.on('error', () => undefined).end(options.input);
+  const stdin = child.stdin?.on('error', () => undefined);
+  if (options.input instanceof Promise) void options.input.then((input) => stdin?.end(input));
+  else stdin?.end(options.input);
   const { graceMs = GRACE_MS } = options;
   return new Promise((resolve) => {
     let reason: ProgramResult['reason'];

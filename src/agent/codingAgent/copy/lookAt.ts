@@ -33,11 +33,11 @@ const MAX_CONFLICT_CHARS = 1_000_000;
 
 /** This also brings the index up to date. Otherwise, git would store all files again that are as old. */
 const LOOK = `
-git -c ${QUOTED} status --porcelain=v2 --branch --no-ahead-behind --untracked-files=all --no-renames \\
-  --ignore-submodules=dirty || exit
 for name in ${OTHERS.join(' ')}; do
   [ ! -f "$dir/$name" ] || echo "# $name $(git rev-parse -q --verify "$name^{commit}")"
 done
+exec git -c ${QUOTED} status --porcelain=v2 --branch --no-ahead-behind --untracked-files=all --no-renames \\
+  --ignore-submodules=dirty
 `;
 
 /** The options may name another index. */

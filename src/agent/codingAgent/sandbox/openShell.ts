@@ -60,12 +60,15 @@ const MAX_STDERR_BYTES = 1024 * 1024;
 
 /**
  * Where the shell reads scripts: a file, which it reads in large parts. From a pipe, it takes each byte
- * on its own, and that is slower than most scripts.
+ * on its own, and that is slower than most scripts. That only happens once the disk is full.
  */
 const SCRIPTS = 3;
 
-/** Here and in `request`, only what bash 3.2 and a Mac's own tools can do. */
-const LOOP = `while read -r; do IFS= read -r -d '' -u ${SCRIPTS} each; eval "$each"; done`;
+/**
+ * A line says where the next script is. Here and in `request`, only what bash 3.2 and a Mac's own tools
+ * can do.
+ */
+const LOOP = `while read -r from; do IFS= read -r -d '' -u "$from" each; eval "$each"; done`;
 
 export function createOpenShell(start: ShellStart): OpenShell {
   const inTurn = createQueue();
@@ -159,6 +162,7 @@ function startShell({ launcher, cwd, env }: ShellStart): Shell {
   closeSync(scripts.reader);
   const release = child.pid === undefined ? undefined : endWithThisProgram(-child.pid);
   let isOpen = true;
+  let isDiskFull = false;
   const end = () => {
     if (!isOpen) return;
     isOpen = false;
@@ -177,10 +181,15 @@ function startShell({ launcher, cwd, env }: ShellStart): Shell {
   child.stdin.on('error', () => undefined);
   return {
     send(script, input = '') {
-      // Both sides go on where they were, so this only makes room on the disk.
-      ftruncateSync(scripts.writer);
-      writeFileSync(scripts.writer, script);
-      child.stdin.write('\n');
+      try {
+        // Both sides go on where they were, so this only makes room on the disk.
+        ftruncateSync(scripts.writer);
+        if (!isDiskFull) writeFileSync(scripts.writer, script);
+      } catch {
+        // Nobody knows how much of it has been written.
+        isDiskFull = true;
+      }
+      child.stdin.write(isDiskFull ? `0\n${script}` : `${SCRIPTS}\n`);
       child.stdin.write(input);
     },
     stdout: outputOf(child.stdout),

@@ -24,10 +24,14 @@ export interface RunSandbox {
   readonly folders: RunFolders;
   /** Whether there is a sandbox. Without one, no command runs; Kelvo's own scripts run directly. */
   readonly isGuarded: boolean;
-  /** Runs one of the model's commands in the copy, in a sandbox of its own. */
+  /**
+   * Runs one of the model's commands in the copy, in a sandbox of its own. That starts at once, and the
+   * command when `isReady` has resolved. Rejects if that does.
+   */
   runCommand(
     command: string,
-    options: Pick<ProgramOptions, 'timeoutMs' | 'signal' | 'onStdout' | 'onStderr'>,
+    limits: Pick<ProgramOptions, 'timeoutMs' | 'signal' | 'onStdout' | 'onStderr'>,
+    isReady?: Promise<unknown>,
   ): Promise<ProgramResult>;
   /**
    * Runs a script of Kelvo's own in the copy, in the shell that stays open. One at a time, in order.
@@ -79,10 +83,14 @@ export async function openSandbox(options: SandboxOptions): Promise<RunSandbox> 
   const shell = createOpenShell({ launcher: isGuarded ? launcher : [], cwd: copy, env: ownEnv });
   const closing = new AbortController();
 
-  function runSandboxed(command: string, more: Partial<ProgramOptions>): Promise<ProgramResult> {
+  function runSandboxed(
+    script: string,
+    more: Partial<ProgramOptions>,
+    ...args: string[]
+  ): Promise<ProgramResult> {
     keepOpen(copy);
     const signals = [closing.signal, ...(more.signal ? [more.signal] : [])];
-    return runProgram(sandboxExec, ['-p', profile, '/bin/bash', '-c', command], {
+    return runProgram(sandboxExec, ['-p', profile, '/bin/bash', '-c', script, ...args], {
       cwd: copy,
       env,
       timeoutMs: PREPARE_MS,
@@ -109,9 +117,15 @@ export async function openSandbox(options: SandboxOptions): Promise<RunSandbox> 
   return {
     folders,
     isGuarded,
-    async runCommand(command, limits) {
+    async runCommand(command, limits, isReady = Promise.resolve()) {
       await isPrepared;
-      return await runSandboxed(command, limits);
+      const input = isReady.then(
+        () => '\n',
+        () => '',
+      );
+      const result = await runSandboxed(RUN_WHEN_READY, { ...limits, input }, command);
+      await isReady;
+      return result;
     },
     run,
     async close() {
@@ -121,6 +135,9 @@ export async function openSandbox(options: SandboxOptions): Promise<RunSandbox> 
     },
   };
 }
+
+/** Its argument is the command, which has no input of its own. */
+const RUN_WHEN_READY = 'read -r && exec /bin/bash -c "$0" < /dev/null';
 
 /** A command can have closed its own folder, and then nothing could start there, not even to open it. */
 function keepOpen(copy: string): void {

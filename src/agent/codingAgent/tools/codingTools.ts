@@ -39,7 +39,11 @@ export async function createCodingTools(options: CodingToolOptions): Promise<Cod
 
   const onFiles = (tool: KelvoTool): KelvoTool => ({
     ...tool,
-    execute: (args) => useFiles(() => tool.execute(args)),
+    execute: (args) =>
+      useFiles(async (isReady) => {
+        await isReady;
+        return await tool.execute(args);
+      }),
   });
   const withNotes = (tool: KelvoTool): KelvoTool => ({
     ...tool,
@@ -54,7 +58,7 @@ export async function createCodingTools(options: CodingToolOptions): Promise<Cod
 
   return {
     tools: [
-      onFiles(shellTool(bench)),
+      shellTool(bench),
       ...fileTools(bench).map(onFiles),
       askTool(bench),
       onFiles(commitTool(bench)),

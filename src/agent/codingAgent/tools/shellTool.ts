@@ -26,11 +26,16 @@ export function shellTool(bench: Workbench): KelvoTool {
     name: 'mcp__kelvo__bash',
     description: `Runs a shell command in the worktree's root: to explore, install, test and build. The sandbox lets it write only inside the worktree, $TMPDIR and a home folder of its own, hides most of the real one and gives a minimal environment: install dependencies inside the project, never globally. "Operation not permitted" means that it refused. Containers can't be started. What a command leaves running ends with it. Long output is cut, with a count. git push is refused: that is left to ${engineer}. Commands that change a database, publish, or delete outside the worktree need ${engineer}'s approval first.`,
     input: { command: z.string().describe('The shell command to run.') },
-    run: (args) => runTool(bench, textField(args, 'command') ?? ''),
+    run: (args) =>
+      bench.useFiles((isReady) => runTool(bench, textField(args, 'command') ?? '', isReady)),
   });
 }
 
-async function runTool(bench: Workbench, command: string): Promise<ToolResult> {
+async function runTool(
+  bench: Workbench,
+  command: string,
+  isReady: Promise<void>,
+): Promise<ToolResult> {
   const { record, recordChanges, signal, copy, queue, engineer } = bench;
   const recordNotRun = (why: string, more = {}) =>
     record({
@@ -49,6 +54,7 @@ async function runTool(bench: Workbench, command: string): Promise<ToolResult> {
   }
   const reason = approvalReason(command);
   if (reason !== undefined) {
+    await isReady;
     const approved = await bench.approve({ command, reason });
     record({ type: 'approval', command, approved });
     if (!approved) {
@@ -65,7 +71,7 @@ async function runTool(bench: Workbench, command: string): Promise<ToolResult> {
     );
   }
 
-  const { exitCode, output } = await runCommand(copy.sandbox, command, bench);
+  const { exitCode, output } = await runCommand(copy.sandbox, command, bench, isReady);
   record({
     type: 'command',
     cmd: command,
@@ -82,15 +88,15 @@ export async function runCommand(
   sandbox: RunSandbox,
   command: string,
   limits: Pick<Workbench, 'bashTimeoutMs' | 'outputBudgetChars' | 'signal' | 'engineer'>,
+  isReady?: Promise<void>,
 ): Promise<{ exitCode: number; output: string }> {
   const { bashTimeoutMs: timeoutMs, outputBudgetChars, signal, engineer } = limits;
   const head = createTextHead(outputBudgetChars);
-  const { code, reason, stderr } = await sandbox.runCommand(command, {
-    timeoutMs,
-    signal,
-    onStdout: head.source(),
-    onStderr: head.source(),
-  });
+  const { code, reason, stderr } = await sandbox.runCommand(
+    command,
+    { timeoutMs, signal, onStdout: head.source(), onStderr: head.source() },
+    isReady,
+  );
   const output = head.toString().replace(URL_LOGIN, '');
   if (reason === 'timeout') {
     return { exitCode: TIMED_OUT, output: `${output}\n[timed out after ${timeoutMs}ms]` };

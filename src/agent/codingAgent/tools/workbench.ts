@@ -57,10 +57,10 @@ export interface Workbench extends Limits {
   /** Records each file that has changed since the last call. */
   recordChanges(source: DiffStep['source']): Promise<void>;
   /**
-   * Does something with the copy's files when it is its turn. The engineer's changes come in before, and
-   * the run's commits go out afterwards.
+   * Does something with the copy's files when it is its turn, and once `isReady` has resolved. Then the
+   * engineer's changes are in. The run's commits go out afterwards.
    */
-  useFiles<Result>(work: () => Promise<Result>): Promise<Result>;
+  useFiles<Result>(work: (isReady: Promise<void>) => Promise<Result>): Promise<Result>;
   /** Asks the engineer while other calls may be at work. */
   answer(question: CodingQuestion): Promise<string>;
   /** Asks the engineer for the call whose turn it is. */
@@ -135,10 +135,13 @@ export async function createWorkbench(options: CodingToolOptions): Promise<Workb
       changes.report((diff) => record({ type: 'diff_block', source, ...diffFields(diff) })),
     useFiles: (work) =>
       queue.inTurn(async () => {
-        await takeIn();
+        const isReady = takeIn();
+        // Whoever waits for it may only do so later.
+        isReady.catch(() => undefined);
         try {
-          return await work();
+          return await work(isReady);
         } finally {
+          await isReady.catch(() => undefined);
           queue.defer(() => (openQuestions > 0 ? handOut() : copy.handOutCommits()));
         }
       }),
