@@ -58,13 +58,14 @@ export async function lookAt(
   const about = new Map<string, string>();
   let isClean = true;
   for (const line of text.split('\n')) {
-    const [, kind = '', rest = ''] = /^(.) ([^]*)$/.exec(line) ?? [];
+    const kind = line[0];
+    const rest = line.slice(2);
     if (kind === '#') {
       const [, name = '', value = ''] = /^(\S+) ([^]*)$/.exec(rest) ?? [];
       about.set(name, value);
       if (OTHERS.includes(name)) others.push(rest);
     } else if (kind === '?') {
-      const isNested = /\/"?$/.test(rest);
+      const isNested = rest.endsWith('/') || rest.endsWith('/"');
       (isNested ? nested : changed).push(rest);
       isClean &&= isNested;
     } else if (kind === '1') {

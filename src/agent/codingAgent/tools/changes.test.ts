@@ -43,26 +43,26 @@ test('every kind of change is reported once, under the file’s own name', async
   await rm(join(folder, 'b.txt'));
   await symlink('a.txt', join(folder, 'b.txt'));
 
-  const added = { added: '1', deleted: '0', moreLines: 0 };
+  const added = { added: 1, deleted: 0, moreLines: 0 };
   expect(await changed()).toEqual([
     {
       file: 'a.txt',
-      added: '3',
-      deleted: '1',
+      added: 3,
+      deleted: 1,
       lines: ['@@ -2,3 +2,5 @@ a', ' b', ' c', '-d'],
       moreLines: 3,
     },
     {
       file: 'b.txt',
-      added: '1',
-      deleted: '1',
+      added: 1,
+      deleted: 1,
       lines: ['@@ -1 +0,0 @@', '-b', '@@ -0,0 +1 @@', '+a.txt'],
       moreLines: 1,
     },
     {
       ...added,
       file: 'blåbær/"tab\there".txt',
-      added: '2',
+      added: 2,
       lines: ['@@ -0,0 +1,2 @@', '+diff --git a/x b/x', '+@@ x'],
     },
     {
@@ -70,7 +70,7 @@ test('every kind of change is reported once, under the file’s own name', async
       file: 'long.js',
       lines: ['@@ -0,0 +1 @@', `+${'x'.repeat(999)}…`, '\\ No newline at end of file'],
     },
-    { file: 'picture.bin', added: '-', deleted: '-', lines: [], moreLines: 0 },
+    { file: 'picture.bin', added: 0, deleted: 0, lines: [], moreLines: 0 },
   ]);
   expect(await changed()).toEqual([]);
   // Nothing is staged by this.
@@ -107,9 +107,9 @@ test('a repository inside this one is left out', async () => {
 test('what there is no room for is left out', () => {
   const diffs: FileDiff[] = [];
   const reader = createDiffReader(4, { bytes: 1 }, (diff) => diffs.push(diff));
-  const counts = ['a', 'b'].map((name) => `1\t0\t${name}\0`);
+  const names = ['a', 'b'].map((name) => `:000000 100644 0 1 A\0${name}\0`);
   const patches = ['a', 'b'].map((name) => `diff --git a/${name} b/${name}\n@@ -0,0 +1 @@\n+1\n`);
-  reader.take(Buffer.from([...counts, '\0', ...patches].join('')));
+  reader.take(Buffer.from([...names, '\0', ...patches].join('')));
   reader.finish();
-  expect(diffs).toEqual([{ file: 'a', added: '1', deleted: '0', lines: [], moreLines: 2 }]);
+  expect(diffs).toEqual([{ file: 'a', added: 1, deleted: 0, lines: [], moreLines: 2 }]);
 });

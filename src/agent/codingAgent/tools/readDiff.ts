@@ -2,9 +2,9 @@
 export interface FileDiff {
   /** The path, as git names it. */
   readonly file: string;
-  /** The number of lines, as git counts them: "-" for a file that isn't text. */
-  readonly added: string;
-  readonly deleted: string;
+  /** The numbers of lines. Both are 0 for a file that isn't text. */
+  readonly added: number;
+  readonly deleted: number;
   /** Begins with the first hunk's header. Empty for a change without lines. */
   readonly lines: readonly string[];
   /** How many lines were cut off at the end. */
@@ -12,12 +12,12 @@ export interface FileDiff {
 }
 
 /** The options that make git write what `createDiffReader` reads. */
-export const DIFF_FORMAT = ['--numstat', '-p', '-U2', '-z', '--no-renames', '--no-color'];
+export const DIFF_FORMAT = ['--raw', '-p', '-U2', '-z', '--no-renames', '--no-color'];
 
 /** A bundle can be a single line of several megabytes. */
 const MAX_LINE_BYTES = 1_000;
 /** No system opens a longer path. */
-const MAX_COUNT_BYTES = 10_000;
+const MAX_NAME_BYTES = 10_000;
 
 /**
  * How much more may be kept in memory. A few kilobytes of git's folders can stand for any number of
@@ -29,12 +29,21 @@ export interface DiffRoom {
 
 /** What the record of a file takes up besides its name and lines. */
 const FILE_BYTES = 500;
-const [NUL, LINE_FEED, AT_SIGN] = Buffer.from('\0\n@');
+const [NUL, LINE_FEED, AT_SIGN, PLUS, MINUS] = Buffer.from('\0\n@+-');
 const PATCH_HEAD = Buffer.from('diff --git ');
 
+const newPatch = (head: string) => ({
+  head,
+  added: 0,
+  deleted: 0,
+  lines: [] as string[],
+  moreLines: 0,
+  isInHunks: false,
+});
+
 /**
- * Reads a diff of any size as it arrives: first the counts of all files, with their exact names, then
- * their patches in the same order. Most of a large diff is only counted. Once there is no room, the
+ * Reads a diff of any size as it arrives: first the exact names of all files, then their patches in the
+ * same order. Most of a large diff is only counted. Once there is no room, the
  * other files are left out.
  */
 export function createDiffReader(
@@ -42,21 +51,26 @@ export function createDiffReader(
   room: DiffRoom,
   onFile: (diff: FileDiff) => void,
 ) {
-  const counts: Pick<FileDiff, 'file' | 'added' | 'deleted'>[] = [];
+  const names: string[] = [];
   let finishedFiles = 0;
+  let isName = false;
   let isInPatches = false;
-  let patch = { head: '', lines: [] as string[], moreLines: 0, isInHunks: false };
+  let patch = newPatch('');
 
   const finishFile = (): void => {
-    const count = patch.head ? counts[finishedFiles++] : undefined;
-    if (count) onFile({ ...count, lines: patch.lines, moreLines: patch.moreLines });
+    const { head, isInHunks: _, ...diff } = patch;
+    const file = head ? names[finishedFiles++] : undefined;
+    if (file !== undefined) onFile({ file, ...diff });
   };
 
-  function takeCount(bytes: Buffer): void {
-    const [, added, deleted, file] = /^(\S+)\t(\S+)\t([^]+)$/.exec(bytes.toString()) ?? [];
-    if (!added || !deleted || !file) isInPatches = true;
-    else if (room.bytes > 0) {
-      counts.push({ file, added, deleted });
+  /** Before each name, git writes what kind of change it is. */
+  function takeName(bytes: Buffer): void {
+    if (bytes.length === 0) isInPatches = true;
+    else if (!isName) isName = true;
+    else {
+      isName = false;
+      if (room.bytes <= 0) return;
+      names.push(bytes.toString());
       room.bytes -= bytes.length + FILE_BYTES;
     }
   }
@@ -68,12 +82,14 @@ export function createDiffReader(
       if (head === patch.head) patch.isInHunks = false;
       else {
         finishFile();
-        patch = { head, lines: [], moreLines: 0, isInHunks: false };
+        patch = newPatch(head);
       }
       return;
     }
     patch.isInHunks ||= bytes[0] === AT_SIGN;
     if (!patch.isInHunks) return;
+    if (bytes[0] === PLUS) patch.added += 1;
+    if (bytes[0] === MINUS) patch.deleted += 1;
     if (patch.lines.length < maxLines && room.bytes > 0) {
       patch.lines.push(`${bytes.toString()}${isCut ? '…' : ''}`);
       room.bytes -= bytes.length;
@@ -83,7 +99,7 @@ export function createDiffReader(
   let parts: Buffer[] = [];
   let length = 0;
   const keep = (bytes: Buffer): void => {
-    const rest = (isInPatches ? MAX_LINE_BYTES : MAX_COUNT_BYTES) - length;
+    const rest = (isInPatches ? MAX_LINE_BYTES : MAX_NAME_BYTES) - length;
     if (rest > 0) parts.push(bytes.subarray(0, rest));
     length += bytes.length;
   };
@@ -91,7 +107,7 @@ export function createDiffReader(
     const [first] = parts;
     const bytes = parts.length === 1 && first ? first : Buffer.concat(parts);
     if (isInPatches) takeLine(bytes, length > MAX_LINE_BYTES);
-    else takeCount(bytes);
+    else takeName(bytes);
     parts = [];
     length = 0;
   };
