@@ -24,6 +24,8 @@ export interface Checkout {
 }
 
 export interface EngineersCheckout extends Checkout {
+  /** Its folder. */
+  readonly root: string;
   /** Git's settings there. */
   readonly settings: readonly FoundSetting[];
 }
@@ -55,6 +57,7 @@ export async function engineersCheckout(
     shell = undefined;
   };
   return {
+    root,
     spareIndex,
     filters,
     settings,

@@ -5,7 +5,7 @@
 import { errorText } from '../../../shared/errors.ts';
 import { cutText } from '../../../shared/text.ts';
 import { commitOf, hasOwnCommits, keepOnBranch, lastRef, theirsRef } from './branches.ts';
-import type { Checkout } from './checkout.ts';
+import type { Checkout, EngineersCheckout } from './checkout.ts';
 import { compareStates, type FileChange } from './compareStates.ts';
 import { fetchLargeFiles } from './fetchLargeFiles.ts';
 import { fetchWork } from './fetchWork.ts';
@@ -38,14 +38,14 @@ interface HandOverParts {
   readonly copy: Checkout;
   /** The copy's repository, also if a command has removed a submodule's folder. */
   readonly repository: Checkout;
-  readonly worktree: Checkout;
+  readonly worktree: EngineersCheckout;
   readonly original: Original;
-  /** The worktree's folder. */
-  readonly root: string;
   /** What the names of the run's branches begin with. */
   readonly name: string;
   /** What both sides contain. */
   readonly last: State;
+  /** The worktree's trace when it was as in `last`, if that is known. */
+  readonly seen: string | undefined;
   /** Called with what the engineer and the agent have to know. */
   readonly tell: (note: string) => void;
   /** Called when the engineer's changes come in. */
@@ -61,11 +61,9 @@ const MAX_REASON_CHARS = 300;
 const STUCK_MS = 60_000;
 
 export function createHandOver(parts: HandOverParts): HandOver {
-  const { copy, repository, worktree, root, original, name, tell } = parts;
-  let { last } = parts;
+  const { copy, repository, worktree, original, name, tell } = parts;
+  let { last, seen } = parts;
   let { branch } = original;
-  /** How the worktree looked when it was as in `last`. */
-  let seen: string | undefined;
   let lastHead = last.head;
   /** What the engineer had there when their last change came in, and which of it wasn't committed. */
   let theirs = last;
@@ -108,7 +106,7 @@ export function createHandOver(parts: HandOverParts): HandOver {
 
   async function takeIn(): Promise<void> {
     const look = await lookAt(worktree);
-    const trace = await traceOf(look, root);
+    const trace = await traceOf(look, worktree.root);
     if (trace === seen || (await isElsewhere(look.branch))) return;
     const found = await readState(worktree, look);
     if (found.id !== last.id) await bringIn(found);
@@ -176,7 +174,7 @@ export function createHandOver(parts: HandOverParts): HandOver {
 
   /** Notes how the worktree looks after a move. */
   async function lookAgain(): Promise<void> {
-    const trace = await traceOf(await lookAt(worktree), root);
+    const trace = await traceOf(await lookAt(worktree), worktree.root);
     // If not, the engineer has changed something in the meantime, which comes in next.
     seen = (await isAsMoved(worktree)) ? trace : undefined;
   }
@@ -228,7 +226,7 @@ export function createHandOver(parts: HandOverParts): HandOver {
     if (await isElsewhere(current)) {
       return 'Something else is checked out in the worktree, or a rebase is in progress there.';
     }
-    const path = await findInTheWay(root, changes);
+    const path = await findInTheWay(worktree.root, changes);
     return path && `The worktree contains ${path}, which would be lost.`;
   }
 

@@ -40,7 +40,7 @@ export async function readParts(root: string, spare: string): Promise<Part[]> {
 async function readPart(root: string, each: Submodule, spareIndex: string): Promise<Part> {
   const folder = join(root, each.path);
   const worktree = await engineersCheckout(folder, spareIndex);
-  return { ...each, worktree, original: await readOriginal(folder, worktree) };
+  return { ...each, worktree, original: await readOriginal(worktree) };
 }
 
 const MAX_REASON_CHARS = 300;
@@ -67,25 +67,25 @@ export async function handOverParts(options: PartsOptions): Promise<HandOver> {
   const handOvers = new Map<Part, HandOver>();
   const copyOf = (part: Part) => copyCheckout(sandbox, part, part.worktree.filters);
 
-  function handOverFrom(part: Part, last: State, branch: string): HandOver {
+  function handOverFrom(part: Part, last: State, branch: string, seen?: string): HandOver {
     const { path, worktree } = part;
     return createHandOver({
       copy: copyOf(part),
       repository: copyCheckout(sandbox, { ...part, path: '' }),
       worktree,
-      root: join(root, path),
       name,
       original: { ...part.original, branch },
       last,
+      seen,
       onTakenIn,
       tell: (note) => tell(path ? `In ${path}: ${note}` : note),
     });
   }
 
-  async function beginFrom(part: Part, state: State): Promise<HandOver> {
+  async function beginFrom(part: Part, state: State, seen?: string): Promise<HandOver> {
     await keepState(part.worktree, name, state);
     open.set(part.path, part.original.branch);
-    return handOverFrom(part, state, part.original.branch);
+    return handOverFrom(part, state, part.original.branch, seen);
   }
 
   /** Brings out what is left of a run that was cut off, or whose work git refused. */
@@ -111,8 +111,8 @@ export async function handOverParts(options: PartsOptions): Promise<HandOver> {
     if (isFormer) await copyOf(outermost).run('rm -rf .git');
     for (const part of parts.toReversed()) {
       if (handOvers.has(part)) continue;
-      const theirs = await prepareCopy(copyOf(part), part.worktree, part.original);
-      handOvers.set(part, await beginFrom(part, theirs));
+      const { state, trace } = await prepareCopy(copyOf(part), part.worktree, part.original);
+      handOvers.set(part, await beginFrom(part, state, trace));
     }
     // From here on, the copy can contain work that the engineer doesn't have.
     await keepOpenParts(copy, open);

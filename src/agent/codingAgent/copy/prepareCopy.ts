@@ -12,6 +12,7 @@ import { currentBranch } from '../git/refs.ts';
 import { PUSH_BREAKERS } from '../sandbox/commandVariables.ts';
 import { isSecret } from '../sandbox/gitSettings.ts';
 import type { Checkout, EngineersCheckout } from './checkout.ts';
+import { lookAt, traceOf } from './lookAt.ts';
 import { moveTo } from './moveTo.ts';
 import { readState, type State } from './state.ts';
 
@@ -32,11 +33,7 @@ export interface Original {
   readonly attributes: string;
 }
 
-/** `root` is the worktree's folder. */
-export async function readOriginal(
-  root: string,
-  { run, settings }: EngineersCheckout,
-): Promise<Original> {
+export async function readOriginal({ root, run, settings }: EngineersCheckout): Promise<Original> {
   const [own, common] = await Promise.all([gitFolder(root), commonFolder(root)]);
   const objects = join(common, 'objects');
   const read = (...path: string[]) => readFile(join(...path), 'utf8').catch(() => '');
@@ -106,33 +103,39 @@ export const borrowed = ({ objects: [own = ''], largeFiles, ...files }: Original
 ];
 
 /**
- * Makes the copy the same as the worktree, except for what git ignores on either side, and returns what
- * both contain. The copy borrows the engineer's commits, and has their branches and tags, but nothing
+ * Makes the copy the same as the worktree, except for what git ignores on either side. Returns what both
+ * contain, and the worktree's `trace` when it was read. The copy borrows the engineer's commits, and has their branches and tags, but nothing
  * else of their repository.
  */
 export async function prepareCopy(
   copy: Checkout,
   worktree: EngineersCheckout,
   original: Original,
-): Promise<State> {
+): Promise<{ state: State; trace: string }> {
   const settings = settingsForCopy(worktree.settings).map(settingText).join('');
   const format = valueOf(worktree.settings, 'extensions.objectformat') ?? 'sha1';
   const args = [...borrowed(original), settings, format];
+  const readTheirs = async () => {
+    const look = await lookAt(worktree);
+    const trace = await traceOf(look, worktree.root);
+    return { state: await readState(worktree, look), trace };
+  };
   const [refs, theirs, found] = await Promise.all([
     worktree.run(LIST_REFS),
-    readState(worktree),
+    readTheirs(),
     copy
       .run(CONTINUE, { args })
       .then(() => readState(copy))
       .catch(() => copy.run(BEGIN, { args }).then(() => undefined)),
   ]);
-  const all = withBranch(refs, original.branch, theirs.head);
-  const head = original.branch ? `ref: refs/heads/${original.branch}` : (theirs.head ?? '');
+  const { state } = theirs;
+  const all = withBranch(refs, original.branch, state.head);
+  const head = original.branch ? `ref: refs/heads/${original.branch}` : (state.head ?? '');
   if (found === undefined) {
-    await copy.run(FILL, { args: [all, head, theirs.id] });
+    await copy.run(FILL, { args: [all, head, state.id] });
   } else {
     await copy.run(SET_REFS, { args: [all, found.head ?? ''] });
-    await moveTo(copy, found, theirs);
+    await moveTo(copy, found, state);
     await copy.run(SET_HEAD, { args: [head] });
   }
   return theirs;
