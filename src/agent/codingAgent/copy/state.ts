@@ -2,6 +2,7 @@
  * What a checkout contains, as one commit: its files, the last commit, and what is being merged. The
  * same content has the same name on both sides, so nothing has to be compared to see that they agree.
  */
+import { ADD_CHANGED, changedFiles } from './addChanged.ts';
 import type { Checkout } from './checkout.ts';
 import { findFiltered, findIgnored, withoutFilters } from './leftOut.ts';
 import { type Look, lookAt } from './lookAt.ts';
@@ -27,10 +28,7 @@ export const AUTHOR = {
   GIT_COMMITTER_DATE: '1000000000 +0000',
 };
 
-/**
- * Adds the files that have changed to a copy of git's index, unless everything is committed. Those that
- * are gone come first: git doesn't look for them, so there may be a link in place of their folder.
- */
+/** Adds the files that have changed to a copy of git's index, unless everything is committed. */
 const READ_STATE = `
 index=$1 tree=$2 unfinished=$3 gone=$4
 shift 4
@@ -38,8 +36,8 @@ shift 4
 if [ -f "$dir/index" ]; then cp -p "$dir/index" "$index"; else rm -f "$index"; fi || exit
 [ "$tree" ] || {
   export GIT_INDEX_FILE=$index
-  [ ! "$gone" ] || printf %s "$gone" | git update-index --force-remove --stdin || exit
-  git update-index --add --remove --replace --stdin && tree=$(git write-tree) || exit
+  ${ADD_CHANGED}
+  tree=$(git write-tree) || exit
 }
 store() { git -c i18n.commitEncoding=UTF-8 commit-tree "$tree" "$@"; }
 if [ "$unfinished" ]; then printf %s "$unfinished" | store "$@"; else store "$@"; fi
@@ -69,17 +67,12 @@ export async function readState(checkout: Checkout, known?: Look): Promise<State
 
 async function read(
   { run, spareIndex }: Checkout,
-  { changed, gone, head, isClean, unfinished }: Look,
+  look: Look,
   leftOut: readonly string[],
   settings: Readonly<Record<string, string>> = {},
 ): Promise<State> {
-  const left = new Set(leftOut);
-  const removed = new Set(gone);
-  const linesOf = (paths: readonly string[]) =>
-    paths
-      .filter((path) => !left.has(path))
-      .map((path) => `${path}\n`)
-      .join('');
+  const { head, isClean, unfinished } = look;
+  const { gone, others: input } = changedFiles(look, leftOut);
   const others = Array.from(unfinished.matchAll(OTHER), ([, , commit = '']) => commit);
   const parents = [...(head ? [head] : []), ...others];
   const id = await run(READ_STATE, {
@@ -87,11 +80,11 @@ async function read(
       spareIndex,
       isClean && head ? `${head}^{tree}` : '',
       unfinished,
-      linesOf(gone),
+      gone,
       ...parents.flatMap((commit) => ['-p', commit]),
     ],
     env: { ...AUTHOR, ...settings },
-    input: linesOf(changed.filter((path) => !removed.has(path))),
+    input,
   });
   return stateOf(id.trim(), parents, unfinished);
 }

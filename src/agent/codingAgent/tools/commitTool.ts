@@ -4,6 +4,7 @@ import { defineTool } from '../../../core/tools/defineTool.ts';
 import type { KelvoTool } from '../../../core/tools/toolTypes.ts';
 import { textField } from '../../../shared/input.ts';
 import type { ToolResult } from '../../../shared/toolResult.ts';
+import { ADD_CHANGED, changedFiles } from '../copy/addChanged.ts';
 import { copyCheckout } from '../copy/checkout.ts';
 import { lookAt } from '../copy/lookAt.ts';
 import { plainPath, QUOTED } from '../copy/quotedPath.ts';
@@ -14,7 +15,8 @@ import type { Workbench } from './workbench.ts';
  * all of these files, and what is left: submodules with changes of their own.
  */
 const COMMIT = `
-git update-index --add --remove --replace --stdin || exit
+gone=$2
+${ADD_CHANGED}
 files=$(git -c ${QUOTED} diff --cached --name-only)
 [ ! "$files" ] || git -c core.hooksPath=/dev/null commit -q --no-verify -m "$1" || exit
 printf '%s\\0%s\\0' "$(git rev-parse --short HEAD)" "$files"
@@ -28,12 +30,12 @@ export function commitTool({ copy, run, record, changes, queue }: Workbench): Ke
     input: { message: z.string().describe('The commit message.') },
     async run(args): Promise<ToolResult> {
       const message = textField(args, 'message') ?? '';
-      const { changed, nested } = await lookAt(copyCheckout(copy.sandbox));
-      const input = changed.map((path) => `${path}\n`).join('');
+      const look = await lookAt(copyCheckout(copy.sandbox));
+      const { gone, others: input } = changedFiles(look);
       const [sha = '', files = '', submodules = ''] = (
-        await run(COMMIT, { args: [message], input })
+        await run(COMMIT, { args: [message, gone], input })
       ).split('\0');
-      const left = [...nested, ...submodules.split('\n').filter(Boolean)].map((path) =>
+      const left = [...look.nested, ...submodules.split('\n').filter(Boolean)].map((path) =>
         Buffer.from(plainPath(path), 'latin1').toString().replace(/\/$/, ''),
       );
       const leftOut =
