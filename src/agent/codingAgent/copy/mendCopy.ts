@@ -1,7 +1,7 @@
 /** Puts right what commands have done to the copy, as far as it keeps work from coming out. */
 import type { Checkout } from './checkout.ts';
 import { REMOVE_LOCKS } from './moveTo.ts';
-import { BORROW, borrowed, type Original } from './prepareCopy.ts';
+import { BORROW, borrowed, INIT, type Original } from './prepareCopy.ts';
 
 /** Removes what a command that was killed may have left. */
 export const removeLocks = ({ run }: Checkout): Promise<string> => run(REMOVE_LOCKS);
@@ -36,7 +36,7 @@ const MEND = `
 ${FORWARD}
 chmod -R u+rwX .
 find . -name .git -prune -o -type p -exec rm -f {} +
-[ -d "$dir/objects" ] && [ ! -L "$dir" ] || { rm -rf "$dir"; git init -q --template= . ; } || exit
+[ -d "$dir/objects" ] && [ ! -L "$dir" ] || { rm -rf "$dir"; ${INIT} . ; } || exit
 ${BORROW}
 git rev-parse -q --verify HEAD > /dev/null && exit
 git rev-parse -q --verify "refs/heads/$1" > /dev/null || git update-ref "refs/heads/$1" "$2" || exit

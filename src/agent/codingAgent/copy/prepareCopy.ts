@@ -76,6 +76,9 @@ export const lentFolders = ({ objects, largeFiles }: Original): string[] => [
 export const lenders = ({ objects }: Original): string[] =>
   objects.map((folder) => dirname(folder).replace(/\/\.git$/, ''));
 
+/** Creates a repository with branches in files, because Kelvo writes some itself. */
+export const INIT = 'GIT_DEFAULT_REF_FORMAT=files git init -q --template=';
+
 /**
  * A script that lets the copy borrow from the engineer's repository. Its arguments are `borrowed`, and
  * it removes them.
@@ -172,7 +175,7 @@ if [ \${#all[@]} -gt 0 ]; then
 fi
 [ ! -e "$dir" ] || rm -rf "$dir" || exit
 ${BORROW}
-git init -q --template= --object-format="$2" . || exit
+${INIT} --object-format="$2" . || exit
 [ -e .git ] || printf 'gitdir: %s\\n' "$dir" > .git || exit
 printf '[include]\\n\\tpath = kelvo-config\\n' >> "$dir/config" || exit
 printf %s "$1" > "$dir/kelvo-config"

@@ -242,7 +242,7 @@ function request(
   // Through a file, because a script may end without reading everything.
   const file = `"$TMPDIR"/${mark}`;
   // If it went on with a full disk, the rest of the input would be taken for scripts.
-  const save = `head -c ${Buffer.byteLength(input)} > ${file} || exit`;
+  const save = `head -c ${Buffer.byteLength(input)} > ${file} || { rm -f ${file}; exit; }`;
   return { text: `${save}\n${lines} < ${file}\ncode=$?\nrm -f ${file}\n${end}`, input };
 }
 
