@@ -44,14 +44,18 @@ export async function handOutTips(
   return isDone;
 }
 
-/** Keeps repositories that the run has created inside. Returns false if any have to stay in the copy. */
+/**
+ * Keeps repositories that the run has created inside, also in the folders `linked`. Returns false if any
+ * have to stay in the copy.
+ */
 export async function handOutNested(
   copy: Checkout,
   { lender, name, tell }: RestOptions,
+  linked: readonly string[],
 ): Promise<boolean> {
   const { worktree } = lender;
   let isDone = true;
-  for (const { path, commit } of await readNestedRepositories(copy)) {
+  for (const { path, commit } of await readNestedRepositories(copy, linked)) {
     const about = `${path} is a git repository itself, so its files aren't in the worktree, but`;
     try {
       await fetchWork(copy, lender, { commits: [commit] });

@@ -15,6 +15,7 @@ import { type Look, lookAt, traceOf } from './lookAt.ts';
 import { mendCopy, removeLocks, returnToBranch } from './mendCopy.ts';
 import { isAsMoved, moveTo } from './moveTo.ts';
 import type { Original } from './prepareCopy.ts';
+import { plainPath } from './quotedPath.ts';
 import { findState, mergeStates, readState, type State } from './state.ts';
 import { findUndone, findUnfinished } from './undone.ts';
 
@@ -68,6 +69,8 @@ export function createHandOver(parts: HandOverParts): HandOver {
   /** What the engineer had there when their last change came in, and which of it wasn't committed. */
   let theirs = last;
   let unfinished: ReadonlySet<string> | undefined;
+  /** Folders that have come out as links to the commit of another repository. */
+  const linked = new Set<string>();
   /** The run's latest commit that the worktree couldn't take. */
   let waiting = '';
 
@@ -190,6 +193,7 @@ export function createHandOver(parts: HandOverParts): HandOver {
       const isDone = await handOutBranches(now.head);
       if (!isNew) return isDone;
       const step = await compareStates(worktree, last, now);
+      linksIn(step.files).forEach((path) => linked.add(path));
       const obstacle = await findObstacle([...step.files, ...step.absent]);
       if (obstacle !== undefined) {
         await keepBeside(now, obstacle);
@@ -279,9 +283,9 @@ export function createHandOver(parts: HandOverParts): HandOver {
         `The agent ended on another branch or in the middle of a rebase, which has been undone. Its files at that point are on the branch ${kept}.`,
       );
     }
-    const isDone =
-      look.nested.length === 0 || (await handOutNested(copy, { lender: lender(), name, tell }));
-    return (await handOut(true)) && isDone;
+    const isDone = await handOut(true);
+    if (look.nested.length === 0 && linked.size === 0) return isDone;
+    return (await handOutNested(copy, { lender: lender(), name, tell }, [...linked])) && isDone;
   }
 
   /** Does what it can if a command has removed a submodule's folder, or put something else there. */
@@ -309,6 +313,11 @@ export function createHandOver(parts: HandOverParts): HandOver {
     finish: evenIfGone(finish),
   };
 }
+
+const linksIn = (changes: readonly FileChange[]): string[] =>
+  changes
+    .filter(({ entry }) => entry.startsWith('160000 '))
+    .map(({ path }) => Buffer.from(plainPath(path), 'latin1').toString());
 
 export const keepState = (worktree: Checkout, name: string, { id }: State): Promise<string> =>
   worktree.run(SET_REF, { args: [lastRef(name), id] });

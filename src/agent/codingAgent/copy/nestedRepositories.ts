@@ -11,9 +11,15 @@ interface NestedRepository {
   readonly commit: string;
 }
 
-/** Leaves out those in which nothing has changed since they were cloned. */
-export async function readNestedRepositories({ run }: Checkout): Promise<NestedRepository[]> {
-  const entries = (await run(READ_NESTED, { env: AUTHOR })).split('\0');
+/**
+ * Leaves out those in which nothing has changed since they were cloned. `linked` are folders that may
+ * contain others: git knows their last commits, because somebody has added them.
+ */
+export async function readNestedRepositories(
+  { run }: Checkout,
+  linked: readonly string[],
+): Promise<NestedRepository[]> {
+  const entries = (await run(READ_NESTED, { args: linked, env: AUTHOR })).split('\0');
   return entries.flatMap((entry) => {
     const [, commit, path] = /^([0-9a-f]{40,}) ([^]+)$/.exec(entry) ?? [];
     return commit && path ? [{ path, commit }] : [];
@@ -38,7 +44,11 @@ find_work() {
   commit=$(git commit-tree "$tree" \${head:+-p "$head"} -m 'All files') || return
   git update-ref refs/kelvo/all "$commit" && echo "$commit"
 }
-git ls-files -o --exclude-standard -z | while IFS= read -r -d '' path; do
+{
+  git ls-files -o --exclude-standard -z
+  # The repository of a submodule isn't in its folder.
+  for path; do [ ! -d "$path/.git" ] || printf '%s/\\0' "$path"; done
+} | while IFS= read -r -d '' path; do
   [ "$path" != "\${path%/}" ] && commit=$(find_work "$path") && [ "$commit" ] || continue
   git fetch -q --no-tags --no-write-fetch-head "./$path" refs/kelvo/all &&
     printf '%s %s\\0' "$commit" "\${path%/}"

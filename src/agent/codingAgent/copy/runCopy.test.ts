@@ -244,9 +244,15 @@ test('the engineer’s changes come in although a git command was killed', async
 test('a repository that a run has created inside its copy is kept on a branch', async () => {
   await open();
   await run('git clone -q . same; git init -q "my app"; echo new > "my app/x"');
+  await run('git init -q blå; cd blå; echo added > x; git add x; git commit -qm x');
+  await run('git add blå; git commit -qm blå');
   await copy.close();
   expect(await engineers.git('show', 'kelvo/fix.my-app:x')).toBe('new\n');
-  expect(copy.takeNotes()).toEqual([expect.stringMatching(/^my app is .* kelvo\/fix\.my-app\.$/)]);
+  expect(await engineers.git('show', 'kelvo/fix.blå:x')).toBe('added\n');
+  expect(copy.takeNotes()).toEqual([
+    expect.stringMatching(/^my app is .* kelvo\/fix\.my-app\.$/),
+    expect.stringMatching(/^blå is .* kelvo\/fix\.blå\.$/),
+  ]);
 });
 
 test('work waits until the worktree is back, also if the repository has moved', async () => {

@@ -4,14 +4,14 @@ import { readFile, realpath } from 'node:fs/promises';
 import { join, resolve } from 'node:path';
 
 /**
- * Returns git's own folder for a checkout, with its index, or a repository itself. Rejects if there is
- * none.
+ * Returns git's own folder for a checkout, with its index. Rejects if nothing leads to one: git would
+ * then take the checkout's own files for a repository if they look like it, and they may be anybody's.
  */
 export async function gitFolder(root: string): Promise<string> {
   const pointer = join(root, '.git');
   const text = await readFile(pointer, 'utf8').catch(() => undefined);
   const [, place] = /^gitdir: ([^]+?)\n*$/.exec(text ?? '') ?? [];
-  const folder = place ? resolve(root, place) : existsSync(pointer) ? pointer : root;
+  const folder = place ? resolve(root, place) : pointer;
   if (!existsSync(join(folder, 'HEAD'))) throw new Error(`There is no git repository in ${root}.`);
   return await realpath(folder);
 }
