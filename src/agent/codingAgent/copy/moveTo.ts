@@ -56,10 +56,18 @@ move() { GIT_INDEX_FILE=$index git read-tree "$1" -u --no-sparse-checkout "$from
 list() { git diff-tree -r -z --name-only --no-renames --diff-filter="$1" "$from" "$to"; }
 why=$(move -m) || { [ "$copy" ] && why=$(move --reset); } || {
   printf '%s\\n' "$why" >&2
-  # Otherwise, it hasn't written anything.
-  failed='^[a-z]+: (unable|cannot) '
+  # Otherwise, it may not have written anything, and there may be changes that it has refused to overwrite.
+  failed='^(error|fatal): (unable to (create|write)|cannot create) '
   [[ $why =~ $failed ]] || exit
-  list A | xargs -0 rm -f --
+  root=$(pwd -P) known=
+  list A | while IFS= read -r -d '' path; do
+    folder=./$path
+    folder=\${folder%/*}
+    # A link in place of a folder leads to other files.
+    [ "$folder" = "$known" ] || [ "$(cd -P "$folder" 2> /dev/null && pwd)" = "$root\${folder#.}" ] || continue
+    known=$folder
+    printf '%s\\0' "$path"
+  done | xargs -0 rm -f --
   list a | GIT_INDEX_FILE=$index git checkout-index -q -f -z --stdin
   exit 1
 }
