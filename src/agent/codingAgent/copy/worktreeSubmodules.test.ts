@@ -196,6 +196,24 @@ test.each([
   expect(existsSync(join(home, 'ran'))).toBe(false);
 });
 
+test('no other repository becomes a submodule because a commit names its folder', async () => {
+  await addTo(checkout, join(home, 'lib'), 'lib');
+  await commit(checkout, 'with a submodule');
+  await git(checkout, 'clone', '-q', join(home, 'deep'), 'private');
+  await git(checkout, 'checkout', '-q', '-b', 'from-a-colleague');
+  await git(checkout, 'config', '--file', '.gitmodules', 'submodule.lib.path', 'private');
+  await git(checkout, 'add', '.gitmodules', 'private');
+  await git(checkout, 'commit', '-qm', 'moved');
+  await git(checkout, 'symbolic-ref', 'HEAD', 'refs/heads/main');
+  await git(checkout, 'read-tree', 'HEAD');
+  await git(checkout, 'checkout', '-q', 'HEAD', '--', '.gitmodules');
+  await git(checkout, 'worktree', 'add', '-q', worktree, 'from-a-colleague');
+  expect(await addSubmodules(checkout, worktree)).toEqual([
+    expect.stringContaining('private is empty'),
+  ]);
+  expect(await readdir(join(worktree, 'private'))).toEqual([]);
+});
+
 test.each([
   ['has removed it', 'rm -rf lib; ln -s .. lib'],
   ['has moved it', 'mv lib moved'],

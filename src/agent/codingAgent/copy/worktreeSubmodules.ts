@@ -73,6 +73,9 @@ export async function addSubmodules(checkout: string, root: string): Promise<str
         const gitDir = join(modules, name);
         const hasRoom = (await isEmptyFolder(to)) && isFree(modules, gitDir);
         if (!hasRoom) throw new Error('Something else is in its place.');
+        if (!(await isTheirs(worktree, theirs, { name, path }))) {
+          throw new Error('Another repository is in its place in your own checkout.');
+        }
         await clone(worktree, from, to, gitDir, { branch, commit });
       } catch (error) {
         notes.push(`The submodule ${relative(place, to)} is empty. ${errorText(error)}`);
@@ -89,6 +92,22 @@ export async function addSubmodules(checkout: string, root: string): Promise<str
     notes.push(`Some submodules may be empty. ${errorText(error)}`);
   }
   return notes;
+}
+
+/**
+ * Returns whether the engineer's own checkout has this submodule there. Anybody's commits may name the
+ * folder of any other repository.
+ */
+async function isTheirs(
+  worktree: Checkout,
+  theirs: string,
+  { name, path }: Pick<Listed, 'name' | 'path'>,
+): Promise<boolean> {
+  const [outer, inner] = await Promise.all([theirs, join(theirs, path)].map(gitFolder));
+  if (inner === join(outer ?? '', 'modules', name)) return true;
+  // Some have their repository inside.
+  const listed = await listSubmodules(worktree, theirs);
+  return listed.some((each) => each.name === name && each.path === path);
 }
 
 /**
