@@ -69,6 +69,8 @@ export function createHandOver(parts: HandOverParts): HandOver {
   /** What the engineer had there when their last change came in, and which of it wasn't committed. */
   let theirs = last;
   let unfinished: ReadonlySet<string> | undefined;
+  /** The latest state of it that is kept on a branch, because the run has undone some. */
+  let undone = '';
   /** Folders that have come out as links to the commit of another repository. */
   const linked = new Set<string>();
   /** The run's latest commit that the worktree couldn't take. */
@@ -251,8 +253,9 @@ export function createHandOver(parts: HandOverParts): HandOver {
     unfinished ??= await findUnfinished(worktree, theirs);
     const touched = changes.filter(({ path }) => unfinished?.has(path));
     const path = touched.length > 0 && (await findUndone(worktree, theirs, last, now, touched));
-    if (!path) return;
+    if (!path || undone === last.id) return;
     const kept = await keepOnBranch(worktree, `${name}.undone`, await commitOf(worktree, last));
+    undone = last.id;
     tell(
       `The agent has undone changes that weren't committed, for example in ${path}. They are on the branch ${kept}.`,
     );

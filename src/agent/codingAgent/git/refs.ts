@@ -1,7 +1,7 @@
 /**
  * Branches and commits, read from git's own files, because starting git takes a hundred times as long.
- * Git is asked if it keeps them in another way, or if the folder is a repository itself or only a part of a
- * checkout.
+ * Git is asked if it keeps them in another way, or if the folder is a repository itself or only a part of
+ * a checkout.
  */
 import { existsSync } from 'node:fs';
 import { readdir, readFile } from 'node:fs/promises';
