@@ -20,8 +20,9 @@ import {
   type Submodule,
 } from './checkout.ts';
 import { createHandOver, type HandOver, keepState } from './handOver.ts';
+import { mendCopy } from './mendCopy.ts';
 import { type Original, prepareCopy, readOriginal } from './prepareCopy.ts';
-import { copyEmptyState, findState, readState, type State } from './state.ts';
+import { copyEmptyState, findShared, findState, readState, type State } from './state.ts';
 import { addFromCopy, findSubmodules, passOnCommits } from './worktreeSubmodules.ts';
 
 export interface Part extends Submodule {
@@ -93,7 +94,11 @@ export async function handOverParts(options: PartsOptions): Promise<HandOver> {
     for (const part of parts) {
       const branch = open.get(part.path);
       if (branch === undefined) continue;
-      const last = await findState(part.worktree, lastRef(name));
+      const last = await findState(part.worktree, lastRef(name)).catch(async () => {
+        // The engineer has removed it, or has cloned their repository again.
+        await mendCopy(copyOf(part), part.original);
+        return await findShared(copyOf(part), part.worktree);
+      });
       const cutOff = handOverFrom(part, last, branch);
       if (!(await cutOff.finish())) handOvers.set(part, cutOff);
     }

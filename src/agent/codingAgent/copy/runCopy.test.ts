@@ -122,10 +122,14 @@ test('what the engineer changes while a run works reaches it, and nobody’s wor
   );
 });
 
-test('work of a killed program comes out at the next start', async () => {
+test.each([
+  ['', false],
+  [', also if the engineer has removed its refs', true],
+])('work of a killed program comes out at the next start%s', async (_when, isRemoved) => {
   await open();
   await run('echo 2 > a; git commit -qam fixed; echo 3 > a; echo new > new');
   await copy.sandbox.close();
+  if (isRemoved) await engineers.git('update-ref', '-d', 'refs/kelvo/fix/last');
   const sandboxExec = await makeUnguardedSandbox(newTestFolder());
   expect(await recoverWork({ worktree, sandboxExec })).toEqual([]);
   expect(await status()).toBe('## kelvo/fix\nM  a\nA  new\n');

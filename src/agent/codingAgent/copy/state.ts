@@ -97,6 +97,13 @@ export async function findState({ run }: Checkout, name: string): Promise<State>
   return stateOf(id, parents.match(/[0-9a-f]{40,}/g) ?? [], unfinished);
 }
 
+/** Returns the latest commit that both have, as if nothing had changed since. Rejects if there is none. */
+export async function findShared(copy: Checkout, worktree: Checkout): Promise<State> {
+  const head = (await worktree.run('git rev-parse HEAD')).trim();
+  const id = (await copy.run('git merge-base HEAD "$1"', { args: [head] })).trim();
+  return stateOf(id, [id], '');
+}
+
 const OTHER = /^([A-Z_]+_HEAD) ([0-9a-f]+)$/gm;
 
 /** What a copy's state says was written by commands, so only what git itself would write counts. */
