@@ -245,6 +245,17 @@ test('the engineer’s changes come in although a git command was killed', async
   expect(await run('git show --format=%s')).toContain('reviewed');
 });
 
+test('work comes out although a crash has damaged the copy’s branch', async () => {
+  await open();
+  await run('echo 2 > a; git commit -qam fixed');
+  await copy.handOutCommits();
+  await run('echo 3 > b; echo > .git/refs/heads/kelvo/fix');
+  await copy.close();
+  expect(copy.takeNotes()).toEqual([]);
+  expect(await status()).toBe('## kelvo/fix\nM  b\n');
+  expect(await git('log', '-1', '--format=%s')).toBe('fixed\n');
+});
+
 test('a repository that a run has created inside its copy is kept on a branch', async () => {
   await open();
   await run('git clone -q . same; git init -q "my app"; echo new > "my app/x"');
