@@ -189,7 +189,14 @@ export function createHandOver(parts: HandOverParts): HandOver {
       await takeIn();
       const { look, state: found } = await readCopy();
       lastHead = found.head;
-      const isNew = found.id !== last.id && !(await isCopyElsewhere(look));
+      const isChanged = found.id !== last.id;
+      const isApart = isChanged && (await isCopyElsewhere(look));
+      if (isApart && isEnd) {
+        // The engineer has moved their branch since `finish` looked.
+        if (tries === TRIES || !(await leaveElsewhere())) return false;
+        continue;
+      }
+      const isNew = isChanged && !isApart;
       const now = isNew ? await fetchState(found) : last;
       if (now === undefined) return false;
       const isDone = await handOutBranches(now.head);
@@ -270,21 +277,30 @@ export function createHandOver(parts: HandOverParts): HandOver {
     return (await copy.run(IS_ELSEWHERE, { args: [`refs/heads/${original.branch}`] })) !== '';
   }
 
+  /**
+   * Keeps what is checked out in the copy on a branch, and goes back to the one that the engineer
+   * reviews. Returns false if git refuses the work.
+   */
+  async function leaveElsewhere(): Promise<boolean> {
+    await handOutBranches(last.head);
+    const fetched = await fetchState((await readCopy()).state);
+    if (fetched === undefined) return false;
+    const kept = await keepApart(fetched);
+    await returnToBranch(copy, original.branch, last.head);
+    tell(
+      `The agent ended on another branch or in the middle of a rebase, which has been undone. Its files at that point are on the branch ${kept}.`,
+    );
+    return true;
+  }
+
   async function finish(): Promise<boolean> {
     await removeLocks(copy);
     const look = await lookAtCopy((found) => Promise.resolve(found));
     if (look.head === undefined) {
       // What is there belongs to no branch yet.
       await mend();
-    } else if (await isCopyElsewhere(look)) {
-      await handOutBranches(last.head);
-      const fetched = await fetchState((await readCopy()).state);
-      if (fetched === undefined) return false;
-      const kept = await keepApart(fetched);
-      await returnToBranch(copy, original.branch, last.head);
-      tell(
-        `The agent ended on another branch or in the middle of a rebase, which has been undone. Its files at that point are on the branch ${kept}.`,
-      );
+    } else if ((await isCopyElsewhere(look)) && !(await leaveElsewhere())) {
+      return false;
     }
     const isDone = await handOut(true);
     if (look.nested.length === 0 && linked.size === 0) return isDone;
