@@ -259,7 +259,8 @@ test('work comes out although a crash has damaged the copy’s branch', async ()
 test('a repository that a run has created inside its copy is kept on a branch', async () => {
   await open();
   await run('git clone -q . same; git init -q "my app"; echo new > "my app/x"');
-  await run('git init -q blå; cd blå; echo added > x; git add x; git commit -qm x');
+  await run('git init -q blå; cd blå; echo added > x; git add x');
+  await run('cd blå; git -c user.name=x -c user.email=x commit -qm x');
   await run('git add blå; git commit -qm blå');
   await copy.close();
   expect(await engineers.git('show', 'kelvo/fix.my-app:x')).toBe('new\n');

@@ -21,10 +21,10 @@ const USED =
 const INTERACTIVE = /^core\.(?:askpass|editor|fsmonitor)$/;
 /**
  * Logins, and what needs the engineer's keys. A proxy's address may have no scheme before the login, and
- * some people keep a password next to their name, or in the filter that encrypts their files.
+ * some people keep a password next to their name.
  */
 const SECRET =
-  /^url\..*@|:\/\/[^/\s]*@|proxy\n.*@|\bopenssl .* -(?:k|K|pass) |^\w+\.(?:gpgsign|signingkey)$|^user\.(?!(?:email|name|useconfigonly)$)/m;
+  /^url\..*@|:\/\/[^/\s]*@|proxy\n.*@|^\w+\.(?:gpgsign|signingkey)$|^user\.(?!(?:email|name|useconfigonly)$)/m;
 
 const NAMES_FILE =
   /^(?:blame\.ignorerevsfile|commit\.template|core\.(?:attributes|excludes)file|diff\.orderfile|http\.(?:.*\.)?sslcainfo|mailmap\.file)$/;
@@ -76,4 +76,9 @@ export async function settingsForCommands(
 const isForCommands = (key: string, value: string | undefined) =>
   USED.test(key) && !INTERACTIVE.test(key) && !isSecret({ key, value });
 
-export const isSecret = ({ key, value }: GitSetting): boolean => SECRET.test(`${key}\n${value}`);
+/** Some people's filter contains the password that encrypts their files. */
+const hasPassword = (command: string) =>
+  command.includes('openssl ') && / -(?:k|K|pass) /.test(command);
+
+export const isSecret = ({ key, value = '' }: GitSetting): boolean =>
+  SECRET.test(`${key}\n${value}`) || hasPassword(value);

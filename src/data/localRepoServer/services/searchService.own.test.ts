@@ -1,5 +1,5 @@
 import { chmod, cp, mkdir, rm, symlink, utimes, writeFile } from 'node:fs/promises';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 
 import { rgPath } from '@vscode/ripgrep';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
@@ -126,7 +126,7 @@ it('searches everything that it may read, whatever the engineer’s own ripgrep 
     ripgreprc: '--pre=cat\n--files',
   });
   vi.stubEnv('RIPGREP_CONFIG_PATH', join(repo.folder, 'ripgreprc'));
-  await chmod(repo.folder, 0o755);
+  for (const folder of [dirname(repo.folder), repo.folder]) await chmod(folder, 0o755);
   await chmod(join(repo.folder, 'locked'), 0);
   // Root may read everything.
   if (process.getuid?.() === 0) process.seteuid?.(65_534);
