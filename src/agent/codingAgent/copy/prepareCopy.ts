@@ -218,6 +218,8 @@ function settingsForCopy(all: readonly FoundSetting[]): GitSetting[] {
   return [
     ...own.filter((setting) => !isSecret(setting)),
     ...filtersForCommands(filtersIn(withoutKeys)),
+    // Most of what is stored there is read once, and then goes into a pack.
+    { key: 'core.loosecompression', value: '0' },
     ...Object.entries(PUSH_BREAKERS).map(([name, value]) => ({ key: `push.${name}`, value })),
   ];
 }
