@@ -24,10 +24,6 @@ export async function findFormerRun(worktree: string): Promise<FormerRun | undef
   return { repository, gitDir: resolve(repository, '..', '..') };
 }
 
-/** Returns where the engineer's repository keeps everything that its worktrees share. */
-export const commonFolderOf = async ({ gitDir }: FormerRun): Promise<string> =>
-  resolve(gitDir, (await readFile(join(gitDir, 'commondir'), 'utf8')).trim());
-
 /**
  * Makes the run's copy of what commands have written, and leaves the worktree without files. Git can
  * then write them again.

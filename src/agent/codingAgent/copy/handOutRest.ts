@@ -1,10 +1,9 @@
 /** Brings out what a run has left besides its branch and its files. All of it gets branches. */
-import { errorText } from '../../../shared/errors.ts';
-import { cutText } from '../../../shared/text.ts';
 import { branchWord, findTips, hasOwnCommits, keepOnBranch, keepTip } from './branches.ts';
 import type { Checkout } from './checkout.ts';
 import { fetchWork, type Lender } from './fetchWork.ts';
 import { readNestedRepositories } from './nestedRepositories.ts';
+import { reasonOf } from './reasonOf.ts';
 
 interface RestOptions {
   readonly lender: Lender;
@@ -13,8 +12,6 @@ interface RestOptions {
   /** Called with what the engineer and the agent have to know. */
   readonly tell: (note: string) => void;
 }
-
-const MAX_REASON_CHARS = 300;
 
 /**
  * Keeps the copy's other branches, its stashes and its tags. `head` is where the engineer's `branch`
@@ -33,7 +30,7 @@ export async function handOutTips(
       await fetchWork(copy, lender, { commits: [tip.commit] });
       await keepTip(worktree, name, head, tip, branch);
     } catch (error) {
-      const why = cutText(errorText(error), MAX_REASON_CHARS);
+      const why = reasonOf(error);
       console.warn(`[coding-agent] ${tip.ref} stays in the copy:`, why);
       // Most tags come from elsewhere.
       if (tip.ref.startsWith('refs/tags/')) continue;
@@ -64,7 +61,7 @@ export async function handOutNested(
       tell(`${about} on the branch ${kept}.`);
     } catch (error) {
       isDone = false;
-      tell(`${about} only in the agent's copy: ${cutText(errorText(error), MAX_REASON_CHARS)}`);
+      tell(`${about} only in the agent's copy: ${reasonOf(error)}`);
     }
   }
   return isDone;

@@ -2,8 +2,6 @@
  * Moves work between the engineer's worktree and the run's copy of it. Each side can change at any time,
  * and neither loses anything: what can't be brought together is kept on a branch.
  */
-import { errorText } from '../../../shared/errors.ts';
-import { cutText } from '../../../shared/text.ts';
 import { commitOf, hasOwnCommits, keepOnBranch, lastRef, theirsRef } from './branches.ts';
 import type { Checkout, EngineersCheckout } from './checkout.ts';
 import { compareStates, type FileChange } from './compareStates.ts';
@@ -16,6 +14,7 @@ import { mendCopy, removeLocks, returnToBranch } from './mendCopy.ts';
 import { isAsMoved, moveTo } from './moveTo.ts';
 import type { Original } from './prepareCopy.ts';
 import { plainPath } from './quotedPath.ts';
+import { reasonOf } from './reasonOf.ts';
 import { findState, mergeStates, readState, type State } from './state.ts';
 import { findUndone, findUnfinished } from './undone.ts';
 
@@ -55,8 +54,6 @@ interface HandOverParts {
 
 /** How often the engineer may change something while work is being moved. */
 const TRIES = 5;
-
-const MAX_REASON_CHARS = 300;
 
 /** Git only takes that long if something in the copy holds it up, or if there are millions of files. */
 const STUCK_MS = 60_000;
@@ -159,7 +156,7 @@ export function createHandOver(parts: HandOverParts): HandOver {
       await fetchLargeFiles(repository, original.largeFiles);
       return await findState(worktree, id);
     } catch (error) {
-      const why = cutText(errorText(error), MAX_REASON_CHARS);
+      const why = reasonOf(error);
       tell(`The agent's latest work can't come out of its copy: ${why}`);
       return undefined;
     }
@@ -220,7 +217,7 @@ export function createHandOver(parts: HandOverParts): HandOver {
         seen = undefined;
         if (tries < TRIES) continue;
         // Or it's a file that never reaches the copy.
-        const [why = ''] = cutText(errorText(error), MAX_REASON_CHARS).split('\n', 1);
+        const [why = ''] = reasonOf(error).split('\n', 1);
         await keepBeside(now, `The worktree can't take the agent's work (${why}).`);
         return isDone;
       }

@@ -7,7 +7,7 @@ import { pathIn, plainPath, QUOTED } from './quotedPath.ts';
 
 /** What git says about a checkout, without reading the files that have changed. */
 export interface Look {
-  /** Changes with all that follows. */
+  /** What git has printed, which contains all that follows. */
   readonly text: string;
   /** The branch that is checked out. Empty if there is none. */
   readonly branch: string;

@@ -8,7 +8,6 @@ import { basename, join } from 'node:path';
 
 import { errorText } from '../../../shared/errors.ts';
 import { replaceFile } from '../../../shared/settingsFile.ts';
-import { cutText } from '../../../shared/text.ts';
 import { openMark } from '../sandbox/runFolders.ts';
 import type { RunSandbox } from '../sandbox/runSandbox.ts';
 import { lastRef, runName } from './branches.ts';
@@ -22,6 +21,7 @@ import {
 import { createHandOver, type HandOver, keepState } from './handOver.ts';
 import { mendCopy } from './mendCopy.ts';
 import { type Original, prepareCopy, readOriginal } from './prepareCopy.ts';
+import { reasonOf } from './reasonOf.ts';
 import { copyEmptyState, findShared, findState, readState, type State } from './state.ts';
 import { addFromCopy, findSubmodules, passOnCommits } from './worktreeSubmodules.ts';
 
@@ -43,8 +43,6 @@ async function readPart(root: string, each: Submodule, spareIndex: string): Prom
   const worktree = await engineersCheckout(folder, spareIndex);
   return { ...each, worktree, original: await readOriginal(worktree) };
 }
-
-const MAX_REASON_CHARS = 300;
 
 interface PartsOptions {
   readonly sandbox: RunSandbox;
@@ -155,7 +153,7 @@ export async function handOverParts(options: PartsOptions): Promise<HandOver> {
     const attempt = (move: () => Promise<void>) =>
       move().catch((error: unknown) => {
         console.error('[coding-agent] work stays in its copy:', errorText(error));
-        const why = cutText(errorText(error), MAX_REASON_CHARS);
+        const why = reasonOf(error);
         tell(`The agent's latest work stays in its copy for now: ${why}`);
       });
     for (const part of parts) {

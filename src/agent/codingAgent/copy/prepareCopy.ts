@@ -106,9 +106,9 @@ export const borrowed = ({ objects: [own = ''], largeFiles, ...files }: Original
 ];
 
 /**
- * Makes the copy the same as the worktree, except for what git ignores on either side. Returns what both
- * contain, and the worktree's `trace` when it was read. The copy borrows the engineer's commits, and has their branches and tags, but nothing
- * else of their repository.
+ * Makes the copy the same as the worktree, except for what git ignores on either side. The copy borrows
+ * the engineer's commits, and has their branches and tags, but nothing else of their repository. Returns
+ * what both contain, and the worktree's trace when it was read.
  */
 export async function prepareCopy(
   copy: Checkout,

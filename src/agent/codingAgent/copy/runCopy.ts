@@ -7,12 +7,12 @@ import { mkdtemp, realpath, rm } from 'node:fs/promises';
 import { homedir, tmpdir } from 'node:os';
 import { basename, dirname, join } from 'node:path';
 
-import { commonFolder } from '../git/gitFolders.ts';
+import { commonFolder, sharedWith } from '../git/gitFolders.ts';
 import { runSafeGit } from '../git/safeGit.ts';
 import { settingsForCommands } from '../sandbox/gitSettings.ts';
 import { copyFolder, makeRunFolders, openMark, removeCopy } from '../sandbox/runFolders.ts';
 import { openSandbox, type RunSandbox } from '../sandbox/runSandbox.ts';
-import { commonFolderOf, findFormerRun, moveFormerRun } from './formerRun.ts';
+import { findFormerRun, moveFormerRun } from './formerRun.ts';
 import { handOverParts, readParts } from './parts.ts';
 import { lenders, lentFolders } from './prepareCopy.ts';
 import type { State } from './state.ts';
@@ -57,7 +57,7 @@ export async function openCopy({
     throw new Error(`The worktree ${worktree} is missing.`);
   });
   const former = await findFormerRun(root);
-  const common = former ? await commonFolderOf(former) : await commonFolder(root);
+  const common = former ? await sharedWith(former.gitDir) : await commonFolder(root);
   const folders = await makeRunFolders(await realpath(homedir()), common, root);
   if (former) {
     await moveFormerRun(root, former, folders.copy);

@@ -17,8 +17,11 @@ export async function gitFolder(root: string): Promise<string> {
 }
 
 /** Returns the folder that all checkouts of a repository share, with its commits and settings. */
-export async function commonFolder(root: string): Promise<string> {
-  const own = await gitFolder(root);
+export const commonFolder = async (root: string): Promise<string> =>
+  await sharedWith(await gitFolder(root));
+
+/** The same for git's own folder of one of them. */
+export async function sharedWith(own: string): Promise<string> {
   const shared = await readFile(join(own, 'commondir'), 'utf8').catch(() => '.');
   return await realpath(resolve(own, shared.replace(/\n$/, '')));
 }

@@ -1,0 +1,7 @@
+import { errorText } from '../../../shared/errors.ts';
+import { cutText } from '../../../shared/text.ts';
+
+const MAX_CHARS = 300;
+
+/** Returns why something has failed, for a note to the engineer and the agent. Git can say a lot. */
+export const reasonOf = (error: unknown): string => cutText(errorText(error), MAX_CHARS);
