@@ -5,13 +5,15 @@ import { join } from 'node:path';
 import { defineConfig } from 'vitest/config';
 import { BaseSequencer, type TestSpecification } from 'vitest/node';
 
+import { PLAIN_WASM } from './scripts/nodeSwitches.ts';
+
 const tests = ['src', 'web', 'standins', 'scripts'].map((folder) => `${folder}/**/*.test.ts`);
 const ownModuleTests = ['**/*.own.test.ts'];
 const common = {
   environment: 'node',
   setupFiles: ['scripts/patientTests.ts', 'scripts/tidyTests.ts'],
   // A process with fewer threads starts others faster.
-  execArgv: ['--v8-pool-size=1'],
+  execArgv: ['--v8-pool-size=1', PLAIN_WASM],
 };
 
 const testsIn = (folder: string) =>

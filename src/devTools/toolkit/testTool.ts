@@ -5,6 +5,7 @@ import { join, parse } from 'node:path';
 import { inject, onTestFinished, vi } from 'vitest';
 
 import { buildScripts } from '../../../scripts/bundles/program.ts';
+import { PLAIN_WASM } from '../../../scripts/nodeSwitches.ts';
 import { LISTENER_VARIABLE } from '../../../standins/sampleMeeting/playInStep.ts';
 import { SERVICES_VARIABLE } from '../../../standins/services/sampleKeys.ts';
 import { childEnvironment } from '../../shared/childEnvironment.ts';
@@ -66,6 +67,7 @@ async function scriptOf(tool: string, env: Variables): Promise<string[]> {
   const folder = await (built ??= buildTools());
   const preloads = Object.keys(PRELOADS).filter((variable) => Object.hasOwn(env, variable));
   return [
+    PLAIN_WASM,
     ...preloads.flatMap((variable) => ['--import', join(folder, `${variable}.js`)]),
     join(folder, `${tool}.js`),
   ];

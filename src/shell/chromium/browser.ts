@@ -62,8 +62,12 @@ const LAST_WORDS_MS = 1_000;
 export const NO_PRELOADING =
   '--disable-features=WebUIOmniboxPopup,WebUIOmniboxAimPopup,SpareRendererForSitePerProcess';
 
+/** Saves a process and a sixth of the time that a browser takes to start. */
+export const FEWER_PROCESSES = '--enable-features=NetworkServiceInProcess2';
+
 const HEADLESS_SWITCHES = [
   '--headless',
+  FEWER_PROCESSES,
   // Without a display, nobody could choose what a page captures, so it may capture itself.
   '--auto-accept-this-tab-capture',
   NO_PRELOADING,

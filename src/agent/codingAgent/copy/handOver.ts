@@ -341,14 +341,15 @@ export const keepState = (worktree: Checkout, name: string, { id }: State): Prom
 /** The log keeps git from deleting what the copy may still borrow. */
 const SET_REF = 'git update-ref --create-reflog -m kelvo "$1" "$2"';
 
-/** Prints the lock if it stays, and then the branch that is checked out. */
+/** Prints whether the worktree stays locked, and then the branch that is checked out. */
 const WAIT_FOR_LOCK = `
 lock=$dir/index.lock
-for ((tries = 20; tries > 0; tries--)); do
-  [ -e "$lock" ] || break
+tries=20
+while [ -e "$lock" ] && [ "$tries" -gt 0 ]; do
   sleep 0.05
+  tries=$((tries - 1))
 done
-if [ -e "$lock" ]; then echo "$lock"; else echo; fi
+if [ -e "$lock" ]; then echo locked; else echo; fi
 git symbolic-ref -q --short HEAD || true
 `;
 

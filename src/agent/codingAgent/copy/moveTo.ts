@@ -1,3 +1,4 @@
+import { shellWord } from '../../../shared/shellWord.ts';
 import type { Checkout } from './checkout.ts';
 import { compareStates, type Step } from './compareStates.ts';
 import { isIgnoreFile, KEEP_RULES } from './leftOut.ts';
@@ -39,8 +40,20 @@ export async function moveTo(
 
 /** What a git that was killed may have left, also for the branch that is checked out. */
 export const REMOVE_LOCKS = `
-for lock in "$dir"/*.lock "$dir"/refs/heads/{,*/,*/*/}*.lock; do
+for lock in "$dir"/*.lock "$dir"/refs/heads/*.lock "$dir"/refs/heads/*/*.lock "$dir"/refs/heads/*/*/*.lock; do
   [ ! -e "$lock" ] || rm -f "$lock"
+done
+`;
+
+/** Prints those of its arguments that no link leads to: one in place of a folder leads to other files. */
+const LIST_REACHED = `
+root=$(pwd -P) known=
+for path; do
+  folder=./$path
+  folder=\${folder%/*}
+  [ "$folder" = "$known" ] || [ "$(cd -P "$folder" 2> /dev/null && pwd)" = "$root\${folder#.}" ] || continue
+  known=$folder
+  printf '%s\\0' "$path"
 done
 `;
 
@@ -57,17 +70,11 @@ list() { git diff-tree -r -z --name-only --no-renames --diff-filter="$1" "$from"
 why=$(move -m) || { [ "$copy" ] && why=$(move --reset); } || {
   printf '%s\\n' "$why" >&2
   # Otherwise, it may not have written anything, and there may be changes that it has refused to overwrite.
-  failed='^(error|fatal): (unable to (create|write)|cannot create) '
-  [[ $why =~ $failed ]] || exit
-  root=$(pwd -P) known=
-  list A | while IFS= read -r -d '' path; do
-    folder=./$path
-    folder=\${folder%/*}
-    # A link in place of a folder leads to other files.
-    [ "$folder" = "$known" ] || [ "$(cd -P "$folder" 2> /dev/null && pwd)" = "$root\${folder#.}" ] || continue
-    known=$folder
-    printf '%s\\0' "$path"
-  done | xargs -0 rm -f --
+  case \${why#*: } in
+    'unable to create '* | 'unable to write '* | 'cannot create '*) ;;
+    *) exit 1 ;;
+  esac
+  list A | xargs -0 sh -c ${shellWord(LIST_REACHED)} sh | xargs -0 rm -f --
   list a | GIT_INDEX_FILE=$index git checkout-index -q -f -z --stdin
   exit 1
 }

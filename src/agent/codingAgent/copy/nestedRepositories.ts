@@ -2,6 +2,7 @@
  * Repositories that a run has created inside its copy. Git adds none of their files to the one around
  * them.
  */
+import { shellWord } from '../../../shared/shellWord.ts';
 import type { Checkout } from './checkout.ts';
 import { AUTHOR } from './state.ts';
 
@@ -26,13 +27,16 @@ export async function readNestedRepositories(
   });
 }
 
-/** The history of a shallow clone can't be fetched. */
-const READ_NESTED = `
+/**
+ * Prints a commit and the folder for each of its arguments that ends with a slash, as nested repositories
+ * do. The history of a shallow clone can't be fetched.
+ */
+const READ_EACH = `
 find_work() {
   git() { command git -c core.fsmonitor=false -c core.hooksPath=/dev/null "$@"; }
   unset GIT_DIR GIT_WORK_TREE
   cd "$1" && dir=$(git rev-parse --absolute-git-dir) || return
-  export GIT_INDEX_FILE=$dir/kelvo-index
+  export GIT_INDEX_FILE="$dir/kelvo-index"
   git add -A && tree=$(git write-tree) || return
   head=$(git rev-parse -q --verify HEAD)
   if [ ! "$head" ]; then
@@ -44,14 +48,18 @@ find_work() {
   commit=$(git commit-tree "$tree" \${head:+-p "$head"} -m 'All files') || return
   git update-ref refs/kelvo/all "$commit" && echo "$commit"
 }
-{
-  git ls-files -o --exclude-standard -z
-  # The repository of a submodule isn't in its folder.
-  for path; do [ ! -d "$path/.git" ] || printf '%s/\\0' "$path"; done
-} | while IFS= read -r -d '' path; do
+for path; do
   [ "$path" != "\${path%/}" ] && commit=$(find_work "$path") && [ "$commit" ] || continue
   git fetch -q --no-tags --no-write-fetch-head "./$path" refs/kelvo/all &&
     printf '%s %s\\0' "$commit" "\${path%/}"
 done
+`;
+
+const READ_NESTED = `
+{
+  git ls-files -o --exclude-standard -z
+  # The repository of a submodule isn't in its folder.
+  for path; do [ ! -d "$path/.git" ] || printf '%s/\\0' "$path"; done
+} | xargs -0 sh -c ${shellWord(READ_EACH)} sh
 true
 `;

@@ -158,18 +158,18 @@ function withBranch(refs: string, branch: string, head: string | undefined): str
 /** Fails if a command has made the repository, or if other files have to be checked out. */
 const CONTINUE = `
 [ -f "$dir/kelvo-config" ] && [ -d "$dir/objects" ] || exit
-sparse=
-[ ! -f "$dir/info/sparse-checkout" ] || IFS= read -r -d '' sparse < "$dir/info/sparse-checkout"
-[ "$sparse" = "$4" ] || exit
+if [ -f "$dir/info/sparse-checkout" ]; then
+  printf %s "$4" | cmp -s - "$dir/info/sparse-checkout"
+else
+  [ ! "$4" ]
+fi || exit
 ${BORROW}
 printf %s "$1" > "$dir/kelvo-config"
 `;
 
 /** A command can have removed permissions, and an earlier run can have been killed while it began. */
 const BEGIN = `
-shopt -s dotglob nullglob
-all=(*)
-if [ \${#all[@]} -gt 0 ]; then
+if [ "$(ls -A)" ]; then
   find . -mindepth 1 -maxdepth 1 -exec chmod -R u+rwX {} +
   find . -mindepth 1 -maxdepth 1 -exec rm -rf {} + || exit
 fi
@@ -189,8 +189,8 @@ git read-tree -m -u "$3"
 /** What is checked out stays the same for now. */
 const SET_REFS = `
 [ ! "$2" ] || printf '%s\\n' "$2" > "$dir/HEAD" || exit
-rm -rf "$dir"/refs/{heads,tags,remotes} "$dir"/{rebase-merge,rebase-apply,sequencer}
-printf %s "$1" > "$dir/packed-refs"
+cd "$dir" && rm -rf refs/heads refs/tags refs/remotes rebase-merge rebase-apply sequencer || exit
+printf %s "$1" > packed-refs
 `;
 
 const SET_HEAD = `printf '%s\\n' "$1" > "$dir/HEAD"`;

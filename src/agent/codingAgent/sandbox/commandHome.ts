@@ -193,10 +193,8 @@ export function prepareGit(engineersHome: string, named: readonly string[] = [])
     .map((path) => relative(engineersHome, path))
     .filter((path) => !path.startsWith('..'));
   return `
-now=
-[ ! -f ~/.gitconfig ] || IFS= read -r -d '' now < ~/.gitconfig
-[ "$now" = "$1" ] || {
-  new=~/.gitconfig.$RANDOM$RANDOM
+[ -f ~/.gitconfig ] && printf %s "$1" | cmp -s - ~/.gitconfig || {
+  new=$(mktemp ~/.gitconfig.XXXXXX) || exit
   printf %s "$1" > "$new"
   [ ! -d ~/.gitconfig ] || rm -rf ~/.gitconfig
   mv -f "$new" ~/.gitconfig
@@ -210,7 +208,8 @@ for each in ${words([...GIT, ...inHome])}; do link "$each"; done
  * Returns a script that runs in the sandbox before a run's commands, and brings their home folder up to
  * date. `ENGINEERS_HOME` says where to look.
  */
-export function prepareTools(): string {
+export function prepareTools(platform: string = process.platform): string {
+  const isMac = platform === 'darwin';
   return `${LINK}
 for each in ${words(TOOLS)}; do link "$each"; done
 for folder in ${words(DOWNLOADS)}; do
@@ -221,11 +220,7 @@ for folder in ${words(DOWNLOADS)}; do
   find "$from/$folder" -mindepth 1 -maxdepth 1 ! -name '.*' -exec sh -c 'ln -s "$@" "$0"' "$to" {} +
 done
 
-# On a Mac, copies take no space.
-case $OSTYPE in
-  darwin*) all='cp -Rcn' some='cp -cn' ;;
-  *) all='cp -rsn' some='ln -s' ;;
-esac
+${isMac ? COPY_ON_MAC : "all='cp -rsn' some='ln -s'"}
 export some
 # There may be hundreds of thousands of files, so it only looks into folders that have changed since the
 # last time, unless those are many.
@@ -238,11 +233,11 @@ add() {
   changed=$(if [ -e "$seen" ]; then find . -type d -cnewer "$seen" | head -n ${MANY}; fi)
   # A link to a file that is gone would also block a new file.
   clean() { find -L "$1" -type l -exec rm -f {} +; }
-  if [ ! -e "$seen" ] || [ "$(echo "$changed" | wc -l)" -ge ${MANY} ]; then
+  if [ ! -e "$seen" ] || [ "$(printf '%s\\n' "$changed" | wc -l)" -ge ${MANY} ]; then
     clean "$to"
     $all "$PWD/." "$to"
   elif [ "$changed" ]; then
-    echo "$changed" | while IFS= read -r folder; do
+    printf '%s\\n' "$changed" | while IFS= read -r folder; do
       mkdir -p "$to/$folder"
       for each in "$to/$folder"/*; do
         [ -e "$folder/\${each##*/}" ] || [ -f "$each" ] || clean "$each"
@@ -255,7 +250,7 @@ add() {
 for folder in ${words(PACKAGES)}; do
   if [ -d "$from/$folder" ]; then add "$folder" & fi
 done
-[[ $OSTYPE = darwin* ]] || all='cp -Rn' some='cp -n'
+${isMac ? '' : "all='cp -Rn' some='cp -n'"}
 for folder in ${words(ARCHIVES)}; do
   if [ -d "$from/$folder" ]; then add "$folder" & fi
 done
@@ -263,22 +258,28 @@ find "$TMPDIR" -mindepth 1 -maxdepth 1 -mtime +7 -exec rm -rf {} +
 wait
 
 # These belong to pnpm's packages, and pnpm writes to them.
-for theirs in "$from"/{.local/share,Library}/pnpm/store/v*/index.db "$from"/{.cache,Library/Caches}/pnpm/lockfile-verified.jsonl; do
+for theirs in "$from"/.local/share/pnpm/store/v*/index.db "$from"/Library/pnpm/store/v*/index.db \\
+  "$from"/.cache/pnpm/lockfile-verified.jsonl "$from"/Library/Caches/pnpm/lockfile-verified.jsonl; do
   own=$HOME\${theirs#"$from"}
   for each in "$theirs"*; do
-    if [ -L "$own" ] || [ "$each" -nt "$own" ]; then
+    [ -e "$each" ] || continue
+    if [ -L "$own" ] || [ ! -e "$own" ] || [ "$each" -nt "$own" ]; then
       rm -f "$own"*
       cp "$theirs"* "\${own%/*}"
     fi
   done
 done
-# It wants to keep its packages where it can link to them, and can't do that from one mount to another.
-if [[ $OSTYPE != darwin* ]]; then
-  mkdir -p ~/.config/pnpm
-  echo "store-dir=$HOME/.local/share/pnpm/store" > ~/.config/pnpm/rc
-  echo "storeDir: $HOME/.local/share/pnpm/store" > ~/.config/pnpm/config.yaml
-fi
-`;
+${isMac ? '' : NAME_STORE}`;
 }
+
+/** Pnpm wants to keep its packages where it can link to them, and can't do that from one mount to another. */
+const NAME_STORE = `
+mkdir -p ~/.config/pnpm
+echo "store-dir=$HOME/.local/share/pnpm/store" > ~/.config/pnpm/rc
+echo "storeDir: $HOME/.local/share/pnpm/store" > ~/.config/pnpm/config.yaml
+`;
+
+/** There, copies take no space. */
+const COPY_ON_MAC = "all='cp -Rcn' some='cp -cn'";
 
 const words = (texts: readonly string[]) => texts.map(shellWord).join(' ');

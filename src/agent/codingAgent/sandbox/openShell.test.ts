@@ -28,8 +28,8 @@ test('no script changes the next one, whatever it does to its own shell', async 
     ['echo "x$x"; pwd', [0, `x\n${folder}\n`, '']],
     ['head -c 4', [0, 'echo', '']],
     ['exit 300', [44, '', '']],
-    ['cat <<END\nan open document', [0, 'an open document\n', expect.stringContaining('END')]],
-    ['if then (', [expect.any(Number), '', expect.stringContaining('syntax error')]],
+    ['cat <<END\nan open document', [0, 'an open document', '']],
+    ['if then (', [2, '', expect.stringMatching(/syntax error/i)]],
     ['printf "%s" "$#" "$@"', [0, '0', '']],
   ];
   for (const [script, result] of scripts) {

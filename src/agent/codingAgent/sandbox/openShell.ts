@@ -1,10 +1,8 @@
 /** A shell that stays open, because starting a sandbox takes much longer than most of what git does. */
 import { type ChildProcessWithoutNullStreams, spawn } from 'node:child_process';
 import { randomUUID } from 'node:crypto';
-import { closeSync, ftruncateSync, openSync, unlinkSync, writeFileSync } from 'node:fs';
-import { tmpdir } from 'node:os';
-import { join } from 'node:path';
-import type { Readable } from 'node:stream';
+import { existsSync } from 'node:fs';
+import type { Readable, Writable } from 'node:stream';
 
 import { endWithThisProgram } from '../../../shared/endWithThisProgram.ts';
 import { clampTimerMs } from '../../../shared/env.ts';
@@ -46,7 +44,7 @@ export interface OpenShell {
 }
 
 export interface ShellStart {
-  /** What comes before bash on the command line, such as the sandbox. */
+  /** What comes before the shell on the command line, such as the sandbox. */
   readonly launcher: readonly string[];
   readonly cwd: string;
   /** Its `TMPDIR` takes the input of scripts. */
@@ -59,16 +57,16 @@ const MAX_STDOUT_BYTES = 64 * 1024 * 1024;
 const MAX_STDERR_BYTES = 1024 * 1024;
 
 /**
- * Where the shell reads scripts: a file, which it reads in large parts. From a pipe, it takes each byte
- * on its own, and that is slower than most scripts. That only happens once the disk is full.
+ * Starts many processes about twice as fast as bash. Where it isn't installed, `sh` is another shell, and
+ * bash in its place needs longer to read a script.
  */
-const SCRIPTS = 3;
+export const SHELL = existsSync('/bin/dash') ? '/bin/dash' : '/bin/sh';
 
 /**
- * A line says where the next script is. Here and in `request`, only what bash 3.2 and a Mac's own tools
- * can do.
+ * Runs what comes in on 3, while scripts get their input from 0. Node's pipes are sockets, which a shell
+ * can't open as a file, and only from a file or a real pipe does it read more than a byte at a time.
  */
-const LOOP = `while read -r from; do IFS= read -r -d '' -u "$from" each; eval "$each"; done`;
+const START = `{ { cat <&3 2> /dev/null & } | exec ${SHELL} /dev/fd/5 3<&- 5<&0 <&4 4<&-; } 4<&0`;
 
 export function createOpenShell(start: ShellStart): OpenShell {
   const inTurn = createQueue();
@@ -148,21 +146,17 @@ interface Shell {
 }
 
 function startShell({ launcher, cwd, env }: ShellStart): Shell {
-  // If its input is a socket, as Node's are, bash would take itself for a remote shell and run
-  // `.bashrc`.
-  const [command, ...args] = [...launcher, '/bin/bash', '--norc', '-c', LOOP];
+  const [command, ...args] = [...launcher, SHELL, '-c', START];
   // In a separate group, so that it can be killed with everything that it starts.
-  const scripts = openUnnamed();
   const child = spawn(command, args, {
     cwd,
     env,
     detached: true,
-    stdio: ['pipe', 'pipe', 'pipe', scripts.reader],
+    stdio: ['pipe', 'pipe', 'pipe', 'pipe'],
   }) as ChildProcessWithoutNullStreams;
-  closeSync(scripts.reader);
+  const scripts = child.stdio[3] as Writable;
   const release = child.pid === undefined ? undefined : endWithThisProgram(-child.pid);
   let isOpen = true;
-  let isDiskFull = false;
   const end = () => {
     if (!isOpen) return;
     isOpen = false;
@@ -172,24 +166,17 @@ function startShell({ launcher, cwd, env }: ShellStart): Shell {
       // Everything in it has already ended.
     }
     release?.();
-    closeSync(scripts.writer);
     // A process that left the group may keep them open. What has already been written is read first.
     setImmediate(() => [child.stdout, child.stderr].forEach((stream) => stream.destroy()));
   };
   child.once('error', end);
   child.once('exit', end);
-  child.stdin.on('error', () => undefined);
+  for (const stream of [child.stdin, scripts]) stream.on('error', () => undefined);
+  // Nothing that a script starts may read the next one.
+  scripts.write('exec 5<&-\n');
   return {
     send(script, input = '') {
-      try {
-        // Both sides go on where they were, so this only makes room on the disk.
-        ftruncateSync(scripts.writer);
-        if (!isDiskFull) writeFileSync(scripts.writer, script);
-      } catch {
-        // Nobody knows how much of it has been written.
-        isDiskFull = true;
-      }
-      child.stdin.write(isDiskFull ? `0\n${script}` : `${SCRIPTS}\n`);
+      scripts.write(script);
       child.stdin.write(input);
     },
     stdout: outputOf(child.stdout),
@@ -199,21 +186,10 @@ function startShell({ launcher, cwd, env }: ShellStart): Shell {
   };
 }
 
-/** Opens a new file twice that nobody else can find. */
-function openUnnamed(): { reader: number; writer: number } {
-  const path = join(tmpdir(), `kelvo-scripts-${randomUUID()}`);
-  const writer = openSync(path, 'wx', 0o600);
-  const reader = openSync(path, 'r');
-  unlinkSync(path);
-  return { reader, writer };
-}
-
 const outputOf = (stream: Readable): Output => stream.iterator() as AsyncIterableIterator<Buffer>;
 
 /** With more, reading it as a part of the script takes longer than starting `head`. */
 const SHORT_CHARS = 100_000;
-/** Bash 3.2 uses the other two for its own purposes. */
-const LOST_IN_SCRIPTS = ['\0', '\u0001', '\u007F'];
 
 /** Returns what the shell runs for a script, and what it reads meanwhile if the input is long. */
 function request(
@@ -228,15 +204,11 @@ function request(
     ...(variables.length > 0 ? [`export ${variables.join(' ')}`] : []),
     ['set --', ...args.map(shellWord)].join(' '),
     `eval ${shellWord(script)}`,
-    `) ${SCRIPTS}<&-`,
+    ')',
   ].join('\n');
-  const end = `printf '%s%03d\\n' ${mark} $code; printf '%s%03d\\n' ${mark} $code >&2\0`;
+  const end = `printf '%s%03d\\n' ${mark} $code; printf '%s%03d\\n' ${mark} $code >&2\n`;
   if (input.length === 0) return { text: `${lines} < /dev/null\ncode=$?\n${end}` };
-  if (
-    typeof input === 'string' &&
-    input.length <= SHORT_CHARS &&
-    !LOST_IN_SCRIPTS.some((character) => input.includes(character))
-  ) {
+  if (typeof input === 'string' && input.length <= SHORT_CHARS && !input.includes('\0')) {
     return { text: `printf %s ${shellWord(input)} 2> /dev/null | ${lines}\ncode=$?\n${end}` };
   }
   // Through a file, because a script may end without reading everything.

@@ -205,7 +205,7 @@ async function removeFolders(
     const profile = sandboxProfile({ engineersHome, writable: [...removed, tmp] });
     // Without a sandbox, no command has ever run.
     const launcher = existsSync(sandboxExec) ? [sandboxExec, '-p', profile] : ['/usr/bin/env'];
-    const [program = '', ...args] = [...launcher, '/bin/bash', '-c', EMPTY, 'bash', ...removed];
+    const [program = '', ...args] = [...launcher, '/bin/sh', '-c', EMPTY, 'sh', ...removed];
     const { stderr } = await runProgram(program, args, {
       cwd: '/',
       env: { PATH: '/usr/bin:/bin', TMPDIR: tmp },

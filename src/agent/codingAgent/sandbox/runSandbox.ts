@@ -14,7 +14,7 @@ import {
 } from './commandHome.ts';
 import { commandVariables } from './commandVariables.ts';
 import type { GitSettings } from './gitSettings.ts';
-import { createOpenShell, type ScriptOptions, type ScriptResult } from './openShell.ts';
+import { createOpenShell, type ScriptOptions, type ScriptResult, SHELL } from './openShell.ts';
 import { macFolders, SANDBOX_EXEC, sandboxProfile } from './profile.ts';
 import { removeUnused, type RunFolders } from './runFolders.ts';
 
@@ -90,7 +90,7 @@ export async function openSandbox(options: SandboxOptions): Promise<RunSandbox> 
   ): Promise<ProgramResult> {
     keepOpen(copy);
     const signals = [closing.signal, ...(more.signal ? [more.signal] : [])];
-    return runProgram(sandboxExec, ['-p', profile, '/bin/bash', '-c', script, ...args], {
+    return runProgram(sandboxExec, ['-p', profile, SHELL, '-c', script, ...args], {
       cwd: copy,
       env,
       timeoutMs: PREPARE_MS,
@@ -137,7 +137,7 @@ export async function openSandbox(options: SandboxOptions): Promise<RunSandbox> 
 }
 
 /** Its argument is the command, which has no input of its own. */
-const RUN_WHEN_READY = 'read -r && exec /bin/bash -c "$0" < /dev/null';
+const RUN_WHEN_READY = 'read -r go && exec /bin/bash -c "$0" < /dev/null';
 
 /** A command can have closed its own folder, and then nothing could start there, not even to open it. */
 function keepOpen(copy: string): void {
