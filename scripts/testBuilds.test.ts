@@ -1,7 +1,8 @@
-import { tmpdir } from 'node:os';
+import { homedir, tmpdir } from 'node:os';
+import { dirname } from 'node:path';
 
 import { expect, inject, test } from 'vitest';
 
-test('the temporary files of all tests are deleted after the last one', () => {
-  expect(inject('buildFolder').startsWith(`${tmpdir()}/`)).toBe(true);
+test('whatever tests leave behind is deleted after the last one, also in the home folder', () => {
+  expect([inject('buildFolder'), homedir()].map(dirname)).toEqual([tmpdir(), tmpdir()]);
 });

@@ -18,6 +18,8 @@ export default function provideBuildFolder(project: TestProject): () => Promise<
   // The workers inherit this. They and the programs that they start can't always tidy up, because some of
   // them are killed.
   process.env['TMPDIR'] = folder;
+  // What the program keeps in the home folder isn't the developer's either.
+  process.env['HOME'] = mkdtempSync(join(folder, 'home-'));
   // While watching, each run builds its own, from what has been edited.
   const provideEmptyFolder = () =>
     project.provide('buildFolder', mkdtempSync(join(folder, 'run-')));
