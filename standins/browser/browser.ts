@@ -7,7 +7,7 @@ import type { Readable, Writable } from 'node:stream';
 
 import type { SendCommand } from '../../src/agent/browse/driver/cdpDriver.ts';
 import { environmentWithoutSecrets } from '../../src/shared/childEnvironment.ts';
-import { FEWER_PROCESSES, isRoot, NO_PRELOADING } from '../../src/shell/chromium/browser.ts';
+import { isRoot, QUICK_START } from '../../src/shell/chromium/browser.ts';
 import { findChromium } from '../../src/shell/chromium/findChromium.ts';
 import { connectProtocol, type Protocol } from '../../src/shell/chromium/protocol.ts';
 
@@ -46,7 +46,7 @@ export async function startBrowser({
       '--no-first-run',
       '--no-default-browser-check',
       '--password-store=basic',
-      ...(isHeadless ? ['--headless=new', NO_PRELOADING, FEWER_PROCESSES] : []),
+      ...(isHeadless ? ['--headless=new', ...QUICK_START] : []),
       ...(isRoot ? ['--no-sandbox'] : []),
       ...switches,
       url,

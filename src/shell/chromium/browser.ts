@@ -55,22 +55,20 @@ const PROFILE_IN_USE = 21;
 const CLOSE_MS = 10_000;
 const LAST_WORDS_MS = 1_000;
 
-/**
- * Otherwise a browser spends more time on what its user may do next, such as typing an address, than on
- * its pages.
- */
-export const NO_PRELOADING =
-  '--disable-features=WebUIOmniboxPopup,WebUIOmniboxAimPopup,SpareRendererForSitePerProcess';
-
-/** Saves a process and a sixth of the time that a browser takes to start. */
-export const FEWER_PROCESSES = '--enable-features=NetworkServiceInProcess2';
+/** Nobody sits in front of a headless browser, so it starts with less. */
+export const QUICK_START = [
+  // Otherwise it spends more time on what its user may do next, such as typing an address, than on its
+  // pages.
+  '--disable-features=WebUIOmniboxPopup,WebUIOmniboxAimPopup,SpareRendererForSitePerProcess',
+  // Without a process of its own for the network.
+  '--enable-features=NetworkServiceInProcess2',
+];
 
 const HEADLESS_SWITCHES = [
   '--headless',
-  FEWER_PROCESSES,
   // Without a display, nobody could choose what a page captures, so it may capture itself.
   '--auto-accept-this-tab-capture',
-  NO_PRELOADING,
+  ...QUICK_START,
 ];
 
 const SWITCHES = [
