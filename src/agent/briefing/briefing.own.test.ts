@@ -1,7 +1,7 @@
 /**
  * The day's briefings as a page receives them, on every provider. Vendors and work tools are stand-ins.
  */
-import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { afterAll, beforeEach, expect, test, vi } from 'vitest';
 
 import {
   anthropicAnswer,
@@ -9,9 +9,8 @@ import {
   anthropicStream,
 } from '../../../standins/models/anthropic.ts';
 import { geminiAnswer } from '../../../standins/models/gemini.ts';
-import { type ModelStandins, startModelStandins } from '../../../standins/models/modelStandins.ts';
 import { openaiAnswer } from '../../../standins/models/openai.ts';
-import type { ScriptedServer } from '../../../standins/models/scriptedServer.ts';
+import { MODEL_KEYS, startTestModels } from '../../../standins/models/testModels.ts';
 import { briefingAnswers } from '../../../standins/sampleMeeting/briefingAnswers.ts';
 import { fetchFrom } from '../../../standins/services/sampleConnectors.ts';
 import { SAMPLE_KEYS } from '../../../standins/services/sampleKeys.ts';
@@ -31,26 +30,13 @@ import { TestPage } from '../../shell/testPage.ts';
 import { registerBriefingIpc } from './channels.ts';
 import type { BriefingFeedEvent } from './feed.ts';
 
-let models: ModelStandins;
-let services: ScriptedServer;
+const models = await startTestModels(briefingAnswers);
+const services = await startServiceStandins();
+afterAll(() => services.close());
 vi.spyOn(console, 'error').mockImplementation(() => undefined);
 
-beforeAll(async () => {
-  [models, services] = await Promise.all([
-    startModelStandins({ prepared: [briefingAnswers] }),
-    startServiceStandins(),
-  ]);
-  vi.stubEnv('GOOGLE_GEMINI_BASE_URL', models.google.url);
-  vi.stubEnv('OPENAI_BASE_URL', `${models.openai.url}/v1`);
-  vi.stubEnv('ANTHROPIC_BASE_URL', models.anthropic.url);
-  vi.stubEnv('KELVO_LOCAL_BASE_URL', `${models.local.url}/v1`);
-});
-afterAll(() => Promise.all([models.close(), services.close()]));
 // Which day is briefed depends on the hour.
 beforeEach(() => void vi.setSystemTime(new Date(2026, 5, 2, 9)));
-beforeEach(() => PROVIDER_IDS.forEach((provider) => models[provider].reset()));
-
-const MODEL_KEYS = { claude: 'a-claude-key', openai: 'an-openai-key', google: 'a-google-key' };
 
 function openPage(provider: ProviderId, titles = ['Order service', 'One-to-one with Henrik']) {
   const archive = newTestArchive();

@@ -1,11 +1,11 @@
 /** The chat about a card as a page sees it, on every provider. Vendors and work tools are stand-ins. */
-import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { afterAll, expect, test, vi } from 'vitest';
 
 import { anthropicFailures } from '../../../standins/models/anthropic.ts';
 import { geminiAnswer, geminiFailures } from '../../../standins/models/gemini.ts';
-import { type ModelStandins, startModelStandins } from '../../../standins/models/modelStandins.ts';
 import { NO_MODEL_SECTION } from '../../../standins/models/preparedAnswers.ts';
-import type { Reply, ScriptedServer } from '../../../standins/models/scriptedServer.ts';
+import type { Reply } from '../../../standins/models/scriptedServer.ts';
+import { MODEL_KEYS, startTestModels } from '../../../standins/models/testModels.ts';
 import { cardChatAnswers } from '../../../standins/sampleMeeting/cardChatAnswers.ts';
 import { fetchFrom } from '../../../standins/services/sampleConnectors.ts';
 import { SAMPLE_KEYS } from '../../../standins/services/sampleKeys.ts';
@@ -23,24 +23,10 @@ import { newTestFolder } from '../../shared/testFolder.ts';
 import { registerCardChatIpc } from './cardChatChannel.ts';
 import { registerCardCorrectionIpc } from './channels.ts';
 
-let models: ModelStandins;
-let services: ScriptedServer;
+const models = await startTestModels(cardChatAnswers);
+const services = await startServiceStandins();
+afterAll(() => services.close());
 const logged = vi.spyOn(console, 'error').mockImplementation(() => undefined);
-
-beforeAll(async () => {
-  [models, services] = await Promise.all([
-    startModelStandins({ prepared: [cardChatAnswers] }),
-    startServiceStandins(),
-  ]);
-  vi.stubEnv('GOOGLE_GEMINI_BASE_URL', models.google.url);
-  vi.stubEnv('OPENAI_BASE_URL', `${models.openai.url}/v1`);
-  vi.stubEnv('ANTHROPIC_BASE_URL', models.anthropic.url);
-  vi.stubEnv('KELVO_LOCAL_BASE_URL', `${models.local.url}/v1`);
-});
-afterAll(() => Promise.all([models.close(), services.close()]));
-beforeEach(() => PROVIDER_IDS.forEach((provider) => models[provider].reset()));
-
-const MODEL_KEYS = { claude: 'a-claude-key', openai: 'an-openai-key', google: 'a-google-key' };
 
 const CARD = {
   id: 'srf_1',

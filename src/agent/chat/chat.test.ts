@@ -9,14 +9,14 @@ import {
 } from 'node:fs';
 import { join } from 'node:path';
 
-import { afterAll, beforeAll, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
+import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest';
 
 import type { ModelAnswer } from '../../../standins/models/answers.ts';
 import { anthropicAnswer, anthropicStream } from '../../../standins/models/anthropic.ts';
 import { geminiAnswer, geminiFailures } from '../../../standins/models/gemini.ts';
-import { type ModelStandins, startModelStandins } from '../../../standins/models/modelStandins.ts';
 import { openaiAnswer, openaiRefusal } from '../../../standins/models/openai.ts';
-import type { HttpReply, ScriptedServer } from '../../../standins/models/scriptedServer.ts';
+import type { HttpReply } from '../../../standins/models/scriptedServer.ts';
+import { MODEL_KEYS, startTestModels } from '../../../standins/models/testModels.ts';
 import { chatAnswers } from '../../../standins/sampleMeeting/chatAnswers.ts';
 import { fetchFrom } from '../../../standins/services/sampleConnectors.ts';
 import { SAMPLE_KEYS } from '../../../standins/services/sampleKeys.ts';
@@ -35,24 +35,10 @@ import { newTestFolder } from '../../shared/testFolder.ts';
 import { TestPage } from '../../shell/testPage.ts';
 import { registerChatIpc } from './channels.ts';
 
-let models: ModelStandins;
-let services: ScriptedServer;
-
-beforeAll(async () => {
-  vi.spyOn(console, 'error').mockImplementation(() => undefined);
-  [models, services] = await Promise.all([
-    startModelStandins({ prepared: [chatAnswers] }),
-    startServiceStandins(),
-  ]);
-  vi.stubEnv('GOOGLE_GEMINI_BASE_URL', models.google.url);
-  vi.stubEnv('OPENAI_BASE_URL', `${models.openai.url}/v1`);
-  vi.stubEnv('ANTHROPIC_BASE_URL', models.anthropic.url);
-  vi.stubEnv('KELVO_LOCAL_BASE_URL', `${models.local.url}/v1`);
-});
-afterAll(() => Promise.all([models.close(), services.close()]));
-beforeEach(() => models.google.reset());
-
-const MODEL_KEYS = { claude: 'a-claude-key', openai: 'an-openai-key', google: 'a-google-key' };
+const models = await startTestModels(chatAnswers);
+const services = await startServiceStandins();
+afterAll(() => services.close());
+vi.spyOn(console, 'error').mockImplementation(() => undefined);
 
 /** A page that talks to the program. It answers each of the program's questions with `decide`. */
 function openPage(provider: ProviderId, keys = { ...MODEL_KEYS, ...SAMPLE_KEYS }, more = {}) {
@@ -249,7 +235,6 @@ test.each<[ProviderId, string, HttpReply]>([
   // The agent SDK does its own retries.
   models[provider].script(reply, reply);
   const answer = await openPage(provider).ask({ prompt: 'Hi' });
-  models[provider].reset();
   expect(answer).toMatchObject({ ok: false, error: 'The model gave no answer. Ask again.' });
 });
 

@@ -15,7 +15,7 @@ import { PROVIDER_IDS } from '../../models/providerIds.ts';
 import type { SurfacingEnvelope } from './surfacingEvents.ts';
 import { openMeeting, useSampleWorld } from './testMeeting.ts';
 
-const world = useSampleWorld();
+const world = await useSampleWorld();
 
 test.each(PROVIDER_IDS)('on %s, a topic leads to a card that names its sources', async (id) => {
   const meeting = openMeeting(world, id);

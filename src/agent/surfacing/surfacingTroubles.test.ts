@@ -21,7 +21,7 @@ import type { UserId } from '../../shared/ids.ts';
 import type { SurfacingEnvelope } from './surfacingEvents.ts';
 import { openMeeting, useSampleWorld } from './testMeeting.ts';
 
-const world = useSampleWorld();
+const world = await useSampleWorld();
 
 test.each(PROVIDER_IDS)(
   'on %s, a model that has nothing to say isn’t forced to deliver',

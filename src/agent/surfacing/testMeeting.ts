@@ -5,8 +5,9 @@ import { join } from 'node:path';
 import { afterAll, beforeAll, beforeEach, vi } from 'vitest';
 
 import type { ModelAsk, PreparedAnswer } from '../../../standins/models/answers.ts';
-import { type ModelStandins, startModelStandins } from '../../../standins/models/modelStandins.ts';
+import type { ModelStandins } from '../../../standins/models/modelStandins.ts';
 import type { ScriptedServer } from '../../../standins/models/scriptedServer.ts';
+import { MODEL_KEYS, startTestModels } from '../../../standins/models/testModels.ts';
 import { makeSampleRepository } from '../../../standins/repository/makeSampleRepository.ts';
 import { cardAnswers } from '../../../standins/sampleMeeting/cardAnswers.ts';
 import { SCRIPT } from '../../../standins/sampleMeeting/script.ts';
@@ -22,14 +23,13 @@ import { createRepoServices, type RepoServices } from '../../core/tools/localRep
 import { createDefaultRepositories } from '../../data/localRepoServer/repositories.ts';
 import { listCards } from '../../data/memory/cardStore.ts';
 import type { MemoryManager } from '../../data/memory/memoryManager.ts';
-import { PROVIDER_IDS, type ProviderId } from '../../models/providerIds.ts';
+import type { ProviderId } from '../../models/providerIds.ts';
 import type { UnknownRecord } from '../../shared/input.ts';
 import { newTestFolder } from '../../shared/testFolder.ts';
 import { TestPage } from '../../shell/testPage.ts';
 import { registerSurfacingIpc } from './channels.ts';
 import type { SurfacingEnvelope, SurfacingEvent } from './surfacingEvents.ts';
 
-const MODEL_KEYS = { claude: 'a-claude-key', openai: 'an-openai-key', google: 'a-google-key' };
 const SAID = SCRIPT.map(
   ({ speaker, channel, text }) => `${speaker}${channel === 1 ? ' (engineer)' : ''}: ${text}`,
 ).join('\n');
@@ -49,8 +49,12 @@ interface SampleWorld {
 }
 
 /** Call this at the top of a file. Its members can be used once the tests run. */
-export function useSampleWorld(): SampleWorld {
+export async function useSampleWorld(): Promise<SampleWorld> {
   const world = { asks: [] as ModelAsk[], sayInstead: undefined } as unknown as SampleWorld;
+  world.models = await startTestModels((ask) => {
+    world.asks.push(ask);
+    return world.sayInstead?.(ask);
+  }, cardAnswers);
   let folder: string;
   beforeAll(async () => {
     vi.spyOn(console, 'error').mockImplementation(() => undefined);
@@ -59,24 +63,13 @@ export function useSampleWorld(): SampleWorld {
     const repositories = createDefaultRepositories(folder);
     await repositories.repoConfigService.addRepo(join(folder, 'order-service'));
     world.repoServices = createRepoServices(repositories);
-    const instead: PreparedAnswer = (ask) => {
-      world.asks.push(ask);
-      return world.sayInstead?.(ask);
-    };
-    world.models = await startModelStandins({ prepared: [instead, cardAnswers] });
     world.services = await startServiceStandins();
-    const { google, openai, anthropic, local } = world.models;
-    vi.stubEnv('GOOGLE_GEMINI_BASE_URL', google.url);
-    vi.stubEnv('OPENAI_BASE_URL', `${openai.url}/v1`);
-    vi.stubEnv('ANTHROPIC_BASE_URL', anthropic.url);
-    vi.stubEnv('KELVO_LOCAL_BASE_URL', `${local.url}/v1`);
   });
   afterAll(async () => {
-    await Promise.all([world.models.close(), world.services.close()]);
+    await world.services.close();
     await rm(folder, { recursive: true, force: true });
   });
   beforeEach(() => {
-    for (const provider of PROVIDER_IDS) world.models[provider].reset();
     world.asks.length = 0;
     world.sayInstead = undefined;
   });

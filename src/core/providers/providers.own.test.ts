@@ -1,11 +1,11 @@
 /** Completions and key checks from end to end: the vendors' own clients against stand-ins. */
-import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { beforeAll, beforeEach, expect, test, vi } from 'vitest';
 
 import { anthropicAnswer, anthropicFailures } from '../../../standins/models/anthropic.ts';
 import { geminiAnswer, geminiFailures } from '../../../standins/models/gemini.ts';
-import { type ModelStandins, startModelStandins } from '../../../standins/models/modelStandins.ts';
 import { openaiAnswer, openaiFailures } from '../../../standins/models/openai.ts';
 import { DROP, type Reply } from '../../../standins/models/scriptedServer.ts';
+import { startTestModels } from '../../../standins/models/testModels.ts';
 import { createTestRouter } from '../../bridge/testRouter.ts';
 import type { ServiceKey } from '../../data/secureStore/serviceKeys.ts';
 import { PROVIDER_IDS } from '../../models/providerIds.ts';
@@ -15,16 +15,11 @@ import { registerValidateIpc } from './channels.ts';
 import { createComplete } from './createComplete.ts';
 import { createLlmStatusStore } from './llmStatus.ts';
 
-let standins: ModelStandins;
+const standins = await startTestModels(({ model }) => ({ text: `I am ${model}` }));
 const warn = vi.spyOn(console, 'warn').mockImplementation(() => undefined);
 const debug = vi.spyOn(console, 'debug').mockImplementation(() => undefined);
 
-beforeAll(async () => {
-  standins = await startModelStandins({ prepared: [({ model }) => ({ text: `I am ${model}` })] });
-  vi.stubEnv('GOOGLE_GEMINI_BASE_URL', standins.google.url);
-  vi.stubEnv('OPENAI_BASE_URL', `${standins.openai.url}/v1`);
-  vi.stubEnv('ANTHROPIC_BASE_URL', standins.anthropic.url);
-  vi.stubEnv('KELVO_LOCAL_BASE_URL', `${standins.local.url}/v1`);
+beforeAll(() => {
   vi.stubEnv('OPENAI_LOG', 'debug');
   vi.stubEnv('ANTHROPIC_LOG', 'debug');
   // Belongs to a different account than the stored key.
@@ -35,9 +30,7 @@ beforeAll(async () => {
   // Would send the stored key to another platform.
   vi.stubEnv('GOOGLE_GENAI_USE_VERTEXAI', 'true');
 });
-afterAll(() => standins.close());
 beforeEach(() => {
-  for (const provider of PROVIDER_IDS) standins[provider].reset();
   vi.clearAllMocks();
   skipWaits();
 });

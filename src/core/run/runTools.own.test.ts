@@ -15,7 +15,6 @@ import {
   anthropicStream,
 } from '../../../standins/models/anthropic.ts';
 import { geminiFailures } from '../../../standins/models/gemini.ts';
-import { type ModelStandins, startModelStandins } from '../../../standins/models/modelStandins.ts';
 import { openaiFailures } from '../../../standins/models/openai.ts';
 import {
   DROP,
@@ -27,6 +26,7 @@ import {
   STALL,
   startScriptedServer,
 } from '../../../standins/models/scriptedServer.ts';
+import { startTestModels } from '../../../standins/models/testModels.ts';
 import { PROVIDER_IDS, type ProviderId } from '../../models/providerIds.ts';
 import { MAX_REPLY_BYTES } from '../../shared/http.ts';
 import { classifyLlmError, type FailureClass, failureClassOf } from '../../shared/llmErrors.ts';
@@ -41,31 +41,19 @@ import { failureCode } from './failureCode.ts';
 import { runTools } from './runTools.ts';
 import type { ToolRun } from './toolRun.ts';
 
-let standins: ModelStandins;
 let answer: PreparedAnswer;
 const asks: ModelAsk[] = [];
 const temporary = mkdtempSync(join(tmpdir(), 'kelvo-test-'));
 
-beforeAll(async () => {
+const standins = await startTestModels((ask) => {
+  asks.push(ask);
+  return answer(ask);
+});
+beforeAll(() => {
   vi.spyOn(console, 'error').mockImplementation(() => undefined);
-  standins = await startModelStandins({
-    prepared: [
-      (ask) => {
-        asks.push(ask);
-        return answer(ask);
-      },
-    ],
-  });
-  vi.stubEnv('GOOGLE_GEMINI_BASE_URL', standins.google.url);
-  vi.stubEnv('OPENAI_BASE_URL', `${standins.openai.url}/v1`);
-  vi.stubEnv('ANTHROPIC_BASE_URL', standins.anthropic.url);
-  vi.stubEnv('KELVO_LOCAL_BASE_URL', `${standins.local.url}/v1`);
   vi.stubEnv('TMPDIR', temporary);
 });
-afterAll(async () => {
-  await standins.close();
-  rmSync(temporary, { recursive: true });
-});
+afterAll(() => rmSync(temporary, { recursive: true }));
 
 /** What a vendor always answers, by the run's prompt, which is the code that it fails with. */
 const REFUSALS: Readonly<Record<string, Reply>> = {
@@ -96,10 +84,7 @@ afterAll(async () => {
   rmSync(folderOfRefused, { recursive: true });
 });
 
-beforeEach(() => {
-  asks.length = 0;
-  for (const provider of PROVIDER_IDS) standins[provider].reset();
-});
+beforeEach(() => void (asks.length = 0));
 
 const registry: KelvoTool[] = [
   {

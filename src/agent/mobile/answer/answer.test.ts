@@ -1,15 +1,12 @@
 /** Questions from the phone, on every provider. Vendors and work tools are stand-ins. */
 import { setTimeout as sleep } from 'node:timers/promises';
 
-import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { afterAll, expect, test, vi } from 'vitest';
 
 import type { ModelAnswer } from '../../../../standins/models/answers.ts';
 import { anthropicAnswer, anthropicStream } from '../../../../standins/models/anthropic.ts';
-import {
-  type ModelStandins,
-  startModelStandins,
-} from '../../../../standins/models/modelStandins.ts';
-import { HANG, type ScriptedServer } from '../../../../standins/models/scriptedServer.ts';
+import { HANG } from '../../../../standins/models/scriptedServer.ts';
+import { MODEL_KEYS, startTestModels } from '../../../../standins/models/testModels.ts';
 import { phoneAnswers } from '../../../../standins/sampleMeeting/phoneAnswers.ts';
 import { fetchFrom } from '../../../../standins/services/sampleConnectors.ts';
 import { SAMPLE_KEYS } from '../../../../standins/services/sampleKeys.ts';
@@ -29,8 +26,6 @@ import type { MobileQuestionV1 } from '../relay/protocol.ts';
 import { createMobileAnswerRunAnswer } from './answerQuestion.ts';
 import { runMobileAnswer } from './runMobileAnswer.ts';
 
-let models: ModelStandins;
-let services: ScriptedServer;
 vi.spyOn(console, 'error').mockImplementation(() => undefined);
 
 /**
@@ -39,26 +34,12 @@ vi.spyOn(console, 'error').mockImplementation(() => undefined);
  */
 const script: ((emit: string) => ModelAnswer)[] = [];
 
-beforeAll(async () => {
-  [models, services] = await Promise.all([
-    startModelStandins({
-      prepared: [
-        ({ tools }) =>
-          script.shift()?.(tools.find((name) => name.endsWith('_mobile_answer')) ?? ''),
-        phoneAnswers,
-      ],
-    }),
-    startServiceStandins(),
-  ]);
-  vi.stubEnv('GOOGLE_GEMINI_BASE_URL', models.google.url);
-  vi.stubEnv('OPENAI_BASE_URL', `${models.openai.url}/v1`);
-  vi.stubEnv('ANTHROPIC_BASE_URL', models.anthropic.url);
-  vi.stubEnv('KELVO_LOCAL_BASE_URL', `${models.local.url}/v1`);
-});
-afterAll(() => Promise.all([models.close(), services.close()]));
-beforeEach(() => PROVIDER_IDS.forEach((provider) => models[provider].reset()));
-
-const MODEL_KEYS = { claude: 'a-claude-key', openai: 'an-openai-key', google: 'a-google-key' };
+const models = await startTestModels(
+  ({ tools }) => script.shift()?.(tools.find((name) => name.endsWith('_mobile_answer')) ?? ''),
+  phoneAnswers,
+);
+const services = await startServiceStandins();
+afterAll(() => services.close());
 
 const QUESTION: MobileQuestionV1 = {
   id: 'q1',
