@@ -35,7 +35,7 @@ shift 4
 [ ! -e "$index.lock" ] || rm -f "$index.lock"
 if [ -f "$dir/index" ]; then cp -p "$dir/index" "$index"; else rm -f "$index"; fi || exit
 [ "$tree" ] || {
-  export GIT_INDEX_FILE=$index
+  export GIT_INDEX_FILE="$index"
   ${ADD_CHANGED}
   tree=$(git write-tree) || exit
 }

@@ -4,6 +4,7 @@ import { setTimeout } from 'node:timers/promises';
 
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 
+import { isDiskFull } from '../../../shared/diskFull.ts';
 import { newTestFolder } from '../../../shared/testFolder.ts';
 import { isRunning } from '../../../shared/testProcess.ts';
 import { createOpenShell, type OpenShell } from './openShell.ts';
@@ -28,7 +29,8 @@ test('no script changes the next one, whatever it does to its own shell', async 
     ['echo "x$x"; pwd', [0, `x\n${folder}\n`, '']],
     ['head -c 4', [0, 'echo', '']],
     ['exit 300', [44, '', '']],
-    ['cat <<END\nan open document', [0, 'an open document', '']],
+    // Bash warns of it, and dash doesn't.
+    ['cat <<END\nan open document\n', [0, 'an open document\n', expect.any(String)]],
     ['if then (', [2, '', expect.stringMatching(/syntax error/i)]],
     ['printf "%s" "$#" "$@"', [0, '0', '']],
   ];
@@ -43,6 +45,11 @@ test('short input arrives as it is, and nobody has to read it', async () => {
     expect(await run('cat; exit 3', { input })).toEqual([3, input, '']);
     expect(await run('exit 4', { input })).toEqual([4, '', '']);
   }
+});
+
+test.skipIf(!existsSync('/dev/full'))('a full disk is recognised as one', async () => {
+  const { code, stderr } = await shell.run('printf %s text > /dev/full');
+  expect([code, isDiskFull(stderr)]).toEqual([1, true]);
 });
 
 test('no argument can be taken for a script', async () => {

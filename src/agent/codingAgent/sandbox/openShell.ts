@@ -111,7 +111,8 @@ export function createOpenShell(start: ShellStart): OpenShell {
           room -= bytes.length;
         }),
       ]);
-      return { code, stdout: Buffer.concat(stdout), stderr: Buffer.concat(stderr).toString() };
+      const words = Buffer.concat(stderr).toString().replaceAll(UNWRITTEN, DISK_MAY_BE_FULL);
+      return { code, stdout: Buffer.concat(stdout), stderr: words };
     } catch (error) {
       // If `onStdout` has failed, the rest of the output is still to come.
       current.end();
@@ -133,6 +134,10 @@ export function createOpenShell(start: ShellStart): OpenShell {
 }
 
 const STOPPED = 'The command was stopped.';
+
+/** All that dash says if it can't write something, whatever the reason. */
+const UNWRITTEN = /: I\/O error$/gm;
+const DISK_MAY_BE_FULL = ': write error, probably because there is no space left';
 
 type Output = AsyncIterator<Buffer, unknown>;
 
