@@ -64,9 +64,10 @@ export const SHELL = existsSync('/bin/dash') ? '/bin/dash' : '/bin/sh';
 
 /**
  * Runs what comes in on 3, while scripts get their input from 0. Node's pipes are sockets, which a shell
- * can't open as a file, and only from a file or a real pipe does it read more than a byte at a time.
+ * can't open as a file, and only from a file or a real pipe does it read more than a byte at a time. The
+ * search path may lead to another program called `cat`.
  */
-const START = `{ { cat <&3 2> /dev/null & } | exec ${SHELL} /dev/fd/5 3<&- 5<&0 <&4 4<&-; } 4<&0`;
+const START = `{ { /bin/cat <&3 2> /dev/null & } | exec ${SHELL} /dev/fd/5 3<&- 5<&0 <&4 4<&-; } 4<&0`;
 
 export function createOpenShell(start: ShellStart): OpenShell {
   const inTurn = createQueue();
