@@ -38,10 +38,13 @@ chmod -R u+rwX .
 find . -name .git -prune -o -type p -exec rm -f {} +
 [ -d "$dir/objects" ] && [ ! -L "$dir" ] || { rm -rf "$dir"; ${INIT} . ; } || exit
 ${BORROW}
-# A crash can have damaged any of these, and git would refuse to work.
+# A crash or a command can have damaged any of these, and git would refuse to work.
+lost=
+[ -d "$dir/refs" ] || { rm -f "$dir/refs"; lost=branches; }
 mkdir -p "$dir/refs" && git rev-parse --git-dir > /dev/null 2>&1 || printf 'ref: refs/heads/%s\\n' "$1" > "$dir/HEAD" || exit
 git ls-files --error-unmatch . > /dev/null 2>&1 || { rm -rf "$dir/index" && git read-tree HEAD; }
-git rev-parse -q --verify HEAD > /dev/null && exit
+# Without its latest branches, it would go on from an old commit.
+[ ! "$lost" ] && git rev-parse -q --verify HEAD > /dev/null && exit
 git rev-parse -q --verify "refs/heads/$1" > /dev/null || {
   rm -f "$dir/refs/heads/$1"
   git update-ref "refs/heads/$1" "$2" || exit

@@ -245,11 +245,15 @@ test('the engineer’s changes come in although a git command was killed', async
   expect(await run('git show --format=%s')).toContain('reviewed');
 });
 
-test('work comes out although a crash has damaged the copy’s branch', async () => {
+test.each([
+  ['a crash has damaged the copy’s branch', 'echo > .git/refs/heads/kelvo/fix'],
+  ['its branches are gone', 'rm -r .git/refs'],
+  ['a file has taken their place', 'rm -r .git/refs; echo > .git/refs'],
+])('work comes out although %s', async (_, damage) => {
   await open();
   await run('echo 2 > a; git commit -qam fixed');
   await copy.handOutCommits();
-  await run('echo 3 > b; echo > .git/refs/heads/kelvo/fix');
+  await run(`echo 3 > b; ${damage}`);
   await copy.close();
   expect(copy.takeNotes()).toEqual([]);
   expect(await status()).toBe('## kelvo/fix\nM  b\n');
