@@ -1,7 +1,9 @@
+import { execFile } from 'node:child_process';
 import { mkdtempSync } from 'node:fs';
 import { rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { promisify } from 'node:util';
 
 import type { TestProject } from 'vitest/node';
 
@@ -25,6 +27,10 @@ export default function provideBuildFolder(project: TestProject): () => Promise<
     project.provide('buildFolder', mkdtempSync(join(folder, 'run-')));
   provideEmptyFolder();
   project.onTestsRerun(provideEmptyFolder);
-  // The workers' browsers may still be writing while they end.
-  return () => rm(folder, { recursive: true, force: true, maxRetries: 10 });
+  return async () => {
+    // Tests of package managers leave folders that nobody may open.
+    await promisify(execFile)('chmod', ['-R', 'u+rwX', folder]).catch(() => undefined);
+    // The workers' browsers may still be writing while they end.
+    await rm(folder, { recursive: true, force: true, maxRetries: 10 });
+  };
 }

@@ -1,27 +1,14 @@
-import { dirname } from 'node:path';
-
 import { onTestFinished } from 'vitest';
 
 import { makeUnguardedSandbox } from '../../../../standins/sandbox/unguardedSandbox.ts';
-import { runProgram } from '../../../shared/runProgram.ts';
 import { newTestFolder } from '../../../shared/testFolder.ts';
 import { openCopy, type RunCopy } from './runCopy.ts';
 
-const REMOVE = 'chmod -R u+rwX "$@"; rm -rf "$@"';
-
-/**
- * Opens the current test's copy of a worktree. It ends with the test, which leaves nothing in the home
- * folder.
- */
+/** Opens the current test's copy of a worktree. It ends with the test. */
 export async function openTestCopy(worktree: string, sandbox?: string): Promise<RunCopy> {
   const sandboxExec = sandbox ?? (await makeUnguardedSandbox(newTestFolder()));
   const copy = await openCopy({ worktree, sandboxExec });
-  onTestFinished(async () => {
-    await copy.close();
-    const { folders } = copy.sandbox;
-    const all = [folders.copy, folders.home].map(dirname);
-    await runProgram('/bin/sh', ['-c', REMOVE, 'sh', ...all], { timeoutMs: 60_000 });
-  });
+  onTestFinished(() => copy.close());
   return copy;
 }
 
