@@ -1,4 +1,5 @@
 import { join } from 'node:path';
+import { setTimeout } from 'node:timers/promises';
 
 import { copyCheckout } from '../../src/agent/codingAgent/copy/checkout.ts';
 import { openCopy } from '../../src/agent/codingAgent/copy/runCopy.ts';
@@ -19,6 +20,9 @@ export async function benchChanges(report: Report): Promise<void> {
   try {
     const { run } = copyCheckout(copy.sandbox);
     const changes = await createChanges({ run, read: copy.read, maxLines: 40 });
+    // Git reads all files again that are from the same second as its index. Before the first command, a
+    // model thinks for longer than that.
+    await setTimeout(1_000);
     // The first look also reads git's index.
     await changes.absorb();
     const changesOf = async (files: number) => {
