@@ -208,8 +208,8 @@ for each in ${words([...GIT, ...inHome])}; do link "$each"; done
  * Returns a script that runs in the sandbox before a run's commands, and brings their home folder up to
  * date. `ENGINEERS_HOME` says where to look.
  */
-export function prepareTools(platform: string = process.platform): string {
-  const isMac = platform === 'darwin';
+export function prepareTools(): string {
+  const isMac = process.platform === 'darwin';
   return `${LINK}
 for each in ${words(TOOLS)}; do link "$each"; done
 for folder in ${words(DOWNLOADS)}; do
