@@ -8,11 +8,13 @@ import { resolveGoogleCallTimeoutMs } from '../../../shared/networkTimeouts.ts';
 import { cutText } from '../../../shared/text.ts';
 import { isTransientNetworkError } from '../../../shared/transientNetworkError.ts';
 import type { CodingRun, CodingRunOutcome, CodingRunRequest } from '../record/codingRun.ts';
+import type { CodingStepEvent } from '../record/codingStep.ts';
 import { atSentenceStart, UNNAMED_ENGINEER } from '../record/engineerName.ts';
 import { ASK_TOOL } from '../tools/askTool.ts';
 import { type CodingTools, createCodingTools } from '../tools/codingTools.ts';
 import { codingSystemPrompt, codingUserPrompt } from './codingPrompts.ts';
 import { CostCapExceededError, createCostCappedClient } from './costCap.ts';
+import { engineersView } from './engineersView.ts';
 import { createTurnFeed } from './turnFeed.ts';
 
 export interface CodingRunOptions extends CodingRunRequest {
@@ -69,6 +71,8 @@ export function startCodingRun(options: CodingRunOptions): CodingRun {
 
 async function work(options: CodingRunOptions, stop: AbortSignal): Promise<CodingRunOutcome> {
   const { startSeq } = options;
+  const { forEngineer, forAgent } = engineersView(options.worktree);
+  const events: CodingStepEvent[] = [];
   const feed = createTurnFeed(options.onTurn);
   const deadline = startGatherDeadline(options.hardTimeoutMs ?? HARD_TIMEOUT_MS);
   // The run may be waiting to send a request again.
@@ -102,15 +106,17 @@ async function work(options: CodingRunOptions, stop: AbortSignal): Promise<Codin
       sandboxExec,
       hidden,
       signal,
-      onEvent(event) {
+      onEvent(step) {
+        const event = forEngineer(step);
+        events.push(event);
         feed.add(event);
         options.onEvent(event);
       },
-      answer: (question) => askEngineer(() => options.ask(question)),
-      approve: (approval) => askEngineer(() => options.approve(approval)),
+      answer: async (question) =>
+        forAgent(await askEngineer(() => options.ask(forEngineer(question)))),
+      approve: (approval) => askEngineer(() => options.approve(forEngineer(approval))),
     });
-    const { tools, recordLookups, root, forEngineer, forAgent } = toolset;
-    const { input, message, settled } = toolset;
+    const { tools, recordLookups, root, input, message, settled } = toolset;
     const offered = [...tools, ...recordLookups(options.contextTools)].map((tool) => ({
       ...tool,
       execute: (args: Parameters<KelvoTool['execute']>[0]) => unlessEnded(() => tool.execute(args)),
@@ -133,7 +139,7 @@ async function work(options: CodingRunOptions, stop: AbortSignal): Promise<Codin
     stop.throwIfAborted();
     if (hitTurnLimit)
       throw new Error('Kelvo used up its steps before it could say what it has done.');
-    const last = forEngineer(text.trim());
+    const last = text.trim();
     if (last) message(last);
     outcome = { status: 'finished', message: last };
   } catch (error) {
@@ -144,9 +150,8 @@ async function work(options: CodingRunOptions, stop: AbortSignal): Promise<Codin
   end.abort();
   await toolset?.dispose();
   await feed.settle();
-  const events = [...(toolset?.events ?? [])];
   return {
-    ...outcome,
+    ...forEngineer(outcome),
     costUsd: model.spentUsd(),
     events,
     lastSeq: events.at(-1)?.seq ?? startSeq,

@@ -10,7 +10,7 @@ import type { Workbench } from './workbench.ts';
 export const ASK_TOOL = 'mcp__kelvo__ask_zarn';
 
 export function askTool(bench: Workbench): KelvoTool {
-  const { answer, record, engineer, forEngineer, forAgent } = bench;
+  const { answer, record, engineer } = bench;
   return defineTool({
     name: ASK_TOOL,
     description: `Asks ${engineer} ONE question, when the work needs a fact or a decision that is not in the ticket, Confluence or past meetings. Do not guess at product decisions.`,
@@ -25,16 +25,16 @@ export function askTool(bench: Workbench): KelvoTool {
       recommendation: z.string().optional().describe('The answer that you would pick.'),
     },
     async run(args): Promise<ToolResult> {
-      const question = forEngineer(textField(args, 'question') ?? '');
-      const options = textsOf(args['options']).filter(Boolean).map(forEngineer);
-      const recommendation = forEngineer(textField(args, 'recommendation') ?? '');
+      const question = textField(args, 'question') ?? '';
+      const options = textsOf(args['options']).filter(Boolean);
+      const recommendation = textField(args, 'recommendation') ?? '';
       const words = await answer({
         question,
         ...(options.length > 0 && { options }),
         ...(recommendation && { recommendation }),
       });
       record({ type: 'question', question, answer: words });
-      return { ok: true, text: forAgent(words) };
+      return { ok: true, text: words };
     },
   });
 }

@@ -179,10 +179,15 @@ test('a command ends with everything that it started, and its output stays withi
   await survivor;
 });
 
-test('a remote’s address is shown without its login', async () => {
+test('the agent reads exactly what a command prints, and no step ends with half a login', async () => {
   await start();
-  await bash('git remote add other https://me:a-token@git.example/x.git');
-  expect(await bash('git remote -v')).toContain('https://git.example/x.git (push)');
+  const printed = '{"site":"https://a.example","mail":"x@b.example"} https://me:a-token@b.example';
+  expect(await bash(`printf '%s' '${printed}'`)).toBe(`exit 0\n${printed}`);
+  await bash(`printf '%385s%s' '' 'https://me:a-token@git.example'`);
+  expect(steps()).toMatchObject([
+    { outputHead: printed },
+    { outputHead: `${' '.repeat(385)}https://` },
+  ]);
 });
 
 test('a stop ends the running command and lets no other one start', async () => {

@@ -15,12 +15,6 @@ export interface CodingTools {
   readonly root: string;
   readonly tools: readonly KelvoTool[];
   readonly events: readonly CodingStepEvent[];
-  /**
-   * These return a text with the path of that folder replaced by the worktree's, and the other way
-   * round.
-   */
-  forEngineer(text: string): string;
-  forAgent(text: string): string;
   /** Records what the agent or the engineer said. */
   message(text: string): void;
   input(text: string): void;
@@ -35,7 +29,7 @@ export interface CodingTools {
 /** Rejects if the worktree doesn't exist. */
 export async function createCodingTools(options: CodingToolOptions): Promise<CodingTools> {
   const bench = await createWorkbench(options);
-  const { events, record, queue, forEngineer, forAgent, useFiles } = bench;
+  const { events, record, queue, useFiles } = bench;
 
   const onFiles = (tool: KelvoTool): KelvoTool => ({
     ...tool,
@@ -64,10 +58,8 @@ export async function createCodingTools(options: CodingToolOptions): Promise<Cod
       onFiles(commitTool(bench)),
     ].map(withNotes),
     root: bench.copy.root,
-    forEngineer,
-    forAgent,
     events,
-    message: (text) => record({ type: 'message', text: forEngineer(text) }),
+    message: (text) => record({ type: 'message', text }),
     input: (text) => record({ type: 'input', text }),
     recordLookups: (tools) =>
       bindTools(

@@ -17,9 +17,6 @@ const TIMED_OUT = 124;
 const STOPPED = 130;
 const SHOWN_OUTPUT_CHARS = 400;
 
-/** `git remote -v` shows the token that many remote addresses contain. */
-const URL_LOGIN = /(?<=\bhttps?:\/\/)[^\s/@]+@/gi;
-
 export function shellTool(bench: Workbench): KelvoTool {
   const { engineer } = bench;
   return defineTool({
@@ -76,11 +73,17 @@ async function runTool(
     type: 'command',
     cmd: command,
     exitCode,
-    outputHead: cutText(output, SHOWN_OUTPUT_CHARS),
+    outputHead: startOf(output),
     ...(isSandboxDenial(output) && { sandboxDenied: true }),
   });
   queue.defer(() => recordChanges('bash'));
   return { ok: true, text: `exit ${exitCode}\n${output}` };
+}
+
+/** Leaves out an address at the end: cut off, the login in it wouldn't be recognised as one. */
+function startOf(output: string): string {
+  const start = cutText(output, SHOWN_OUTPUT_CHARS);
+  return start === output ? output : start.replace(/:\/\/[^\s/@]*$/, '://');
 }
 
 /** Runs a command as the model does, and returns the start of its output. */
@@ -97,7 +100,7 @@ export async function runCommand(
     { timeoutMs, signal, onStdout: head.source(), onStderr: head.source() },
     isReady,
   );
-  const output = head.toString().replace(URL_LOGIN, '');
+  const output = head.toString();
   if (reason === 'timeout') {
     return { exitCode: TIMED_OUT, output: `${output}\n[timed out after ${timeoutMs}ms]` };
   }

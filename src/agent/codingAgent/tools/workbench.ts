@@ -46,11 +46,6 @@ export interface Workbench extends Limits {
   readonly queue: ToolQueue;
   /** The engineer's name in prompts and messages. */
   readonly engineer: string;
-  /**
-   * The engineer knows the worktree, and the agent its copy. These return a text with the right path.
-   */
-  forEngineer(text: string): string;
-  forAgent(text: string): string;
   readonly signal: AbortSignal;
   readonly events: readonly CodingStepEvent[];
   record(step: CodingStep): void;
@@ -79,7 +74,7 @@ type Limits = Required<
 
 /** Rejects if the worktree doesn't exist. */
 export async function createWorkbench(options: CodingToolOptions): Promise<Workbench> {
-  const { worktree, startSeq = 0, onEvent, answer, approve } = options;
+  const { startSeq = 0, onEvent, answer, approve } = options;
   const { outputBudgetChars = 8_000, bashTimeoutMs = 120_000, diffBlockLineBudget = 40 } = options;
   const { engineer = UNNAMED_ENGINEER, signal = new AbortController().signal } = options;
   const copy = await openCopy(options);
@@ -123,8 +118,6 @@ export async function createWorkbench(options: CodingToolOptions): Promise<Workb
     changes,
     queue,
     engineer,
-    forEngineer: (text) => text.replaceAll(copy.root, worktree),
-    forAgent: (text) => text.replaceAll(worktree, copy.root),
     signal,
     outputBudgetChars,
     bashTimeoutMs,
