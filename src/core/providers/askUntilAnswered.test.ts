@@ -12,6 +12,7 @@ beforeEach(() => {
 const refused = (retryAfterMs?: number) =>
   Object.assign(withClass(new Error('429'), 'RATE_LIMIT'), { retryAfterMs });
 const offline = new Error('fetch failed');
+const DOUBLING = [500, 1000, 2000, 4000, 8000, 16_000, 32_000];
 
 test.each<[string, Patience, (n: number) => Error, number[]]>([
   ['refused for now', 'seconds', () => refused(), [500, 1000, 2000, 4000]],
@@ -29,6 +30,13 @@ test.each<[string, Patience, (n: number) => Error, number[]]>([
     (n) => (n === 1 ? offline : refused(0)),
     [500, 1000, 2000, 4000],
   ],
+  [
+    'refused twice, then not connected',
+    'minutes',
+    (n) => (n <= 2 ? refused() : offline),
+    [500, 1000, 2000, 4000],
+  ],
+  ['not connected, for a run', 'reconnect', () => offline, DOUBLING],
   ['rejected', 'minutes', () => withClass(new Error('401'), 'AUTH'), []],
   ['out of credit', 'minutes', () => withClass(new Error('429'), 'CREDITS'), []],
 ])(

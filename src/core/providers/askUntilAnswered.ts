@@ -6,24 +6,27 @@ import { type ClassedError, type FailureClass, failureClassOf } from '../../shar
 /** The vendor refuses the request for now, and may accept the same one in a moment. */
 const REFUSED_FOR_NOW: readonly FailureClass[] = ['RATE_LIMIT', 'OVERLOADED', 'SERVER'];
 
+/** Without a connection, the engineer should know soon. */
+export const MAX_NETWORK_RETRIES = 2;
+
 /**
- * How often a request may be sent again, and how long it may wait in total. Without a word from the
- * vendor, the waits start at half a second and double.
+ * How often a request may be sent again, how often of that in a row without a connection, and how long it
+ * may wait in total. Without a word from the vendor, the waits start at half a second and double.
  */
 export const PATIENCE = {
   /** A live meeting has moved on by then. */
-  seconds: { retries: 4, waitMs: 10_000 },
+  seconds: { retries: 4, offline: MAX_NETWORK_RETRIES, waitMs: 10_000 },
   /** Somebody is waiting, but usually for something that has been paid for in part. */
-  minute: { retries: 4, waitMs: 80_000 },
+  minute: { retries: 4, offline: MAX_NETWORK_RETRIES, waitMs: 80_000 },
   /** Nobody is waiting yet. */
-  minutes: { retries: 7, waitMs: 300_000 },
+  minutes: { retries: 7, offline: MAX_NETWORK_RETRIES, waitMs: 300_000 },
+  /** Hours of work would be lost, so it outlasts a change of the network: that may take a minute. */
+  reconnect: { retries: 7, offline: 7, waitMs: 80_000 },
 } as const;
 
 export type Patience = keyof typeof PATIENCE;
 
 const FIRST_DELAY_MS = 500;
-/** Without a connection, the engineer should know soon. */
-export const MAX_NETWORK_RETRIES = 2;
 /** How long a vendor's client waits for an answer, minus a margin. */
 const RETRY_WITHIN_MS = 540_000;
 
@@ -60,18 +63,22 @@ export async function askUntilAnswered<Answer>(
     normalise = toError,
   }: AskingOptions = {},
 ): Promise<Answer> {
-  const startedAt = performance.now();
-  const { retries, waitMs } = PATIENCE[patience];
+  const { retries, offline, waitMs } = PATIENCE[patience];
   let leftMs = waitMs;
+  /** Since when, and how often in a row, there has been no connection. */
+  let outage: { readonly since: number; readonly failures: number } | undefined;
   for (let retry = 1; ; retry += 1) {
+    const askedAt = performance.now();
     try {
       return await ask();
     } catch (thrown) {
       const failure: ClassedError = normalise(thrown);
-      const isWorthIt =
-        failureClassOf(failure) === 'NETWORK'
-          ? retry <= MAX_NETWORK_RETRIES && performance.now() - startedAt < RETRY_WITHIN_MS
-          : REFUSED_FOR_NOW.includes(failureClassOf(failure));
+      const { since, failures } = outage ?? { since: askedAt, failures: 0 };
+      const isOffline = failureClassOf(failure) === 'NETWORK';
+      outage = isOffline ? { since, failures: failures + 1 } : undefined;
+      const isWorthIt = isOffline
+        ? failures < offline && performance.now() - since < RETRY_WITHIN_MS
+        : REFUSED_FOR_NOW.includes(failureClassOf(failure));
       if (retry > retries || !isWorthIt) throw thrown;
       const { retryAfterMs = 0 } = failure;
       const delayMs = spread(Math.max(retryAfterMs, FIRST_DELAY_MS * 2 ** (retry - 1)));

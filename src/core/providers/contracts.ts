@@ -108,6 +108,8 @@ export interface ToolLoopRequest {
    * Defaults to three minutes, or to none for a local model.
    */
   hardTimeoutMs?: number | undefined;
+  /** How long each request may wait if the vendor refuses it for now. The default depends on the role. */
+  patience?: Patience | undefined;
   /** Only for OpenAI. */
   reasoningEffort?: ReasoningEffort | undefined;
   /** Only for OpenAI: turns on the hosted web search. */

@@ -139,11 +139,15 @@ async function converse(
   /** The conversation. A refusal may quote any of it. */
   let sent = `${request.systemPrompt} ${request.userPrompt}`;
   async function* start(model = request.model): AsyncGenerator<SDKMessage, void, undefined> {
+    /** How often in a row the current request has found no connection. */
+    let failures = 0;
     for await (const message of query(model)) {
       if (message.type === 'system' && message.subtype === 'api_retry') {
         if (message.error === 'rate_limit') noteRateLimit('anthropic');
         if (isForLater(request)) void deadline.excluding(() => wait(message.retry_delay_ms));
-        const isOffline = message.error_status === null && message.attempt > MAX_NETWORK_RETRIES;
+        if (message.attempt === 1) failures = 0;
+        failures = message.error_status === null ? failures + 1 : 0;
+        const isOffline = failures > MAX_NETWORK_RETRIES;
         const reason = isOffline
           ? new Error('network error: no connection to the API')
           : message.error_status === 401 && (await findRejection(apiKey, model, sent));

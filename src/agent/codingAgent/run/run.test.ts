@@ -267,7 +267,7 @@ test('neither the computer’s sleep nor a lost connection ends a run', async ()
     await vi.advanceTimersByTimeAsync(5_000);
     expect(requests).toHaveLength(4);
   });
-  expect(await done).toMatchObject({ status: 'finished', message: 'Done.', modelTurns: 1 });
+  expect(await done).toMatchObject({ status: 'finished', message: 'Done.', modelTurns: 4 });
 });
 
 test('a stopped run doesn’t wait long for the model', async () => {

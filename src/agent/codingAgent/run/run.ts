@@ -1,12 +1,10 @@
-import { setTimeout as wait } from 'node:timers/promises';
-
 import type { GoogleModelsClient } from '../../../core/providers/google/client.ts';
 import { runGoogleToolLoop, startGatherDeadline } from '../../../core/providers/google/toolLoop.ts';
 import type { KelvoTool } from '../../../core/tools/toolTypes.ts';
 import { errorText } from '../../../shared/errors.ts';
+import { withClass } from '../../../shared/llmErrors.ts';
 import { resolveGoogleCallTimeoutMs } from '../../../shared/networkTimeouts.ts';
 import { cutText } from '../../../shared/text.ts';
-import { isTransientNetworkError } from '../../../shared/transientNetworkError.ts';
 import type { CodingRun, CodingRunOutcome, CodingRunRequest } from '../record/codingRun.ts';
 import type { CodingStepEvent } from '../record/codingStep.ts';
 import { atSentenceStart, UNNAMED_ENGINEER } from '../record/engineerName.ts';
@@ -47,8 +45,6 @@ const MAX_DETAIL_CHARS = 300;
  */
 const LAST_ANSWER_MS = 3_000;
 
-/** How long a run waits for the network before each further attempt. */
-const RECONNECT_MS = [5_000, 10_000, 20_000];
 /** If a call takes this much longer than its timeout, the computer has slept. */
 const MARGIN_MS = 5_000;
 
@@ -75,8 +71,8 @@ async function work(options: CodingRunOptions, stop: AbortSignal): Promise<Codin
   const events: CodingStepEvent[] = [];
   const feed = createTurnFeed(options.onTurn);
   const deadline = startGatherDeadline(options.hardTimeoutMs ?? HARD_TIMEOUT_MS);
-  // The run may be waiting to send a request again.
-  stop.addEventListener('abort', () => deadline.limitTo(LAST_ANSWER_MS));
+  // Otherwise the run may be waiting to send a request again.
+  stop.addEventListener('abort', () => deadline.limitTo(model.isAsking() ? LAST_ANSWER_MS : 0));
   const model = guardModel(options, stop, {
     async onCall() {
       await toolset?.settled();
@@ -130,6 +126,8 @@ async function work(options: CodingRunOptions, stop: AbortSignal): Promise<Codin
         tools: offered.map((tool) => withInput(tool, options, forAgent, recordInput)),
         model: options.model,
         maxTurns: options.maxTurns ?? MAX_TURNS,
+        // A run that fails has lost its train of thought.
+        patience: 'reconnect',
         // None of these tools is gated, because the shell asks the engineer itself.
         gate: (_name, updatedInput) => Promise.resolve({ behavior: 'allow', updatedInput }),
       },
@@ -169,27 +167,24 @@ function guardModel(
   const capped = createCostCappedClient(client, caps);
   let turns = 0;
   let hitCap = false;
+  let isAsking = false;
   const giveUp = new AbortController();
   const unlessGivenUp = rejectOnAbort(giveUp.signal);
   stop.addEventListener('abort', () => {
     setTimeout(() => giveUp.abort(), LAST_ANSWER_MS).unref();
   });
-  /**
-   * A run that fails has lost its train of thought, so a lost connection or the computer's sleep doesn't
-   * end it.
-   */
+  /** After the computer's sleep, the request only has to be sent again, whatever it failed with. */
   const ask: GoogleModelsClient['models']['generateContent'] = async (request) => {
-    for (const ms of RECONNECT_MS) {
-      const startedAt = Date.now();
-      try {
-        return await capped.client.models.generateContent(request);
-      } catch (error) {
-        const hasSlept = Date.now() - startedAt > resolveGoogleCallTimeoutMs() + MARGIN_MS;
-        if (!hasSlept && !isTransientNetworkError(error)) throw error;
-      }
-      await wait(ms, undefined, { signal: stop });
+    const startedAt = Date.now();
+    isAsking = true;
+    try {
+      return await capped.client.models.generateContent(request);
+    } catch (error) {
+      const hasSlept = Date.now() - startedAt > resolveGoogleCallTimeoutMs() + MARGIN_MS;
+      throw hasSlept ? withClass(new Error('The computer was asleep.'), 'SERVER') : error;
+    } finally {
+      isAsking = false;
     }
-    return await capped.client.models.generateContent(request);
   };
   const guarded: GoogleModelsClient = {
     models: {
@@ -213,7 +208,13 @@ function guardModel(
       },
     },
   };
-  return { client: guarded, spentUsd: capped.spentUsd, turns: () => turns, hitCap: () => hitCap };
+  return {
+    client: guarded,
+    spentUsd: capped.spentUsd,
+    turns: () => turns,
+    hitCap: () => hitCap,
+    isAsking: () => isAsking,
+  };
 }
 
 /** Returns a function that does some work, but rejects as soon as the signal fires. */

@@ -41,8 +41,8 @@ function accountOf(provider: ProviderId): Account {
 export const isForLater = ({ role }: Pick<ToolLoopRequest, 'role'>): boolean => role === 'briefing';
 
 /** Returns how long each of the run's requests may wait if the vendor refuses it for now. */
-export const patienceOf = (request: Pick<ToolLoopRequest, 'role'>): Patience =>
-  isForLater(request) ? 'minutes' : 'minute';
+export const patienceOf = (request: Pick<ToolLoopRequest, 'role' | 'patience'>): Patience =>
+  request.patience ?? (isForLater(request) ? 'minutes' : 'minute');
 
 /** Call this for each answer. */
 export function noteAnswer(provider: ProviderId): void {
