@@ -1,4 +1,4 @@
-import { mkdir, readFile, realpath, stat } from 'node:fs/promises';
+import { chmod, mkdir, readFile, realpath, stat } from 'node:fs/promises';
 
 import { replaceFile } from '../../shared/settingsFile.ts';
 
@@ -18,8 +18,11 @@ export const handoffWriter: HandoffWriter = {
   async writeFile(path, text) {
     // The engineer may keep the notes somewhere else, with a link here.
     const file = await realpath(path).catch(() => path);
-    const { mode = 0o666 } = (await stat(file).catch(() => undefined)) ?? {};
-    await replaceFile(file, text, mode & 0o777);
+    const old = await stat(file).catch(() => undefined);
+    const mode = (old?.mode ?? 0o666) & 0o777;
+    await replaceFile(file, text, mode);
+    // A strict umask closes new files, but whoever could read the old notes still can.
+    if (old) await chmod(file, mode);
   },
   readFile: (path) => readFile(path, 'utf8'),
 };
