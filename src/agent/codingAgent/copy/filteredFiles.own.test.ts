@@ -141,7 +141,8 @@ test.skipIf(!HAS_SANDBOX).each(REPOSITORIES)(
       expect(await readFile(join(worktreePath, 'a.x'), 'utf8')).toBe(out);
       if (driver === 'own') {
         // A command may change which files need a filter.
-        await run('git checkout -q a.x; echo "*.x text" > .gitattributes; git commit -qam "none"');
+        const change = 'rm a.x; git checkout -q a.x; echo "*.x text" > .gitattributes';
+        await run(`${change}; git commit -qam none`);
         await copy.handOut();
       }
       await writeFile(join(worktreePath, 'a.x'), 'secret 3\n');

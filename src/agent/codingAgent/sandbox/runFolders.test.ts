@@ -4,9 +4,16 @@ import { dirname, join } from 'node:path';
 
 import { beforeEach, expect, onTestFinished, test } from 'vitest';
 
-import { newTestHome, SANDBOX_STANDIN } from '../../../../standins/sandbox/testSandbox.ts';
+import {
+  HAS_SANDBOX,
+  newTestHome,
+  SANDBOX_STANDIN,
+} from '../../../../standins/sandbox/testSandbox.ts';
 import { runProgram } from '../../../shared/runProgram.ts';
 import { makeRunFolders, openMark, removeCopy, removeUnused } from './runFolders.ts';
+
+/** Where no sandbox can start, folders are removed without one. */
+const sandboxExec = HAS_SANDBOX ? SANDBOX_STANDIN : '/no/such/program';
 
 let home: string;
 beforeEach(async () => {
@@ -41,7 +48,7 @@ test('a copy is removed whatever commands have left in it, and nothing else is',
   ]);
   await leaveTraps(copy);
   await writeFile(openMark(copy), '');
-  await removeCopy(home, join(home, 'x/one'), SANDBOX_STANDIN);
+  await removeCopy(home, join(home, 'x/one'), sandboxExec);
   expect(await readdir(join(copy, '..'))).toEqual(['.worktrees', 'two']);
   expect(existsSync(other.home)).toBe(true);
   expect(await readFile(join(home, 'kept'), 'utf8')).toBe('mine');
@@ -73,7 +80,7 @@ test('folders are removed after a month, but not while they hold work', async ()
   const gone = await foldersOf('gone', 'gone', 1);
   const withoutCaches = await foldersOf('emptied', 'emptied', 1);
   await rename(withoutCaches.shared, join(home, 'emptied'));
-  await removeUnused(home, SANDBOX_STANDIN);
+  await removeUnused(home, sandboxExec);
   expect((await readdir(join(used.copy, '..'))).toSorted()).toEqual([
     '.worktrees',
     'at-work',
