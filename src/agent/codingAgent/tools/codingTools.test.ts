@@ -1,5 +1,5 @@
 import { existsSync } from 'node:fs';
-import { link, readFile, symlink, writeFile } from 'node:fs/promises';
+import { link, readFile, rm, symlink, truncate, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
@@ -151,6 +151,10 @@ test('an edit replaces one place and leaves all other bytes unchanged', async ()
   const twice = { path: 'src/a.ts', old_string: 'two', new_string: '' };
   expect(await call('edit_file', twice)).toContain('has 2 matches in src/a.ts; make it unique.');
   expect(await call('edit_file', { path: 'none' })).toBe('refused: No such file: none');
+  const sparse = join(codingTools.root, 'latin1.txt');
+  await truncate(sparse, 5 * 1024 ** 3);
+  expect(await edit('two')).toMatch(/^refused: latin1\.txt has 5120 MB/);
+  await rm(sparse);
 });
 
 test('a command ends with everything that it started, and its output stays within bounds', async () => {

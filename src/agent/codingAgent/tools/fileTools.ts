@@ -11,6 +11,9 @@ import type { ToolResult } from '../../../shared/toolResult.ts';
 import { findFile, readFile, writeFile } from './files.ts';
 import { refusal, type Workbench } from './workbench.ts';
 
+/** An edit takes a few times as much memory. */
+const MAX_FILE_BYTES = 64 * 1024 * 1024;
+
 const path = z.string().describe("The file's path, from the worktree's root.");
 
 export function fileTools(bench: Workbench): KelvoTool[] {
@@ -21,8 +24,8 @@ export function fileTools(bench: Workbench): KelvoTool[] {
       name: 'mcp__kelvo__read_file',
       description: 'Reads a file of the worktree. The path is relative to its root.',
       input: { path },
-      run: withFile(bench, async ({ path: file, isThere }, requested) => {
-        if (!isThere) return refusal(`No such file: ${requested}`);
+      run: withFile(bench, async ({ path: file, problem }) => {
+        if (problem) return refusal(problem);
         const head = createTextHead(4 * outputBudgetChars);
         await readFile(run, file, head.source());
         return { ok: true, text: head.toString() };
@@ -38,8 +41,8 @@ export function fileTools(bench: Workbench): KelvoTool[] {
         old_string: z.string().describe('The exact text to replace.'),
         new_string: z.string().describe('What takes its place.'),
       },
-      run: withOwnFile(bench, async ({ path: file, name, isThere }, requested, args) => {
-        if (!isThere) return refusal(`No such file: ${requested}`);
+      run: withOwnFile(bench, async ({ path: file, name, problem }, requested, args) => {
+        if (problem) return refusal(problem);
         const oldString = textField(args, 'old_string') ?? '';
         const newString = textField(args, 'new_string') ?? '';
         // Works with bytes, so that the rest of a file in another encoding stays unchanged.
@@ -98,6 +101,8 @@ interface NamedFile {
   /** The path from the root. */
   readonly name: string;
   readonly isThere: boolean;
+  /** Why it can't be read. */
+  readonly problem?: string | undefined;
 }
 
 type FileWork = (file: NamedFile, requested: string, args: UnknownRecord) => Promise<ToolResult>;
@@ -109,14 +114,20 @@ function withFile(
 ): (args: UnknownRecord) => Promise<ToolResult> {
   return async (args) => {
     const requested = textField(args, 'path') ?? '';
-    const { path, kind } = await findFile(run, resolve(root, requested));
+    const { path, kind, bytes } = await findFile(run, resolve(root, requested));
     if (!isWithin(root, path)) {
       return refusal(`Refused: "${requested}" is outside the worktree (${root}).`);
     }
     if (kind === 'other') throw new Error(`Not a file: ${path}`);
-    const file = { path, name: relative(root, path), isThere: kind === 'file' };
-    return await work(file, requested, args);
+    const isThere = kind === 'file';
+    const problem = isThere ? sizeProblem(requested, bytes) : `No such file: ${requested}`;
+    return await work({ path, name: relative(root, path), isThere, problem }, requested, args);
   };
+}
+
+function sizeProblem(path: string, bytes: number): string | undefined {
+  if (bytes <= MAX_FILE_BYTES) return undefined;
+  return `${path} has ${Math.round(bytes / 1024 ** 2)} MB, which is too much for this tool. Use a command such as head, grep or sed.`;
 }
 
 /** For writing. Also refuses git's own files, because git would obey what they say. */

@@ -8,6 +8,8 @@ interface FoundFile {
   readonly path: string;
   /** Anything but a regular file could block its reader forever. */
   readonly kind: 'file' | 'other' | 'missing';
+  /** A sparse file can claim any size. */
+  readonly bytes: number;
 }
 
 const FIND = `
@@ -30,14 +32,23 @@ while [ "$rest" ]; do
       ;;
   esac
 done
-if [ -f "$path" ]; then kind=file; elif [ -e "$path" ]; then kind=other; else kind=missing; fi
-printf '%s %s' $kind "$path"
+bytes=0
+if [ -f "$path" ]; then
+  kind=file
+  bytes=$(wc -c < "$path") || exit
+elif [ -e "$path" ]; then kind=other; else kind=missing; fi
+printf '%s %d %s' $kind "$bytes" "$path"
 `;
 
 /** Finds out where an absolute path leads. */
 export async function findFile(run: Run, path: string): Promise<FoundFile> {
-  const [, kind, found = ''] = /^(\w+) ([^]*)$/.exec(await run(FIND, { args: [path] })) ?? [];
-  return { path: found, kind: kind === 'file' || kind === 'other' ? kind : 'missing' };
+  const output = await run(FIND, { args: [path] });
+  const [, kind, bytes, found = ''] = /^(\w+) (\d+) ([^]*)$/.exec(output) ?? [];
+  return {
+    path: found,
+    kind: kind === 'file' || kind === 'other' ? kind : 'missing',
+    bytes: Number(bytes),
+  };
 }
 
 export async function readFile(

@@ -18,10 +18,10 @@ const STOPPED = 130;
 const SHOWN_OUTPUT_CHARS = 400;
 
 export function shellTool(bench: Workbench): KelvoTool {
-  const { engineer } = bench;
+  const { engineer, bashTimeoutMs } = bench;
   return defineTool({
     name: 'mcp__kelvo__bash',
-    description: `Runs a shell command in the worktree's root: to explore, install, test and build. The sandbox lets it write only inside the worktree, $TMPDIR and a home folder of its own, hides most of the real one and gives a minimal environment: install dependencies inside the project, never globally. "Operation not permitted" means that it refused. Containers can't be started. What a command leaves running ends with it. Long output is cut, with a count. git push is refused: that is left to ${engineer}. Commands that change a database, publish, or delete outside the worktree need ${engineer}'s approval first.`,
+    description: `Runs a shell command in the worktree's root: to explore, install, test and build. The sandbox lets it write only inside the worktree, $TMPDIR and a home folder of its own, hides most of the real one and gives a minimal environment: install dependencies inside the project, never globally. "Operation not permitted" means that it refused. Containers can't be started. A command may take ${Math.round(bashTimeoutMs / 60_000)} minutes; what it leaves running ends with it. Long output is cut, with a count. git push is refused: that is left to ${engineer}. Commands that change a database, publish, or delete outside the worktree need ${engineer}'s approval first.`,
     input: { command: z.string().describe('The shell command to run.') },
     run: (args) =>
       bench.useFiles((isReady) => runTool(bench, textField(args, 'command') ?? '', isReady)),
