@@ -161,6 +161,22 @@ test('whenever the engineer is asked, they have the run’s work, and the run ge
   expect(await git('-C', worktree, 'log', '--format=%s')).toBe('mine\nfirst\n');
 });
 
+test('the agent has the last word, even if Kelvo has to say where its work is', async () => {
+  const { git, folder } = repository;
+  const { done } = run([
+    bash('echo agent > a.txt; git commit -qam agent'),
+    async () => {
+      await writeFile(join(folder, 'a.txt'), 'engineer\n');
+      await git('commit', '-qam', 'engineer');
+      return says('Done.');
+    },
+  ]);
+  const { events } = await done;
+  const texts = events.flatMap((event) => (event.type === 'message' ? event.text : []));
+  expect(texts.length).toBeGreaterThan(1);
+  expect(texts.at(-1)).toBe('Done.');
+});
+
 test('the prompt contains the engineer’s name', async () => {
   const turns = [bash('git push'), bash('npm publish'), says('Done.')];
   const { done, requests } = run(turns, {

@@ -112,7 +112,7 @@ async function work(options: CodingRunOptions, stop: AbortSignal): Promise<Codin
         forAgent(await askEngineer(() => options.ask(forEngineer(question)))),
       approve: (approval) => askEngineer(() => options.approve(forEngineer(approval))),
     });
-    const { tools, recordLookups, root, input, message, settled } = toolset;
+    const { tools, recordLookups, root, input, settled } = toolset;
     const offered = [...tools, ...recordLookups(options.contextTools)].map((tool) => ({
       ...tool,
       execute: (args: Parameters<KelvoTool['execute']>[0]) => unlessEnded(() => tool.execute(args)),
@@ -137,9 +137,7 @@ async function work(options: CodingRunOptions, stop: AbortSignal): Promise<Codin
     stop.throwIfAborted();
     if (hitTurnLimit)
       throw new Error('Kelvo used up its steps before it could say what it has done.');
-    const last = text.trim();
-    if (last) message(last);
-    outcome = { status: 'finished', message: last };
+    outcome = { status: 'finished', message: text.trim() };
   } catch (error) {
     outcome = { message: '', ...failureOf(error, stop.aborted, model.hitCap()) };
   }
@@ -147,6 +145,8 @@ async function work(options: CodingRunOptions, stop: AbortSignal): Promise<Codin
   deadline.stop();
   end.abort();
   await toolset?.dispose();
+  // After any notes on what became of the work, because people are shown a session's last message.
+  if (outcome.message) toolset?.message(outcome.message);
   await feed.settle();
   return {
     ...forEngineer(outcome),
