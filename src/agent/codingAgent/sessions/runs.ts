@@ -29,6 +29,8 @@ interface Live extends LiveRun {
   isOver: boolean;
   /** The session was handed off or deleted, so the end of the run isn't reported. */
   isQuiet: boolean;
+  /** Tells the phone how the run has ended, if that was left out. */
+  reportLate?: () => void;
   /** Resolves once everything is done. */
   ended: Promise<void>;
 }
@@ -40,8 +42,11 @@ export interface Runs {
   /** Returns the session's run until everything that follows from its end is done. */
   live(ref: string): Live | undefined;
   all(): (Live & { readonly ref: string })[];
-  /** Ends the session's run permanently. */
-  end(ref: string): Promise<void>;
+  /**
+   * Ends the session's run, to hand off or delete the session. The phone isn't told, since it learns of
+   * that instead. Call the returned function if it fails.
+   */
+  end(ref: string): Promise<() => void>;
   /** Removes from the phone an approval that nobody is waiting for any more. */
   clearOnPhone(session: CodingSessionRecord, asked: PendingQuestion<unknown>): void;
   isActive(): boolean;
@@ -126,19 +131,23 @@ export function createRuns(
       costUsd: costUsd + outcome.costUsd,
       lastSeq: Math.max(session.lastSeq, outcome.lastSeq),
     };
+    const report = (...row: ['done' | 'interrupted', object]): void => {
+      const send = () => void phone.send(session, ...row);
+      if (live.isQuiet) live.reportLate = send;
+      else send();
+    };
     await keepQuestion(ref);
     if (status === 'finished') {
       const review = await reviewOf(worktreePath, baseSha);
       const { branch } = session;
-      const done = { ...review, ...testOutcome(outcome.events), branch, message };
-      if (!live.isQuiet) void phone.send(session, 'done', done);
+      report('done', { ...review, ...testOutcome(outcome.events), branch, message });
       await update(ref, { ...spent, state: 'review' });
     } else {
       // Ended by the program, not by the engineer. A session whose program was killed looks the same.
       const isOurs = isShuttingDown && status === 'stopped';
       const endNote = isOurs ? null : END_NOTES[status](outcome);
       const ending = { reason: isOurs ? 'kelvo-restarted' : status, ...(detail && { detail }) };
-      if (!live.isQuiet) void phone.send(session, 'interrupted', ending);
+      report('interrupted', ending);
       await update(ref, { ...spent, state: 'interrupted', endNote });
     }
     notify({ type: 'sessions' });
@@ -155,11 +164,14 @@ export function createRuns(
     live: (ref) => liveRuns.get(ref),
     all: () => Array.from(liveRuns, ([ref, live]) => ({ ref, ...live })),
     async end(ref) {
+      let last: Live | undefined;
       for (let live = liveRuns.get(ref); live; live = liveRuns.get(ref)) {
         live.isQuiet = true;
         live.stop();
         await live.ended;
+        last = live;
       }
+      return () => last?.reportLate?.();
     },
     clearOnPhone,
     isActive: () => liveRuns.size > 0,

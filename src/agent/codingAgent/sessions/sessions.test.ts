@@ -375,6 +375,22 @@ test('when a session is handed off or deleted, its run ends silently', async () 
   expect(runs).toHaveLength(4);
 });
 
+test('if a hand-off is refused, the phone learns that the run has ended', async () => {
+  const { start, sessions, posted, until, sandboxExec } = await setUpSessions();
+  const { worktree } = await start();
+  const { sandbox } = await openCopy({ worktree, sandboxExec });
+  await sandbox.close();
+  const away = join(newTestFolder(), 'away');
+  await rename(worktree, away);
+  await expect(sessions.handOff('s1')).rejects.toThrow('is missing');
+  await until(() => posted.length > 0);
+  expect(posted).toMatchObject([{ type: 'interrupted', data: { reason: 'stopped' } }]);
+  await rename(away, worktree);
+  await sessions.handOff('s1');
+  await until(() => posted.length > 1);
+  expect(posted[1]).toMatchObject({ type: 'handed-off' });
+});
+
 test('a project whose folder has moved can be deleted from the list, and its folder stays', async () => {
   const { start, sessions, store, workspace } = await setUpSessions();
   const folderOf = (ref: string) => store.session(ref)!.worktreePath;

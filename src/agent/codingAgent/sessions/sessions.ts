@@ -128,10 +128,15 @@ export function createCodingSessions(
     await Promise.all(onDisk);
   }
 
-  /** Also ends the run of a session that is only just starting. */
-  async function endRun(ref: string): Promise<void> {
-    await starting.get(ref)?.catch(() => undefined);
-    await runs.end(ref);
+  /** Does something with the session that ends its run for good. If it fails, the session goes on. */
+  async function withoutRun(ref: string, work: () => Promise<void>): Promise<void> {
+    const reportEnd = await runs.end(ref);
+    try {
+      await work();
+    } catch (error) {
+      reportEnd();
+      throw error;
+    }
   }
 
   async function removeSession(ref: string): Promise<void> {
@@ -139,10 +144,10 @@ export function createCodingSessions(
     await store.deleteDraft(ref);
     const found = store.session(ref);
     if (found) checkRemovable(workspace, found);
-    await runs.end(ref);
-    // The session may have been handed off in the meantime.
-    const session = store.session(ref);
-    if (session) {
+    await withoutRun(ref, async () => {
+      // The session may have been handed off in the meantime.
+      const session = store.session(ref);
+      if (!session) return;
       if (session.state !== 'handed-off') {
         await repair(session);
         await parts.removeCopy(session.worktreePath);
@@ -152,7 +157,7 @@ export function createCodingSessions(
       log.remove(ref);
       await store.deleteSession(ref);
       updates.note(session, 'deleted');
-    }
+    });
     updates.notify({ type: 'sessions' });
   }
 
@@ -241,15 +246,18 @@ export function createCodingSessions(
 
     async handOff(ref) {
       if (sessionOf(ref).state === 'handed-off') return;
-      await endRun(ref);
-      const session = sessionOf(ref);
-      await repair(session);
-      // If that failed at the end of the run, this is the last chance.
-      await bringWorkOut(session, updates, parts.recoverWork);
-      await parts.removeCopy(session.worktreePath);
-      void updates.update(ref, { state: 'handed-off' });
-      updates.notify({ type: 'sessions' });
-      void phone.send(session, 'handed-off', { branch: session.branch });
+      // The session may only just be starting.
+      await starting.get(ref)?.catch(() => undefined);
+      await withoutRun(ref, async () => {
+        const session = sessionOf(ref);
+        await repair(session);
+        // If that failed at the end of the run, this is the last chance.
+        await bringWorkOut(session, updates, parts.recoverWork);
+        await parts.removeCopy(session.worktreePath);
+        void updates.update(ref, { state: 'handed-off' });
+        updates.notify({ type: 'sessions' });
+        void phone.send(session, 'handed-off', { branch: session.branch });
+      });
     },
 
     async remove(ref) {
