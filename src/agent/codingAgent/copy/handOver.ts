@@ -2,6 +2,9 @@
  * Moves work between the engineer's worktree and the run's copy of it. Each side can change at any time,
  * and neither loses anything: what can't be brought together is kept on a branch.
  */
+import { existsSync } from 'node:fs';
+import { join } from 'node:path';
+
 import { commitOf, hasOwnCommits, keepOnBranch, lastRef, theirsRef } from './branches.ts';
 import type { Checkout, EngineersCheckout } from './checkout.ts';
 import { compareStates, type FileChange } from './compareStates.ts';
@@ -300,8 +303,10 @@ export function createHandOver(parts: HandOverParts): HandOver {
       return false;
     }
     const isDone = await handOut(true);
-    if (look.nested.length === 0 && linked.size === 0) return isDone;
-    return (await handOutNested(copy, { lender: lender(), name, tell }, [...linked])) && isDone;
+    // The worktree's own submodules have been handed out already. Others stay empty there.
+    const own = [...linked].filter((path) => !existsSync(join(worktree.root, path, '.git')));
+    if (look.nested.length === 0 && own.length === 0) return isDone;
+    return (await handOutNested(copy, { lender: lender(), name, tell }, own)) && isDone;
   }
 
   /** Does what it can if a command has removed a submodule's folder, or put something else there. */

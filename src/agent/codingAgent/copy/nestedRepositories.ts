@@ -58,8 +58,7 @@ done
 const READ_NESTED = `
 {
   git ls-files -o --exclude-standard -z
-  # The repository of a submodule isn't in its folder.
-  for path; do [ ! -d "$path/.git" ] || printf '%s/\\0' "$path"; done
+  for path; do [ ! -e "$path/.git" ] || printf '%s/\\0' "$path"; done
 } | xargs -0 sh -c ${shellWord(READ_EACH)} sh
 true
 `;

@@ -22,8 +22,8 @@ import { createHandOver, type HandOver, keepState } from './handOver.ts';
 import { mendCopy } from './mendCopy.ts';
 import { type Original, prepareCopy, readOriginal } from './prepareCopy.ts';
 import { reasonOf } from './reasonOf.ts';
-import { copyEmptyState, findShared, findState, readState, type State } from './state.ts';
-import { addFromCopy, findSubmodules, passOnCommits } from './worktreeSubmodules.ts';
+import { findShared, findState, readState, type State } from './state.ts';
+import { findSubmodules, passOnCommits } from './worktreeSubmodules.ts';
 
 export interface Part extends Submodule {
   readonly worktree: EngineersCheckout;
@@ -125,25 +125,6 @@ export async function handOverParts(options: PartsOptions): Promise<HandOver> {
     for (const part of parts) await move(handOvers.get(part)!);
   }
 
-  /** Brings out submodules that the run has added, or that the engineer lacked. */
-  async function bringNew(): Promise<void> {
-    const isInCopy = ({ repository }: Submodule, commit: string) =>
-      copyCheckout(sandbox, { path: '', repository })
-        .run('git cat-file -e "$1"', { args: [commit] })
-        .then(
-          () => true,
-          () => false,
-        );
-    for (const submodule of await addFromCopy(root, outermost.worktree, isInCopy)) {
-      const part = await readPart(root, submodule, join(spare, 'new'));
-      const nothing = await readState(part.worktree);
-      await copyEmptyState(part.worktree, copyOf(part), nothing);
-      const handOver = await beginFrom(part, nothing);
-      await keepOpenParts(copy, open);
-      if (await handOver.finish()) open.delete(part.path);
-    }
-  }
-
   async function passOn(): Promise<void> {
     if (parts.length > 1) await passOnCommits(root, outermost.worktree);
   }
@@ -161,7 +142,6 @@ export async function handOverParts(options: PartsOptions): Promise<HandOver> {
         if (await handOvers.get(part)!.finish()) open.delete(part.path);
       });
     }
-    await attempt(bringNew);
     await attempt(passOn);
     await attempt(() => keepOpenParts(copy, open));
     return open.size === 0;

@@ -123,12 +123,6 @@ function stateOf(id: string, parents: readonly string[], unfinished: string): St
   };
 }
 
-/** Lets another checkout know of a state in which there are no files yet. */
-export async function copyEmptyState(from: Checkout, to: Checkout, { id }: State): Promise<void> {
-  const input = await from.run('git cat-file commit "$1"', { args: [id] });
-  await to.run('git mktree < /dev/null && git hash-object -t commit -w --stdin', { input });
-}
-
 /**
  * Returns what comes from putting together two changed checkouts, or undefined if that takes a person.
  * `last` is what both had before. Nothing is written to any file.

@@ -158,10 +158,18 @@ test('submodules that the engineer lacks stay empty, and git still works there',
   expect(await git(worktree, 'show', '--format=%s', '--name-only')).toBe('new\n\nnew\n');
   expect(await readdir(join(worktree, 'outdated'))).toEqual([]);
 
-  await run(`git -c protocol.file.allow=always submodule update -q --init unknown
-    cd unknown; echo changed > file; git commit -qam changed; cd ..; git commit -qam recorded`);
-  expect(await readFile(join(worktree, 'unknown/file'), 'utf8')).toBe('changed\n');
+  // As after any checkout, submodules that only the run has are empty too. Anything could be in them,
+  // without `git status` showing it: the run may have added one where the engineer ignores everything.
+  const notes = await run(`git -c protocol.file.allow=always submodule update -q --init unknown
+    cd unknown; echo changed > file; git commit -qam changed; cd ..
+    mkdir tools; echo '*' > tools/.gitignore
+    git -c protocol.file.allow=always submodule add -q -f '${join(home, 'deep')}' tools/_
+    git add -A; git commit -qm recorded`);
+  expect(await readdir(join(worktree, 'unknown'))).toEqual([]);
+  expect(await readdir(join(worktree, 'tools/_'))).toEqual([]);
   expect(await git(worktree, 'status', '--porcelain')).toBe('');
+  expect(notes).toContain('on the branch kelvo/fix.unknown');
+  expect(await git(checkout, 'show', 'kelvo/fix.unknown:file')).toBe('changed\n');
 });
 
 test.each([

@@ -110,34 +110,6 @@ async function isTheirs(
   return listed.some((each) => each.name === name && each.path === path);
 }
 
-/**
- * Makes room in the worktree for submodules that only the copy has, because the run has added or fetched
- * them. `isInCopy` says whether it has a submodule's commit.
- */
-export async function addFromCopy(
-  root: string,
-  worktree: Checkout,
-  isInCopy: (submodule: Submodule, commit: string) => Promise<boolean>,
-): Promise<Submodule[]> {
-  const added: Submodule[] = [];
-  const listed = await listSubmodules(worktree, root);
-  if (listed.length === 0) return added;
-  const own = await gitFolder(root);
-  for (const { name, path, commit } of listed) {
-    const repository = join('modules', name);
-    const [to, gitDir] = [join(root, path), join(own, repository)];
-    if (!(await isEmptyFolder(to)) || !isFree(join(own, 'modules'), gitDir)) continue;
-    if (!(await isInCopy({ path, repository }, commit))) continue;
-    await mkdir(dirname(gitDir), { recursive: true });
-    const format = commit.length > 40 ? 'sha256' : 'sha1';
-    await worktree.run(INIT, { args: [format, runName(basename(root)), gitDir, to] });
-    added.push({ path, repository });
-  }
-  return added;
-}
-
-const INIT = 'git init -q --template= --object-format="$1" -b "$2" --separate-git-dir "$3" "$4"';
-
 /** Returns another repository of the engineer's. Its scripts run in the worktree's shell. */
 const repositoryNear = (worktree: Checkout, dir: string, root = dir): Checkout => ({
   ...worktree,
