@@ -49,7 +49,6 @@ interface PartsOptions {
   /** The worktree's folder. */
   readonly root: string;
   readonly parts: readonly Part[];
-  readonly spare: string;
   /** Whether the copy is what a run of an earlier version has left. */
   readonly isFormer: boolean;
   readonly tell: (note: string) => void;
@@ -58,7 +57,7 @@ interface PartsOptions {
 
 /** Makes the copy the same as the worktree, after bringing out what an earlier run has left there. */
 export async function handOverParts(options: PartsOptions): Promise<HandOver> {
-  const { sandbox, root, parts, spare, isFormer, tell, onTakenIn } = options;
+  const { sandbox, root, parts, isFormer, tell, onTakenIn } = options;
   const { copy } = sandbox.folders;
   const name = runName(basename(root));
   const outermost = parts.at(-1)!;

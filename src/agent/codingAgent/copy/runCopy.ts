@@ -86,7 +86,6 @@ export async function openCopy({
     sandbox,
     root,
     parts,
-    spare,
     isFormer: former !== undefined,
     tell: (note) => void notes.add(note),
     onTakenIn: () => void (hasTakenIn = true),

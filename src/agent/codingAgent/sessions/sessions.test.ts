@@ -347,32 +347,42 @@ test('when a session is handed off or deleted, its run ends silently', async () 
   expect(existsSync(worktree)).toBe(true);
   expect(await repository.git('branch', '--list', 'kelvo/*')).toContain('kelvo/qpx-7');
 
-  // The second session is deleted while it is still starting. The third one's folder is already gone.
+  // The second session is deleted while it is still starting. The third one's folder is already gone,
+  // and git doesn't know the fourth one's any more. The engineer's own is on a disk that isn't connected.
+  const away = join(newTestFolder(), 'away');
+  await repository.git('worktree', 'add', '-q', '--detach', away);
+  await rm(away, { recursive: true });
   await start({ ref: 's2', target: 'qpx' });
   const [deleted] = await Promise.all([sessions.remove('s2'), sessions.remove('s2')]);
   expect(deleted).toBeUndefined();
   const third = await start({ ref: 's3', target: 'qpx' });
   await rm(third.worktree, { recursive: true });
   await sessions.remove('s3');
+  const fourth = await start({ ref: 's4', target: 'qpx' });
+  await rm(join(fourth.worktree, '.git'));
+  await sessions.remove('s4');
+  expect(existsSync(fourth.worktree)).toBe(false);
   expect(await repository.git('branch', '--list', 'kelvo/fix*')).toBe('');
-  expect(await repository.git('worktree', 'list', '--porcelain')).not.toContain('fix-the-footer');
+  const worktrees = await repository.git('worktree', 'list', '--porcelain');
+  expect(worktrees).not.toContain('fix-the-footer');
+  expect(worktrees).toContain(away);
 
-  const project = await start({ ref: 's4' });
+  const project = await start({ ref: 's5' });
   expect(project).toMatchObject({
     scratch: true,
     worktree: join(workspace, 'scratch/fix-the-footer'),
   });
   await store.putSession({
-    ...store.session('s4')!,
+    ...store.session('s5')!,
     worktreePath: join(workspace, 'scratch/../..'),
   });
-  await expect(sessions.remove('s4')).rejects.toThrow(/^Refusing to delete/);
+  await expect(sessions.remove('s5')).rejects.toThrow(/^Refusing to delete/);
   expect(project.isStopped).toBe(false);
-  await store.putSession({ ...store.session('s4')!, worktreePath: project.worktree });
-  await sessions.remove('s4');
+  await store.putSession({ ...store.session('s5')!, worktreePath: project.worktree });
+  await sessions.remove('s5');
   expect(existsSync(project.worktree)).toBe(false);
   expect(store.sessions()).toEqual([]);
-  expect(runs).toHaveLength(4);
+  expect(runs).toHaveLength(5);
 });
 
 test('if a hand-off is refused, the phone learns that the run has ended', async () => {

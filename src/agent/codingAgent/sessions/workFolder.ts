@@ -179,15 +179,15 @@ export async function removeWorkFolder(
 }
 
 async function removeWorktree(workspace: string, repoPath: string, folder: string) {
-  try {
-    await git(repoPath, 'worktree', 'remove', '--force', folder);
-  } catch {
+  // The second one is for a worktree that is locked.
+  const remove = () => git(repoPath, 'worktree', 'remove', '--force', '--force', folder);
+  await remove().catch(async () => {
     // Git doesn't know the folder any more, or the repository itself is gone.
-    if (isBelow(folder, worktreeFolder(workspace))) {
-      await rm(folder, { recursive: true, force: true });
-    }
-    await git(repoPath, 'worktree', 'prune').catch(() => undefined);
-  }
+    if (!isBelow(folder, worktreeFolder(workspace))) return;
+    await rm(folder, { recursive: true, force: true });
+    // `git worktree prune` would also forget the engineer's own on a disk that isn't connected.
+    await remove().catch(() => undefined);
+  });
 }
 
 const isBelow = (path: string, folder: string) => resolve(path).startsWith(`${folder}${sep}`);
