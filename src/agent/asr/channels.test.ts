@@ -103,7 +103,7 @@ function register(more: Partial<LiveAsrDeps> = {}): TestRouter {
 
 const says = (answer: object) => geminiAnswer({ text: JSON.stringify(answer) });
 const sentText = (index: number): string =>
-  models.google.requests[index]?.json.contents[0].parts.at(-1).text;
+  models.google.requests.at(index)?.json.contents[0].parts.at(-1).text;
 const linesOf = async (file: string): Promise<Record<string, unknown>[]> =>
   (await readFile(join(folder, file), 'utf8'))
     .trimEnd()
@@ -111,6 +111,21 @@ const linesOf = async (file: string): Promise<Record<string, unknown>[]> =>
     .map((line) => JSON.parse(line) as Record<string, unknown>);
 
 describe('a live capture window', () => {
+  it('lets a topic come up again if it was found too late for a card', async () => {
+    router = register({ failedTopics: new Set() });
+    const now = Date.now();
+    const knownAt = async (minute: number, topic = ''): Promise<string[]> => {
+      models.google.script(says({ ...ANSWER, detect: { detected: true, topic } }));
+      const windowStartMs = now + minute * 60_000;
+      await router.request('live-asr:window', { ...REQUEST, windowStartMs });
+      return sentText(-1).match(/Sharding|Caching/g) ?? [];
+    };
+    await knownAt(-9, 'Sharding');
+    expect(await knownAt(-8)).toEqual(['Sharding']);
+    expect(await knownAt(0, 'Caching')).toEqual([]);
+    expect(await knownAt(9)).toEqual(['Caching']);
+  });
+
   it('returns named lines with a verdict, and is stored in the transcript', async () => {
     models.google.script(says(ANSWER));
     expect(await router.request('live-asr:window', REQUEST)).toEqual({

@@ -1,3 +1,4 @@
+import { LATE_MS } from '../../../src/agent/asr/lateForCard.ts';
 import type {
   DeliveredCard,
   SurfacingEnvelope,
@@ -57,8 +58,6 @@ export interface LiveCards {
   change(id: string, change: Partial<CardContent>): void;
 }
 
-/** Anything said longer ago than this needs no card any more. */
-const LATE_MS = 3 * 60_000;
 /** How long a card waits at least after a temporary problem. */
 const FIRST_RETRY_MS = 10_000;
 const KEEP_AGAIN_MS = 30_000;

@@ -54,7 +54,7 @@ interface FusedCaptureSessionOptions {
   readonly maxTailUtterances?: number;
   readonly maxTopics?: number;
   readonly frameCadence?: FrameCadenceConfig;
-  /** The topics without a card because making it failed. */
+  /** The topics without a card because making it failed, or because they were found too late. */
   readonly failedTopics?: ReadonlySet<string> | undefined;
   readonly env?: Env;
 }
@@ -66,7 +66,7 @@ interface MeetingState {
   utterances: AsrUtterance[];
   /**
    * A card takes longer than a window, and some topics come to nothing. Without these, both would be
-   * found and paid for again. Topics whose card failed may come up again.
+   * found and paid for again. `failedTopics` may come up again.
    */
   detectedTopics: { readonly topic: string; readonly atMs: number }[];
   windowIndex: number;
