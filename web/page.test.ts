@@ -303,6 +303,27 @@ test('untranscribed parts of the previous meeting are shown under its name, and 
   }
 });
 
+test('what the engineer leaves out no longer waits for its text', async () => {
+  const server = await startWebServer({
+    port: 0,
+    sampleMeeting: wavFile(new Int16Array(60 * 32_000).fill(900)),
+    preparedVendors: () => ['Google'],
+  });
+  const page = await openPage(server, { windowMs: 60_000, isAway: true });
+  const transcript = `document.querySelector('.live .turns').innerText`;
+  try {
+    await page.startMeeting();
+    await page.until(`document.querySelector('.meter').style.getPropertyValue('--level') > 0`);
+    await page.evaluate(`document.querySelector('.stop').click()`);
+    await page.until(`${transcript}.includes('waiting for another try')`);
+    await page.evaluate(`document.querySelector('.live-problems .plain').click()`);
+    await page.until(`${transcript} === ''`);
+  } finally {
+    await page.close();
+    await server.close();
+  }
+});
+
 test('after a key was fixed in the settings, the previous meeting gets its text', async () => {
   const server = await startWebServer({
     port: 0,

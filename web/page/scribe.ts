@@ -112,7 +112,12 @@ export function createScribe(options: {
   const { bridge, account } = session;
   let waiting: readonly WaitingWindow[] = [];
   /** Windows that are being transcribed right now. */
-  const inProgress = new Set<Pick<WaitingWindow, 'meeting'>>();
+  const inProgress = new Set<{
+    readonly meeting: Meeting;
+    readonly isAgain: boolean;
+    /** The engineer has given up on it in the meantime. */
+    isLeftOut: boolean;
+  }>();
   /** Since the latest failure that concerns all windows, the model has answered. */
   let isAnswering = false;
   const reportWaiting = (): void => {
@@ -207,7 +212,7 @@ export function createScribe(options: {
     read: () => Promise<AudioWindow>,
     isAgain: boolean,
   ): Promise<Attempt> => {
-    const one = { meeting };
+    const one = { meeting, isAgain, isLeftOut: false };
     inProgress.add(one);
     let part: Part | undefined;
     let verdict: Verdict | undefined;
@@ -229,11 +234,12 @@ export function createScribe(options: {
     } catch (error) {
       failure = failureOf(error, isAgain, earlier?.attempts);
       if (concernsAll(failure)) isAnswering = false;
-      waiting = [...waiting, { meeting, startMs, frame, failure }];
+      if (one.isLeftOut) unwritten.remove(meeting.id, startMs).catch(note);
+      else waiting = [...waiting, { meeting, startMs, frame, failure }];
       reportWaiting();
     }
     inProgress.delete(one);
-    onTried(meeting, startMs, part, verdict);
+    if (part || !one.isLeftOut) onTried(meeting, startMs, part, verdict);
     return { failure, isSilent };
   };
 
@@ -291,6 +297,11 @@ export function createScribe(options: {
     async dropRest(of) {
       const dropped = waiting.filter(({ meeting }) => meeting === of);
       waiting = waiting.filter((window) => !dropped.includes(window));
+      for (const one of inProgress) {
+        if (one.meeting !== of || !one.isAgain) continue;
+        one.isLeftOut = true;
+        inProgress.delete(one);
+      }
       reportWaiting();
       for (const { startMs } of dropped) await unwritten.remove(of.id, startMs);
     },

@@ -36,6 +36,21 @@ export function roughly(ms: number): string {
   return `${value} ${unit}${value === 1 ? '' : 's'}`;
 }
 
+/**
+ * Returns a function that says for how long something has lasted. It doesn't go back if the computer's clock
+ * is set back between two calls.
+ */
+export function timeSince(startMs: number): () => number {
+  let latest = startMs;
+  let setBackMs = 0;
+  return () => {
+    const now = Date.now();
+    setBackMs += Math.max(0, latest - now);
+    latest = now;
+    return now + setBackMs - startMs;
+  };
+}
+
 /** For example "4:07" or "1:04:07". */
 export function duration(ms: number): string {
   const seconds = Math.max(0, Math.floor(ms / 1000));

@@ -16,6 +16,8 @@ interface TranscriptView {
    * Fills the place of the part that starts at this time, or leaves it empty if there is no text yet.
    */
   show(startMs: number, part: Part | undefined): void;
+  /** Closes the places that were left empty. */
+  leaveOut(): void;
 }
 
 /** Shows who said what, and when in the meeting. */
@@ -53,6 +55,10 @@ export function createTranscriptView(): TranscriptView {
     },
     expect: (startMs) => put({ startMs, isLate: false }),
     show: (startMs, part) => put(part ?? { startMs, isLate: true }),
+    leaveOut() {
+      parts = parts.filter((part) => 'lines' in part || !part.isLate);
+      draw();
+    },
   };
 }
 

@@ -8,8 +8,7 @@ export function createClock(recorder: MeetingRecorder): HTMLElement {
   const time = el('span', { role: 'timer', ariaLabel: 'Recording' });
   let ticking: ReturnType<typeof setInterval> | undefined;
   const show = (): void => {
-    const { meeting } = recorder;
-    time.textContent = meeting ? duration(Date.now() - meeting.startedAt) : '';
+    time.textContent = recorder.meeting ? duration(recorder.lastedMs()) : '';
   };
   recorder.listen({
     onChange() {

@@ -54,7 +54,7 @@ export function createLiveBar(
       over = isRunning ? undefined : meeting;
       for (const each of [clock, farEnd, microphone, stop]) each.hidden = !isRunning;
       for (const each of [ended, another]) each.hidden = !over;
-      if (over) ended.textContent = `Ended after ${duration(Date.now() - over.startedAt)}`;
+      if (over) ended.textContent = `Ended after ${duration(recorder.lastedMs())}`;
       showSummary();
     },
   };

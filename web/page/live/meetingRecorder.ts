@@ -11,6 +11,7 @@ import { withinMoment } from '../capture/withinMoment.ts';
 import { createScribe, type Unwritten, type Verdict } from '../scribe.ts';
 import type { Session } from '../session.ts';
 import type { Summaries } from '../summaries.ts';
+import { timeSince } from '../times.ts';
 import {
   type CalendarMeeting,
   type Meeting,
@@ -56,6 +57,8 @@ interface RecorderListener {
   ): void;
   /** What was noticed in an earlier window has only become known now. */
   onNotice?(meeting: Meeting, part: Part): void;
+  /** The engineer has given up on what was waiting. */
+  onLeftOut?(meeting: Meeting): void;
   /** What is waiting for another attempt, by meeting. */
   onWaiting?(unwritten: readonly Unwritten[]): void;
   /** Whether the program can store what is said. */
@@ -73,6 +76,8 @@ interface RecorderListener {
 export interface MeetingRecorder {
   /** The meeting that is being recorded. */
   readonly meeting: Meeting | undefined;
+  /** Returns for how long it has lasted, or how long ago the last one started. */
+  lastedMs(): number;
   start(choice: MeetingChoice): Promise<void>;
   /** Resolves once the last audio is stored safely. Its text follows later. */
   stop(): Promise<void>;
@@ -123,6 +128,7 @@ export function createMeetingRecorder(options: {
   const summarise = (only?: Meeting): void => void options.summaries.writeOwed(only).catch(note);
 
   let meeting: Meeting | undefined;
+  let lastedMs = (): number => 0;
   let running: Running | undefined;
   let waiting: readonly Unwritten[] = [];
   let nextTry: ReturnType<typeof setTimeout> | undefined;
@@ -234,6 +240,7 @@ export function createMeetingRecorder(options: {
     };
     const frame = () => withinMoment(look());
     const corpus = recordCorpus(session, starting.id, frame);
+    lastedMs = timeSince(starting.startedAt);
     setMeeting(starting);
     try {
       const capture = await startCapture({
@@ -299,6 +306,7 @@ export function createMeetingRecorder(options: {
     get meeting() {
       return meeting;
     },
+    lastedMs: () => lastedMs(),
     start: (choice) => next(() => start(choice)),
     stop,
     written: () => written,
@@ -309,6 +317,7 @@ export function createMeetingRecorder(options: {
     },
     async dropRest(of) {
       await scribe.dropRest(of);
+      notify((listener) => listener.onLeftOut?.(of));
       summarise(of);
     },
     addNotice(of, { startMs }, notice) {

@@ -93,6 +93,9 @@ export const livePlace: Place = {
       onNotice(of, part) {
         if (of === shown) transcript.show(part.startMs, part);
       },
+      onLeftOut(of) {
+        if (of === shown) transcript.leaveOut();
+      },
       onTried(tried, startMs, part) {
         if (tried !== shown) return;
         transcript.show(startMs, part);
