@@ -196,7 +196,30 @@ export class Window extends EventEmitter implements ShellWindow {
       ...(top !== undefined && { top }),
     });
     await this.#readBounds();
+    if (left === undefined && top === undefined) await this.#moveOntoScreen();
     this.#setPlaced();
+  }
+
+  /**
+   * The browser opens a window where the last one was closed. That may have been a dialog, which is
+   * smaller.
+   */
+  #moveOntoScreen(): Promise<void> {
+    return this.#withWindowId(async (session) => {
+      const { result } = await session.send('Runtime.evaluate', {
+        expression: '[screen.availLeft, screen.availTop, screen.availWidth, screen.availHeight]',
+        returnByValue: true,
+      });
+      const [x, y, width, height] = result.value as [number, number, number, number];
+      const { x: left, y: top, ...size } = this.#bounds;
+      const moved = {
+        left: Math.max(x, Math.min(left, x + width - size.width)),
+        top: Math.max(y, Math.min(top, y + height - size.height)),
+      };
+      if (moved.left === left && moved.top === top) return;
+      await this.#setBounds(moved);
+      await this.#readBounds();
+    });
   }
 
   #setBounds(bounds: Devtools.Browser.Bounds): Promise<void> {
