@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 
 import { startWebServer } from './server.ts';
 import { openTestWindow } from './testWindow.ts';
@@ -171,6 +171,41 @@ test('a connected repository is offered to the coding agent, under a name that i
   }
 });
 
+test('the state of a work tool is the true one, also after a sign-in that nobody waited for', async () => {
+  const server = await startWebServer({ port: 0 });
+  const signIns: ((reply: object) => void)[] = [];
+  const { evaluate, until, signIn, close } = await openTestWindow(server, (router) => {
+    const slots = { services: ['jira', 'confluence'], unusable: ['jira'], secure: true };
+    router.handle('keys:status', () => slots);
+    router.handle('slack-connect', () => new Promise((answer) => signIns.push(answer)));
+  });
+  const row = (name: string) =>
+    `[...document.querySelectorAll('.things li')].find((li) => li.innerText.startsWith('${name}'))`;
+  const stateOf = (name: string) => evaluate(`${row(name)}.children[1].innerText`);
+  try {
+    await signIn();
+    await until(`document.querySelector('.window')`);
+    await evaluate(`location.hash = 'settings/connections'`);
+    await until(row('Slack'));
+    expect(await stateOf('Jira')).toBe('Kelvo can’t use this site');
+    expect(await stateOf('Confluence')).toBe('Key saved');
+
+    await evaluate(`${row('Slack')}.querySelector('button').click()`);
+    await evaluate(`{
+      window.form = ${row('Slack')}.querySelector('form');
+      form.requestSubmit();
+    }`);
+    await vi.waitFor(() => expect(signIns).toHaveLength(1));
+    await evaluate(`${row('Slack')}.querySelector('button').click()`);
+    signIns[0]!({ ok: false, error: 'Slack connection cancelled' });
+    await until(`form.querySelector('.main').ariaDisabled === null`);
+    expect(await stateOf('Slack')).toBe('Not connected');
+  } finally {
+    await close();
+    await server.close();
+  }
+});
+
 test('what is typed for one work tool stays while another is being connected', async () => {
   const server = await startWebServer({ port: 0 });
   const services: string[] = [];
@@ -199,18 +234,15 @@ test('what is typed for one work tool stays while another is being connected', a
     await until(`document.querySelector('[aria-label="Change: Web search"]')`);
     expect(services).toEqual(['brave']);
     expect(await evaluate(`document.activeElement.value`)).toBe('shop.atlassian.net');
-    const typed = [
-      'nonsense site',
-      'jira.shop.example',
-      ' Shop',
-      'https://shop.atlassian.net/jira/x?y',
-    ];
+    const typed = ['http://jira/browse/ORD-1', ' Shop', 'https://shop.atlassian.net/jira/x?y'];
     expect(
       await evaluate(`${JSON.stringify(typed)}.map((value) => {
-        const site = document.querySelector('[aria-label="Jira site"]').cloneNode();
-        return Object.assign(site, { value }).checkValidity();
+        const site = document.querySelector('[aria-label="Jira site"]');
+        site.value = value;
+        site.dispatchEvent(new Event('input'));
+        return site.checkValidity();
       })`),
-    ).toEqual([false, false, true, true]);
+    ).toEqual([false, true, true]);
     // Whoever cancels sees what is true by then.
     await evaluate(`{
       document.querySelector('[aria-label="Connect: Confluence"]').click();

@@ -341,6 +341,8 @@ type Bytes = ArrayBuffer | ArrayBufferView;
 interface KeySlots {
   /** The slots that are filled. */
   services: ServiceKey[];
+  /** Those whose credentials can't be used, if there are any. */
+  unusable?: ServiceKey[];
   /** Whether the system's own secret store encrypts them. */
   secure: boolean;
 }

@@ -1,5 +1,7 @@
+import type { ServiceKey } from '../../data/secureStore/serviceKeys.ts';
 import { parseJson, textField } from '../../shared/input.ts';
-import { type AtlassianCreds, siteOf } from './clients/atlassianSite.ts';
+import { normalizeAtlassianBaseUrl } from './clients/atlassianAddress.ts';
+import type { AtlassianCreds } from './clients/atlassianSite.ts';
 import type { SlackAuth } from './clients/slack.ts';
 import type { ConnectorService, CredentialSource } from './connectorDeps.ts';
 
@@ -56,12 +58,21 @@ export function connectedServices(keyStore?: CredentialSource): ConnectorService
   return services.filter((service) => CREDENTIALS[service](keyStore) !== null);
 }
 
+/** Returns the slots with credentials for a site that isn't at Atlassian, or for none. */
+export function unusableKeys(keyStore: CredentialSource): ServiceKey[] {
+  return (['jira', 'confluence'] as const).filter((service) => {
+    const entry = keyStore.get(service);
+    return entry !== null && parseAtlassianCreds(entry) === null;
+  });
+}
+
 function parseAtlassianCreds(entry: string | null | undefined): AtlassianCreds | null {
   const stored = parseJson(entry ?? '');
   const apiKey = textField(stored, 'apiKey');
   const serviceUrl = textField(stored, 'serviceUrl');
   const serviceEmail = textField(stored, 'serviceEmail');
   if (!apiKey || !serviceUrl || !serviceEmail) return null;
-  const creds = { apiKey, serviceUrl, serviceEmail };
-  return URL.canParse(siteOf(creds)) ? creds : null;
+  return normalizeAtlassianBaseUrl(serviceUrl) === null
+    ? null
+    : { apiKey, serviceUrl, serviceEmail };
 }

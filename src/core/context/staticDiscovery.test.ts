@@ -11,7 +11,7 @@ beforeEach(holdTimers);
 const MINUTE = 60_000;
 const CREDS = JSON.stringify({
   apiKey: 'k',
-  serviceUrl: 'https://a.test',
+  serviceUrl: 'acme',
   serviceEmail: 'm@a.test',
 });
 

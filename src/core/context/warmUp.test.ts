@@ -31,7 +31,7 @@ afterAll(async () => {
   await model.close();
 });
 
-const CREDS = JSON.stringify({ apiKey: 'k', serviceUrl: 'a.test', serviceEmail: 'm@a.test' });
+const CREDS = JSON.stringify({ apiKey: 'k', serviceUrl: 'acme', serviceEmail: 'm@a.test' });
 const NOTES = 'Project notes (durable, from recent meetings):';
 const digestAnswer = (archDigest: string) =>
   geminiAnswer({ text: JSON.stringify({ archDigest, repoMap: `Map of: ${archDigest}` }) });

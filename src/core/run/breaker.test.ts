@@ -70,7 +70,7 @@ test('a service whose credentials were corrected is asked again in the same meet
   const slot = createCaptureBreakerSlot();
   const { tool, calls } = testTool('search_jira', textResult('', { errorCode: 'AUTH_FAILED' }));
   const callWith = (apiKey: string) => {
-    const jira = JSON.stringify({ apiKey, serviceUrl: 'https://x.example', serviceEmail: 'm@x' });
+    const jira = JSON.stringify({ apiKey, serviceUrl: 'acme', serviceEmail: 'm@x' });
     const get = (service: string) => (service === 'jira' ? jira : null);
     return slot.forMeeting('a', { get }).wrap(tool).execute({});
   };

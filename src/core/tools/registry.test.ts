@@ -104,7 +104,7 @@ test('the tools of a group look where the group is meant to', () => {
 
 test('a run is offered the connector tools whose credentials exist at that moment', () => {
   const { figma, slack, jira, confluence, brave } = CONNECTOR_TOOLS_BY_SERVICE;
-  const account = { apiKey: 'key', serviceUrl: 'https://a.example', serviceEmail: 'a@b.example' };
+  const account = { apiKey: 'key', serviceUrl: 'acme', serviceEmail: 'a@b.example' };
   const keys: Partial<Record<ServiceKey, string>> = {};
   const keyStore = { get: (service: ServiceKey) => keys[service] ?? null };
   expect(configuredConnectorToolNames(undefined)).toEqual([]);

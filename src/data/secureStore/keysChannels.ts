@@ -9,15 +9,21 @@ import { isServiceKey, type ServiceKey } from './serviceKeys.ts';
  * never read a value back.
  *
  * `onKeySet` is called for every key that is stored. `getProviderSettings` is a getter because the
- * provider settings are created after the key store.
+ * provider settings are created after the key store. `getUnusable` returns the filled slots whose
+ * credentials can't be used.
  */
 export function registerKeysIpc(
   router: MessageRouter,
   store: SecureKeyStore,
   onKeySet?: (service: ServiceKey) => void,
   getProviderSettings?: () => ProviderSettings | undefined,
+  getUnusable: () => ServiceKey[] = () => [],
 ): void {
-  router.handle('keys:status', () => ({ services: store.list(), secure: store.isSecure() }));
+  router.handle('keys:status', () => {
+    const unusable = getUnusable();
+    const slots = { services: store.list(), secure: store.isSecure() };
+    return unusable.length > 0 ? { ...slots, unusable } : slots;
+  });
 
   router.handle('keys:set', async (_event, input) => {
     const { service, value } = asRecord(input);

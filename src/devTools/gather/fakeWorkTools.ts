@@ -3,7 +3,7 @@ import type { ConnectorDeps } from '../../core/connectors/connectorDeps.ts';
 const SITE = 'https://work.example';
 const CREDENTIALS = JSON.stringify({
   apiKey: 'placeholder',
-  serviceUrl: SITE,
+  serviceUrl: 'placeholder',
   serviceEmail: 'nobody@work.example',
 });
 

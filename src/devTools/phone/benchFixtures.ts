@@ -10,7 +10,7 @@ const SITE = 'https://tracker.example';
 const PROJECT = 'SHOP';
 const CREDENTIALS: AtlassianCreds = {
   apiKey: 'placeholder',
-  serviceUrl: SITE,
+  serviceUrl: 'placeholder',
   serviceEmail: 'nobody@tracker.example',
 };
 

@@ -9,7 +9,7 @@ import { createAbConnectors, createAbKeyStore, createAbRepoServices } from './li
 
 test('credentials come from the file, and the environment takes precedence', () => {
   const file = join(newTestFolder(), 'creds.json');
-  const jira = { apiKey: 'key', serviceUrl: 'https://a.example', serviceEmail: 'a@a.example' };
+  const jira = { apiKey: 'key', serviceUrl: 'acme', serviceEmail: 'a@a.example' };
   writeFileSync(file, JSON.stringify({ slack: 'of-the-file', figma: null, jira }));
   const env = { KELVO_AB_SLACK: 'of-the-environment', KELVO_AB_FIGMA_FILE_KEY: '' };
   const store = createAbKeyStore(undefined, { ...env, KELVO_AB_CREDS_FILE: file });

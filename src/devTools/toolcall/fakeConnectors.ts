@@ -40,7 +40,7 @@ export interface FixtureCallLog {
 /** They look like real ones, but no service accepts them. */
 export const FIXTURE_CREDS: AtlassianCreds = {
   apiKey: 'no-token',
-  serviceUrl: 'https://tracker.invalid',
+  serviceUrl: 'no-site',
   serviceEmail: 'nobody@tracker.invalid',
 };
 

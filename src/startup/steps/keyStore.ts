@@ -1,3 +1,4 @@
+import { unusableKeys } from '../../core/connectors/credentials.ts';
 import { registerValidateIpc } from '../../core/providers/channels.ts';
 import type { LlmStatusStore } from '../../core/providers/llmStatus.ts';
 import { registerKeysIpc } from '../../data/secureStore/keysChannels.ts';
@@ -32,6 +33,7 @@ export async function startKeyStore(
         if (provider) options.statusStore.clear(provider);
       },
       options.getProviderSettings,
+      () => unusableKeys(store),
     );
     registerValidateIpc(router, store, options.statusStore);
     if (runtime.isDev) {

@@ -56,14 +56,14 @@ const WORK_TOOLS: Readonly<
 
 /** Returns the sources that cards can use now. */
 export async function connectedSources({ bridge }: Session): Promise<readonly string[]> {
-  const [{ services }, { repos }] = await Promise.all([
-    call(bridge.keys.status()).catch(() => ({ services: [] })),
+  const [{ services, unusable = [] }, { repos }] = await Promise.all([
+    call(bridge.keys.status()).catch(() => ({ services: [], unusable: [] })),
     call(bridge.repos.list()).catch(() => ({ repos: [] })),
   ]);
-  const filled: readonly ServiceKey[] = services;
+  const usable = (services as ServiceKey[]).filter((key) => !unusable.includes(key));
   return [
     ...Object.values(WORK_TOOLS).flatMap((tool) =>
-      tool?.keys.some((key) => filled.includes(key)) ? tool.name : [],
+      tool?.keys.some((key) => usable.includes(key)) ? tool.name : [],
     ),
     ...(repos.length > 0 ? ['code'] : []),
     'past meetings',

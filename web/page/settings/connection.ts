@@ -8,8 +8,8 @@ export interface ConnectionField {
   readonly placeholder?: string;
   readonly isSecret?: boolean;
   readonly isOptional?: boolean;
-  /** A pattern for the trimmed value, and what it accepts, in words. */
-  readonly format?: { readonly pattern: string; readonly words: string };
+  /** Whether the trimmed value can be one, and what it has to be, in words. */
+  readonly format?: { accepts(value: string): boolean; readonly words: string };
 }
 
 /** Something that Kelvo connects to with the engineer's key. */
@@ -26,7 +26,7 @@ export interface Connection {
   readonly opens?: string;
   /** What the button does, for example "Save the token". */
   readonly action: string;
-  /** What Kelvo can't do while this fails. */
+  /** What Kelvo can't do until this is connected. */
   readonly loss?: string;
   save(values: readonly string[]): Promise<void>;
   remove(): Promise<void>;
@@ -42,7 +42,7 @@ const openRows = new Map<string, (now: Connection) => HTMLElement>();
 
 /** A single row: name, state, one action. The form opens inside the row, and Escape closes it. */
 export function connectionRow(connection: Connection): HTMLElement {
-  const { name, title, isConnected, hint, fields, loss } = connection;
+  const { name, title, isConnected, hint, fields } = connection;
   const openRow = openRows.get(name);
   if (openRow) return openRow(connection);
   let latest = connection;
@@ -77,8 +77,8 @@ export function connectionRow(connection: Connection): HTMLElement {
   };
   action.addEventListener('click', () => (form.isConnected ? close() : open()));
 
-  const inputs = fields.map(({ label, placeholder = label, isSecret, isOptional, format }) =>
-    el('input', {
+  const inputs = fields.map(({ label, placeholder = label, isSecret, isOptional, format }) => {
+    const input = el('input', {
       className: 'field',
       type: isSecret === true ? 'password' : 'text',
       autocomplete: 'off',
@@ -86,9 +86,14 @@ export function connectionRow(connection: Connection): HTMLElement {
       required: isOptional !== true,
       ariaLabel: label,
       placeholder,
-      ...(format && { pattern: `\\s*(?:${format.pattern})\\s*`, title: format.words }),
-    }),
-  );
+    });
+    input.addEventListener('input', () => {
+      const value = input.value.trim();
+      const isWrong = value !== '' && format?.accepts(value) === false;
+      input.setCustomValidity(isWrong ? format.words : '');
+    });
+    return input;
+  });
   const save = el('button', { className: 'button main' }, connection.action);
   const form = el(
     'form',
@@ -115,8 +120,11 @@ export function connectionRow(connection: Connection): HTMLElement {
         await connection.save(inputs.map(({ value }) => value.trim()));
         await changed();
       } catch (error) {
-        fill(middle, state(false, reasonOf(error)), loss !== undefined && quiet(loss));
-        announce(`${reasonOf(error)} ${loss ?? ''}`, middle);
+        // Whoever has closed the form isn't waiting for it any more.
+        if (!row.contains(form)) return;
+        const lost = latest.isConnected ? undefined : latest.loss;
+        fill(middle, state(false, reasonOf(error)), lost !== undefined && quiet(lost));
+        announce(`${reasonOf(error)} ${lost ?? ''}`, middle);
       }
     });
   });

@@ -1,3 +1,4 @@
+import { normalizeAtlassianBaseUrl } from '../../../src/core/connectors/clients/atlassianAddress.ts';
 import type { ConnectorService } from '../../../src/core/connectors/connectorDeps.ts';
 import type { ServiceKey } from '../../../src/data/secureStore/serviceKeys.ts';
 import { el, quiet } from '../../../src/ui/elements.ts';
@@ -27,7 +28,7 @@ const atlassian = (name: string, service: ServiceKey): WorkTool => ({
       label: `${name} site`,
       placeholder: 'Site, for example your-team.atlassian.net',
       format: {
-        pattern: String.raw`(https?://)?[A-Za-z0-9\-]+(\.atlassian\.net)?(/\S*)?`,
+        accepts: (site) => normalizeAtlassianBaseUrl(site) !== null,
         words: `Your team’s site at Atlassian, for example your-team.atlassian.net. Kelvo can’t use a ${name} server of your own.`,
       },
     },
@@ -35,7 +36,7 @@ const atlassian = (name: string, service: ServiceKey): WorkTool => ({
       label: `E-mail address of your ${name} account`,
       placeholder: 'E-mail address of the account',
       format: {
-        pattern: String.raw`[^\s@]+@[^\s@]+`,
+        accepts: (address) => /^[^\s@]+@[^\s@]+$/.test(address),
         words: 'The e-mail address with which you sign in there',
       },
     },
@@ -43,7 +44,7 @@ const atlassian = (name: string, service: ServiceKey): WorkTool => ({
   ],
   slots: ([site = '', serviceEmail, apiKey]) => {
     // People paste the address of whichever page they are on.
-    const serviceUrl = site.replace(/^https?:\/\//i, '').replace(/\/.*$/, '');
+    const serviceUrl = normalizeAtlassianBaseUrl(site);
     return [[service, JSON.stringify({ apiKey, serviceUrl, serviceEmail })]];
   },
 });
@@ -65,7 +66,7 @@ const FIGMA_TOKEN = token(
   'Figma token',
   'Paste a personal access token from your Figma settings.',
 );
-const FIGMA_FILE = String.raw`(?:file|design|proto|board)/(\w+)`;
+const FIGMA_FILE = /(?:file|design|proto|board)\/(\w+)/;
 const FIGMA: WorkTool = {
   ...FIGMA_TOKEN,
   fields: [
@@ -74,7 +75,7 @@ const FIGMA: WorkTool = {
       placeholder: 'Link of your usual Figma file, if there is one',
       isOptional: true,
       format: {
-        pattern: String.raw`\S*${FIGMA_FILE}\S*|\w+`,
+        accepts: (file) => /^\w+$/.test(file) || (FIGMA_FILE.test(file) && !/\s/.test(file)),
         words: 'The link of a single file, as copied in Figma or from the browser',
       },
     },
@@ -82,7 +83,7 @@ const FIGMA: WorkTool = {
   ],
   slots: ([file = '', value = '']) => [
     ['figma', value],
-    ['figma_file_key', new RegExp(FIGMA_FILE).exec(file)?.[1] ?? file],
+    ['figma_file_key', FIGMA_FILE.exec(file)?.[1] ?? file],
   ],
 };
 const WEB_SEARCH = token(
@@ -136,17 +137,25 @@ export function workTools({ bridge }: Session): Group {
     'Work tools',
     'Keys stay on this computer and are never shown again.',
     async () => {
-      const { services } = await call(bridge.keys.status());
-      const row = (tool: WorkTool): HTMLElement =>
-        connectionRow(connection(tool, services.includes(tool.service)));
-      const confluence = connection(CONFLUENCE, services.includes('confluence'));
+      const { services, unusable = [] } = await call(bridge.keys.status());
+      const works = (service: ServiceKey): boolean =>
+        services.includes(service) && !unusable.includes(service);
+      const row = (tool: WorkTool, change: Partial<Connection> = {}): HTMLElement =>
+        connectionRow({
+          ...connection(tool, services.includes(tool.service)),
+          ...(unusable.includes(tool.service) && {
+            state: state(false, 'Kelvo can’t use this site'),
+          }),
+          ...change,
+        });
       const rows: Readonly<Record<ConnectorService, HTMLElement>> = {
         jira: row(JIRA),
-        confluence: connectionRow(
+        confluence: row(
+          CONFLUENCE,
           // Both use the same Atlassian account.
-          services.includes('jira') && !confluence.isConnected
-            ? { ...confluence, state: words('With your Jira account'), opens: 'Change' }
-            : confluence,
+          works('jira') && !works('confluence')
+            ? { state: words('With your Jira account'), opens: 'Change' }
+            : {},
         ),
         slack: connectionRow(slack(services.some((service) => service.startsWith('slack')))),
         figma: row(FIGMA),

@@ -1,5 +1,6 @@
 import { errorText } from '../../../shared/errors.ts';
 import type { UnknownRecord } from '../../../shared/input.ts';
+import { normalizeAtlassianBaseUrl } from './atlassianAddress.ts';
 import { fetchRecord, type HttpFetch, StatusError } from './http.ts';
 
 /** The credentials of one Atlassian account. The clients receive them with every call. */
@@ -10,19 +11,11 @@ export interface AtlassianCreds {
   readonly serviceEmail: string;
 }
 
-const CLOUD_DOMAIN = '.atlassian.net';
-
-/**
- * Returns the address to which every path is appended. It is always encrypted, because each request
- * carries the API token.
- */
-export function normalizeAtlassianBaseUrl(serviceUrl: string): string {
-  const address = `https://${serviceUrl.replace(/^https?:\/\//i, '')}`;
-  return address.includes(CLOUD_DOMAIN) ? address : `${address}${CLOUD_DOMAIN}`;
-}
-
-export function siteOf(creds: AtlassianCreds): string {
-  return normalizeAtlassianBaseUrl(creds.serviceUrl);
+/** Throws if the credentials name no site at Atlassian, so that nobody else ever gets them. */
+export function siteOf({ serviceUrl }: AtlassianCreds): string {
+  const site = normalizeAtlassianBaseUrl(serviceUrl);
+  if (site === null) throw new Error('The stored address is not a site at Atlassian');
+  return site;
 }
 
 export function atlassianHeaders(creds: AtlassianCreds) {
@@ -36,7 +29,7 @@ export function escapeQuoted(text: string): string {
 }
 
 /** Requests a path from the account's site. A body is posted as JSON. */
-export function askSite(
+export async function askSite(
   fetchImpl: HttpFetch,
   creds: AtlassianCreds,
   failure: string,
@@ -49,7 +42,7 @@ export function askSite(
     headers: { ...headers, 'Content-Type': 'application/json' },
     body: JSON.stringify(body),
   };
-  return fetchRecord(fetchImpl, failure, `${siteOf(creds)}${path}`, request ?? { headers });
+  return await fetchRecord(fetchImpl, failure, `${siteOf(creds)}${path}`, request ?? { headers });
 }
 
 export interface DiscoveryFailure {

@@ -1,21 +1,28 @@
 import { expect, test } from 'vitest';
 
 import { adfToText } from './adfText.ts';
-import { normalizeAtlassianBaseUrl } from './atlassianSite.ts';
+import { normalizeAtlassianBaseUrl } from './atlassianAddress.ts';
 import { buildPageCql } from './confluence.ts';
 import { walkMatchingFrames } from './figmaNodes.ts';
 import { buildJql } from './jira.ts';
 import { parsePmFields } from './jiraTicket.ts';
 import { htmlToSummary } from './storageText.ts';
 
-test('a site becomes an encrypted address, however somebody typed it', () => {
-  const typed = ['acme', 'acme.atlassian.net', 'https://acme.atlassian.net/', 'http://acme'];
-  expect(typed.map(normalizeAtlassianBaseUrl)).toEqual([
-    'https://acme.atlassian.net',
-    'https://acme.atlassian.net',
-    'https://acme.atlassian.net/',
-    'https://acme.atlassian.net',
-  ]);
+test.each([
+  ['acme', 'https://acme.atlassian.net'],
+  ['Acme.atlassian.net', 'https://acme.atlassian.net'],
+  ['http://acme.atlassian.net/browse/ORD-1?a=b', 'https://acme.atlassian.net'],
+  // The names of a company's own servers.
+  ['http://jira/browse/ORD-1', null],
+  ['http://tracker', null],
+  ['jira', null],
+  ['https://jira.acme.example', null],
+  ['https://acme.example/?from=.atlassian.net', null],
+  ['https://acme.atlassian.net@acme.example', null],
+  ['acme.atlassian.net.example', null],
+  ['nonsense site', null],
+])('the credentials for the site %j go to %j', (typed, address) => {
+  expect(normalizeAtlassianBaseUrl(typed)).toBe(address);
 });
 
 test('a query in the service’s language is sent unchanged, and keywords become a text search', () => {
