@@ -206,11 +206,12 @@ test('a browser is paired by a link, asks, and reads the evening’s bundle', as
     // The desktop fell asleep a minute ago.
     row!.heardAt! -= 60_000;
     await says('waiting for your desktop');
-    post('respond', { answer: { answerMarkdown: '57 of them.', freshnessNote: 'just now' } });
+    const freshnessNote = 'from your calendar, as of 11:28, just now';
+    post('respond', { answer: { answerMarkdown: '57 of them.', freshnessNote } });
     await says('57 of them.');
-    await says('just now');
+    await says(freshnessNote);
     row!.answer = { ...row!.answer, answeredAt: '2020-01-13T12:00:00.000Z' };
-    await says('Answered on Monday, 13 January 2020, ');
+    await says('from your calendar, as of 11:28 · Monday, 13 January 2020, ');
     expect(await evaluate(`document.querySelector('.questions').innerText`)).not.toContain(
       'just now',
     );

@@ -1,6 +1,6 @@
 import type {
   CodingAgentEvent,
-  PHONE_EVENT_TYPES,
+  PhoneEventType,
 } from '../../../src/agent/codingAgent/record/relayContract.ts';
 import type { MobileBundleV1 } from '../../../src/agent/mobile/relay/bundle.ts';
 import type { MobileQuestionV1 } from '../../../src/agent/mobile/relay/protocol.ts';
@@ -69,7 +69,7 @@ export async function readCoding(): Promise<CodingAgentEvent[]> {
 /** Writes a row of the phone's own. */
 export async function postCodingEvent(
   sessionRef: string,
-  type: (typeof PHONE_EVENT_TYPES)[number],
+  type: PhoneEventType,
   data: object,
 ): Promise<void> {
   await send('POST', 'coding', { sessionRef, type, data });

@@ -1,10 +1,12 @@
-import type {
-  CodingAgentEvent,
-  CodingProgressStep,
-  DesktopEventType,
+import {
+  CODING_TEXT_CHARS,
+  type CodingAgentEvent,
+  type CodingProgressStep,
+  HAS_RUN,
+  type InterruptedReason,
 } from '../../../src/agent/codingAgent/record/relayContract.ts';
 import { recordsOf, textField, textsOf } from '../../../src/shared/input.ts';
-import { commandText } from '../../../src/shared/text.ts';
+import { commandText, shortenText } from '../../../src/shared/text.ts';
 import { isTicketPrefix } from '../../../src/shared/ticketPrefix.ts';
 import { type Child, el, isInView, renew, quiet } from '../../../src/ui/elements.ts';
 import { announce } from '../../../src/ui/messages.ts';
@@ -13,20 +15,18 @@ import { sourceName } from '../chat/lookups.ts';
 import { markdown } from '../markdown.ts';
 import { respondToCoding, postCodingEvent } from './backEnd.ts';
 
-/** While the last row has one of these types, the agent can be stopped. */
-const AT_WORK: ReadonlySet<string> = new Set<DesktopEventType>([
-  'progress',
-  'question',
-  'permission',
-]);
+interface CodingRow extends CodingAgentEvent {
+  readonly type: keyof typeof HAS_RUN;
+}
 
-/** Why a run ended before it was finished. */
-const ENDS = new Map([
-  ['stopped', 'Stopped.'],
-  ['cost-cap', 'Stopped: it reached the cost limit for one run.'],
-  ['failed', 'It failed.'],
-  ['kelvo-restarted', 'Interrupted, because Kelvo was restarted.'],
-]);
+const isKnown = (row: CodingAgentEvent): row is CodingRow => Object.hasOwn(HAS_RUN, row.type);
+
+const ENDS: Readonly<Record<InterruptedReason, string>> = {
+  stopped: 'Stopped.',
+  'cost-cap': 'Stopped: it reached the cost limit for one run.',
+  failed: 'It failed.',
+  'kelvo-restarted': 'Interrupted, because Kelvo was restarted.',
+};
 
 /** The phone's view of the coding sessions: it requests them, follows them and answers. */
 export function createCodingView() {
@@ -61,7 +61,8 @@ export function createCodingView() {
       ),
       sessions,
     ),
-    draw(events: readonly CodingAgentEvent[]): void {
+    draw(all: readonly CodingAgentEvent[]): void {
+      const events = all.filter(isKnown);
       for (const ref of new Set(events.map(({ sessionRef }) => sessionRef))) {
         const rows = events.filter(({ sessionRef }) => sessionRef === ref);
         const entry = shown.get(ref) ?? add(ref);
@@ -119,23 +120,27 @@ function lineTo(label: string, send: (text: string) => Promise<void>): HTMLEleme
 }
 
 /** Only a session that was requested here has anything before its start. */
-const isStarted = ({ type, response }: CodingAgentEvent): boolean =>
+const isStarted = ({ type, response }: CodingRow): boolean =>
   !['start', 'confirm'].includes(type) || textField(response, 'action') === 'start';
 
 /** What was requested here is shown as its own row. */
-function titleView(rows: readonly CodingAgentEvent[]): Child {
+function titleView(rows: readonly CodingRow[]): Child {
   const titled = rows.find(({ data }) => textField(data, 'title'));
   if (!titled || rows[0]?.type === 'start') return undefined;
   const label = [textField(titled.data, 'ticketKey'), textField(titled.data, 'title')];
   return el('p', {}, el('strong', {}, label.filter(Boolean).join(' · ')));
 }
 
-function stopButton(ref: string, rows: readonly CodingAgentEvent[]): Child {
-  const isAtWork = AT_WORK.has(rows.at(-1)?.type ?? '');
-  return isAtWork && taskButton('Stop', () => postCodingEvent(ref, 'interrupt', {}));
+function stopButton(ref: string, rows: readonly CodingRow[]): Child {
+  const last = rows.findLast(({ type }) => HAS_RUN[type] !== undefined);
+  return (
+    last !== undefined &&
+    HAS_RUN[last.type] &&
+    taskButton('Stop', () => postCodingEvent(ref, 'interrupt', {}))
+  );
 }
 
-function rowView(row: CodingAgentEvent, all: readonly CodingAgentEvent[]): Child[] {
+function rowView(row: CodingRow, all: readonly CodingRow[]): Child[] {
   const { id, type, data, response } = row;
   const text = (name: string): string => textField(data, name) ?? '';
   const respond = (words: object) => () => respondToCoding(id, words);
@@ -172,7 +177,7 @@ function rowView(row: CodingAgentEvent, all: readonly CodingAgentEvent[]): Child
         .slice(all.indexOf(row))
         .some(
           ({ type, data: { permissionEventId } }) =>
-            permissionEventId === id || ['done', 'interrupted', 'handed-off'].includes(type),
+            permissionEventId === id || HAS_RUN[type] === false,
         );
       const buttons = answers(
         ['Approve', respond({ allow: true })],
@@ -193,17 +198,22 @@ function rowView(row: CodingAgentEvent, all: readonly CodingAgentEvent[]): Child
       // The last thing that it said is usually its summary.
       const before = all.slice(0, all.indexOf(row));
       const lastText = before.flatMap(({ data: { steps } }) => recordsOf(steps)).at(-1)?.['text'];
-      const message = lastText !== text('message') && saidView(text('message'));
+      const isSaid = lastText === shortenText(text('message'), CODING_TEXT_CHARS);
+      const message = !isSaid && saidView(text('message'));
       return [message, quiet(`Ready for review on ${text('branch')}`)];
     }
     case 'interrupted':
-      return [quiet(`${ENDS.get(text('reason')) ?? 'Interrupted.'} ${text('detail')}`.trim())];
+      return [quiet(`${endOf(text('reason'))} ${text('detail')}`.trim())];
     case 'handed-off':
       return [quiet('Closed on the desktop')];
-    default:
+    case 'interrupt':
+    case 'permission-cleared':
       return [];
   }
 }
+
+const endOf = (reason: string): string =>
+  new Map(Object.entries(ENDS)).get(reason) ?? 'Interrupted.';
 
 type Answer = readonly [label: string, send: () => Promise<void>];
 
@@ -221,7 +231,7 @@ function answers(...choices: readonly Answer[]): HTMLElement {
 const saidView = (text: string): HTMLElement =>
   el('div', { className: 'words' }, ...markdown(text));
 
-function stepView(step: CodingProgressStep): HTMLElement {
+function stepView(step: CodingProgressStep): Child {
   switch (step.kind) {
     case 'message':
       return saidView(step.text);
@@ -235,7 +245,10 @@ function stepView(step: CodingProgressStep): HTMLElement {
       return quiet(`${step.command}: ${step.approved ? 'approved' : 'denied'}`);
     case 'commit':
       return quiet(`Committed: ${step.message}`);
-    default:
+    case 'diff':
       return quiet(`Changed ${step.file}`);
+    default:
+      step satisfies never;
+      return undefined;
   }
 }

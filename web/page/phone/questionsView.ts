@@ -24,13 +24,14 @@ export function questionView(asked: ShownQuestion): HTMLElement {
   return view;
 }
 
-/** Says how current the answer is. */
+/** Says how current the answer is. Later, that has to include when it was given. */
 function freshnessView({ freshnessNote, answeredAt }: ShownQuestion): HTMLElement {
   const view = el('p', { className: 'quiet small' }, freshnessNote);
   if (answeredAt === '') return view;
   const answeredMs = Date.parse(answeredAt);
   const showTime = (): void => {
-    view.textContent = `Answered on ${dayAndTime(answeredMs)}`;
+    const lasting = freshnessNote.replace(/[\s,]*\bjust now\b/i, '').trim();
+    view.textContent = [lasting, dayAndTime(answeredMs)].filter(Boolean).join(' · ');
   };
   const freshMs = answeredMs + FRESH_MS - Date.now();
   if (freshMs > 0) setTimeout(showTime, freshMs);

@@ -13,7 +13,7 @@ function entry(sign: string, className: string, ...children: (Node | string)[]):
 }
 
 /** Returns undefined for steps that only a newer version of the program knows. */
-export function showStep(step: CodingStepEvent): HTMLElement | undefined {
+export function showStep(step: Exclude<CodingStepEvent, LookupStep>): HTMLElement | undefined {
   switch (step.type) {
     case 'message':
       return entry('💬', 'text', step.text);
@@ -47,6 +47,7 @@ export function showStep(step: CodingStepEvent): HTMLElement | undefined {
     case 'diff_block':
       return showDiff(step);
     default:
+      step satisfies never;
       return undefined;
   }
 }

@@ -1,5 +1,6 @@
 /** The rows through which the desktop and the engineer's phone talk about coding sessions. */
 import type { UnknownRecord } from '../../../shared/input.ts';
+import type { CodingRunOutcome } from './codingRun.ts';
 
 export const PHONE_EVENT_TYPES = ['start', 'reply', 'interrupt'] as const;
 
@@ -14,7 +15,32 @@ export const DESKTOP_EVENT_TYPES = [
   'handed-off',
 ] as const;
 
+export type PhoneEventType = (typeof PHONE_EVENT_TYPES)[number];
 export type DesktopEventType = (typeof DESKTOP_EVENT_TYPES)[number];
+
+/**
+ * Whether a run is active once there is a row of this type. Undefined if that is as it was before. Any
+ * other type comes from a newer version.
+ */
+export const HAS_RUN: Readonly<Record<PhoneEventType | DesktopEventType, boolean | undefined>> = {
+  start: false,
+  reply: undefined,
+  interrupt: false,
+  confirm: false,
+  progress: true,
+  question: true,
+  permission: true,
+  'permission-cleared': undefined,
+  done: false,
+  interrupted: false,
+  'handed-off': false,
+};
+
+/** Why a run ended before it was finished. */
+export type InterruptedReason =
+  | Exclude<CodingRunOutcome['status'], 'finished'>
+  /** The program ended. */
+  | 'kelvo-restarted';
 
 /** A row as the desktop writes it. */
 export interface DesktopRow {
@@ -45,6 +71,8 @@ export interface CodingAgentEvent {
 /** How many changed files a `progress` row lists. The others are only counted. */
 export const CODING_DIFF_BLOCKS_PER_EVENT = 4;
 export const CODING_DIFF_LINES_PER_BLOCK = 40;
+/** What a message is shortened to. */
+export const CODING_TEXT_CHARS = 4_000;
 
 /** One turn of a run, as the phone shows it. */
 export interface CodingProgress {

@@ -30,6 +30,7 @@ function render(event: CodingStepEvent): string | undefined {
       return renderDiff(event);
     default:
       // The log may have been written by a newer version of the program.
+      event satisfies never;
       return undefined;
   }
 }

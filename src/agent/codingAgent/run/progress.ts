@@ -3,13 +3,13 @@ import type { CodingStepEvent, DiffStep } from '../record/codingStep.ts';
 import {
   CODING_DIFF_BLOCKS_PER_EVENT,
   CODING_DIFF_LINES_PER_BLOCK,
+  CODING_TEXT_CHARS,
   type CodingProgress,
   type CodingProgressStep,
   type ProgressDiff,
 } from '../record/relayContract.ts';
 import { diffLines } from '../record/stepText.ts';
 
-const MAX_TEXT_CHARS = 4_000;
 const MAX_LABEL_CHARS = 300;
 
 const label = (text: string) => shortenText(text, MAX_LABEL_CHARS);
@@ -75,7 +75,7 @@ function phoneSteps(event: Exclude<CodingStepEvent, DiffStep>): CodingProgressSt
   switch (event.type) {
     case 'message':
     case 'input':
-      return [{ kind: event.type, text: shortenText(event.text, MAX_TEXT_CHARS) }];
+      return [{ kind: event.type, text: shortenText(event.text, CODING_TEXT_CHARS) }];
     case 'lookup': {
       const result = event.ok ? (event.empty ? 'empty' : 'found') : 'failed';
       return [{ kind: 'lookup', tool: label(event.tool), query: label(event.query), result }];

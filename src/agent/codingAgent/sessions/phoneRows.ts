@@ -3,7 +3,7 @@ import { randomUUID } from 'node:crypto';
 import type { UserId } from '../../../shared/ids.ts';
 import type { UnknownRecord } from '../../../shared/input.ts';
 import type { CodingSessionRecord } from '../record/codingSession.ts';
-import type { DesktopEventType } from '../record/relayContract.ts';
+import { type DesktopEventType, HAS_RUN } from '../record/relayContract.ts';
 import type { CodingRelay } from './relay.ts';
 import { saved } from './sessionUpdates.ts';
 import type { CodingAgentStore, UnsentRow } from './store.ts';
@@ -29,9 +29,6 @@ export interface PhoneRows {
   /** For when the program ends. What it still has to say waits for its next start. */
   stop(): void;
 }
-
-/** What only matters while it happens. A run that still waits for an answer asks again itself. */
-const PASSING: readonly DesktopEventType[] = ['progress', 'question', 'permission'];
 
 export function createPhoneRows(
   relay: Pick<CodingRelay, 'post'>,
@@ -71,7 +68,8 @@ export function createPhoneRows(
   ): Promise<string | null> {
     if (!userId) return null;
     const row = { userId, clientId, sessionRef, type, data };
-    if (!PASSING.includes(type)) {
+    // What a run does only matters while it happens. If it still waits for an answer, it asks again.
+    if (!HAS_RUN[type]) {
       // The phone would get the older news last.
       if (type !== 'permission-cleared') forgetEnd(sessionRef);
       void saved(store.putUnsentRow(row));

@@ -4,6 +4,7 @@ import { logText } from '../../../shared/text.ts';
 import { nodeExec } from '../git/safeGit.ts';
 import type { CodingQuestion, CodingRunOutcome } from '../record/codingRun.ts';
 import type { CodingSessionRecord } from '../record/codingSession.ts';
+import type { InterruptedReason } from '../record/relayContract.ts';
 import { testOutcome } from '../run/progress.ts';
 import { codingRunEvent } from '../run/runTelemetry.ts';
 import { type LiveRun, type LiveRunParts, type RunCause, startLiveRun } from './liveRun.ts';
@@ -146,8 +147,8 @@ export function createRuns(
       // Ended by the program, not by the engineer. A session whose program was killed looks the same.
       const isOurs = isShuttingDown && status === 'stopped';
       const endNote = isOurs ? null : END_NOTES[status](outcome);
-      const ending = { reason: isOurs ? 'kelvo-restarted' : status, ...(detail && { detail }) };
-      report('interrupted', ending);
+      const reason: InterruptedReason = isOurs ? 'kelvo-restarted' : status;
+      report('interrupted', { reason, ...(detail && { detail }) });
       await update(ref, { ...spent, state: 'interrupted', endNote });
     }
     notify({ type: 'sessions' });
