@@ -153,22 +153,26 @@ test('a finished meeting is summarised once, under its calendar title, and a fai
     await says('meetings', 'Writing the summary');
 
     // The program ended between the summary and what the project memory learns from it.
-    analysis = { createdAt: new Date().toISOString() };
+    const shortSummary = 'Retries stay.';
+    const lists = { decisions: [], actions: [], topics: [], openQuestions: [], nextSteps: [] };
+    const summary = { summary: 'Retries stay as they are.', ...lists };
+    const write = () => {
+      const createdAt = new Date().toISOString();
+      meetings = [{ meetingId, createdAt, shortSummary, decisions: 0, actions: 0 }];
+      analysis = { meetingId, createdAt, analysis: summary };
+    };
+    write();
     isUnlearnt = true;
     await window.load();
+    await until(`document.querySelector('.window')`);
     await vi.waitFor(() => expect(asked).toHaveLength(13));
-    isUnlearnt = false;
+    await comeBack();
+    await says('meetings', shortSummary);
+    expect(await evaluate(`document.body.innerText`)).not.toContain('Writing the summary');
 
     // It is finished while no page is open.
-    const shortSummary = 'Retries stay.';
-    const createdAt = new Date().toISOString();
-    const lists = { decisions: [], actions: [], topics: [], openQuestions: [], nextSteps: [] };
-    meetings = [{ meetingId, createdAt, shortSummary, decisions: 0, actions: 0 }];
-    analysis = {
-      meetingId,
-      createdAt,
-      analysis: { summary: 'Retries stay as they are.', ...lists },
-    };
+    write();
+    isUnlearnt = false;
     await window.load();
     await until(`document.querySelector('.window')`);
     await comeBack();

@@ -51,6 +51,8 @@ export async function hasSummary(
 export type SummaryState =
   | 'writing'
   | 'written'
+  /** There is one, and the project memory is about to learn from it. */
+  | 'learning'
   /** There is no summary. */
   | { readonly problem: Problem }
   /** There is one, but the project memory has learnt nothing from it. */
@@ -114,10 +116,14 @@ export function createSummaries(
     await addWords(session, kept);
     return await summarise(session, finished);
   };
-  const write = async (finished: Finished, tryAgainMs = TRY_AGAIN_MS): Promise<void> => {
+  const write = async (
+    finished: Finished,
+    tryAgainMs = TRY_AGAIN_MS,
+    isThere = isUnlearnt(states.get(finished.id)),
+  ): Promise<void> => {
     const { id } = finished;
-    if (states.get(id) === 'writing') return;
-    set(id, 'writing');
+    if (isUnderway(states.get(id))) return;
+    set(id, isThere ? 'learning' : 'writing');
     followed.delete(id);
     // The program has the words too.
     const meeting = await transcripts.get(id).catch(() => undefined);
@@ -161,12 +167,15 @@ export function createSummaries(
   };
 
   /** An earlier page may have requested it, and been gone before the answer. */
-  const isThere = async ({ id, owed }: Meeting): Promise<boolean> => {
-    if (owed?.askedAt === undefined || owed.askedAt < owed.since) return false;
-    const { analysis, isUnlearnt } = await call(
-      session.bridge.meetings.getAnalysis(session.account.id, id),
-    );
-    return analysis !== null && !isUnlearnt && Date.parse(analysis.createdAt) >= owed.askedAt;
+  const findWritten = async ({
+    id,
+    owed,
+  }: Meeting): Promise<'written' | 'learning' | undefined> => {
+    if (owed?.askedAt === undefined || owed.askedAt < owed.since) return undefined;
+    const found = await call(session.bridge.meetings.getAnalysis(session.account.id, id));
+    if (found.analysis === null) return undefined;
+    if (found.isUnlearnt) return 'learning';
+    return Date.parse(found.analysis.createdAt) >= owed.askedAt ? 'written' : undefined;
   };
   return {
     write: (meeting) => write(meeting),
@@ -176,9 +185,10 @@ export function createSummaries(
         const meeting = only ?? (await transcripts.get(id));
         if (!meeting?.owed || isWordless(meeting) || !recorder().isWhole(meeting)) continue;
         if (!only && recorder().meeting) return;
-        if (await isThere(meeting)) setOwed(meeting, undefined);
+        const found = await findWritten(meeting);
+        if (found === 'written') setOwed(meeting, undefined);
         // It may have been written in the meantime.
-        else if (meeting.owed) await write(meeting);
+        else if (meeting.owed) await write(meeting, TRY_AGAIN_MS, found === 'learning');
         // The others would fail for the same reason.
         if (problemIn(states.get(id))?.isInSettings) return;
       }
@@ -187,6 +197,12 @@ export function createSummaries(
     listen: (listener) => void listeners.push(listener),
   };
 }
+
+export const isUnderway = (state: SummaryState | undefined): boolean =>
+  state === 'writing' || state === 'learning';
+
+const isUnlearnt = (state: SummaryState | undefined): boolean =>
+  typeof state === 'object' && 'unlearnt' in state;
 
 /** Returns why there is no summary. */
 function problemIn(state: SummaryState | undefined): Problem | undefined {

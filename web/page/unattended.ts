@@ -7,7 +7,7 @@ import { kindOf } from './cards/cardParts.ts';
 import type { LiveCards } from './cards/liveCards.ts';
 import { fromSources } from './cards/sources.ts';
 import type { Session } from './session.ts';
-import type { Summaries } from './summaries.ts';
+import { isUnderway, type Summaries } from './summaries.ts';
 import { duration } from './times.ts';
 import { isWordless, type Meeting, type Transcripts } from './transcripts.ts';
 import { ENDED, type Turn, turnsOf } from './transcriptTurns.ts';
@@ -40,7 +40,7 @@ export function printCards(cards: LiveCards): void {
 export function printSummaries({ bridge, account }: Session, summaries: Summaries): void {
   summaries.listen((id) => {
     const state = summaries.of(id);
-    if (state === undefined || state === 'writing') return;
+    if (state === undefined || isUnderway(state)) return;
     if (typeof state === 'object' && 'problem' in state) {
       print(state.problem.text);
       return;
