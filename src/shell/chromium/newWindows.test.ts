@@ -16,14 +16,26 @@ beforeAll(async () => {
   const links = `<style>body { margin: 0 } a, iframe { display: block; height: 100px; border: 0 } iframe { height: 300px }</style>
     <a href="${desk.otherSite}/outside" target="_blank">New</a>
     <a href="${desk.otherSite}/outside">Here</a><a href="${desk.site}/child">Home</a>`;
-  desk.pages.set('/frame', links);
-  desk.pages.set('/links', `${links}<iframe src="${desk.otherSite}/frame"></iframe>`);
+  desk.pages.set(
+    '/frame',
+    `${links}<script>onmousemove = () => parent.postMessage('', '*')</script>`,
+  );
+  desk.pages.set(
+    '/links',
+    `${links}<iframe src="${desk.otherSite}/frame"></iframe>
+    <script>var isFrameReached = false; onmessage = () => (isFrameReached = true)</script>`,
+  );
   window = await desk.open('/links');
   window.webContents.setWindowOpenHandler(({ url }) => {
     asked.push(url);
     return { action: url === `${desk.site}/child` ? 'allow' : 'deny' };
   });
   window.webContents.on('did-create-window', (child) => children.push(child));
+  // A frame of another site loads before it gets clicks.
+  await vi.waitFor(async () => {
+    await desk.point(window, { x: 20, y: 350 });
+    expect(await inPage('isFrameReached')).toBe(true);
+  });
 });
 afterAll(() => desk.close());
 beforeEach(() => {

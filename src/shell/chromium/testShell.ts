@@ -29,6 +29,8 @@ export interface TestShell {
   takeRequests(): string[];
   /** Opens a window with the test's bridge script, showing this path of the site. */
   open(path: string): Promise<ShellWindow>;
+  /** Moves the mouse to this position on the page. */
+  point(window: ShellWindow, at: { x: number; y: number }): Promise<void>;
   /** Presses a mouse button at this position on the page. */
   press(
     window: ShellWindow,
@@ -105,6 +107,10 @@ export async function openTestShell(
       });
       await window.loadURL(site + path);
       return window;
+    },
+    async point({ webContents }, at) {
+      const browser = await (webContents as Page).ready;
+      await browser.send('Input.dispatchMouseEvent', { type: 'mouseMoved', ...at });
     },
     async press({ webContents }, at, button = 'left') {
       const browser = await (webContents as Page).ready;
