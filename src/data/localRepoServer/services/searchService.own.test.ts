@@ -2,7 +2,7 @@ import { chmod, cp, mkdir, rm, symlink, utimes, writeFile } from 'node:fs/promis
 import { dirname, join } from 'node:path';
 
 import { rgPath } from '@vscode/ripgrep';
-import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { afterEach, beforeEach, expect, it, onTestFinished, vi } from 'vitest';
 
 import { newTestFolder } from '../../../shared/testFolder.ts';
 import { newTestRepository, type TestRepository } from '../../../shared/testRepository.ts';
@@ -18,6 +18,7 @@ beforeEach(async () => {
 });
 
 afterEach(() => {
+  vi.doUnmock('@vscode/ripgrep');
   vi.unstubAllEnvs();
   vi.restoreAllMocks();
 });
@@ -65,12 +66,8 @@ it('starts the program next to a packaged app’s archive', async () => {
   const app = newTestFolder();
   await cp(rgPath, join(app, 'app.asar.unpacked/rg'));
   vi.doMock('@vscode/ripgrep', () => ({ rgPath: join(app, 'app.asar/rg') }));
-  try {
-    await repo.write({ 'a.ts': 'word\n' });
-    expect((await search.grep({ pattern: 'word' })).lines).toEqual(['a.ts:1:word']);
-  } finally {
-    vi.doUnmock('@vscode/ripgrep');
-  }
+  await repo.write({ 'a.ts': 'word\n' });
+  expect((await search.grep({ pattern: 'word' })).lines).toEqual(['a.ts:1:word']);
 });
 
 it('never shows the contents of secret files, in any letter case', async () => {
@@ -120,13 +117,19 @@ it('stops at 2,000 lines, cuts very long ones, and says why it can’t search', 
 });
 
 it('searches everything that it may read, whatever the engineer’s own ripgrep settings', async () => {
+  const umask = process.umask(0o022);
+  onTestFinished(() => void process.umask(umask));
   await repo.write({
     'open/a.txt': 'word',
     'locked/b.txt': 'word',
     ripgreprc: '--pre=cat\n--files',
   });
   vi.stubEnv('RIPGREP_CONFIG_PATH', join(repo.folder, 'ripgreprc'));
-  for (const folder of [dirname(repo.folder), repo.folder]) await chmod(folder, 0o755);
+  // The packages may be in root's home folder, which nobody else may open.
+  const programs = newTestFolder();
+  await cp(rgPath, join(programs, 'rg'));
+  vi.doMock('@vscode/ripgrep', () => ({ rgPath: join(programs, 'rg') }));
+  for (const folder of [dirname(repo.folder), repo.folder, programs]) await chmod(folder, 0o755);
   await chmod(join(repo.folder, 'locked'), 0);
   // Root may read everything.
   if (process.getuid?.() === 0) process.seteuid?.(65_534);
