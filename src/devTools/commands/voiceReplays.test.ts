@@ -237,5 +237,5 @@ test.concurrent('anything that is missing is noticed before the work begins', as
   expect(early.stderr).toContain('has no unlabelled recordings from before');
   const noFacts = await run('coldStartReplay', '', join(folder, 'none'));
   expect(noFacts).toMatchObject({ code: 1, stdout: '' });
-  expect(noFacts.stderr).toContain('standins/sampleMeeting/writeVoiceCorpus.ts FOLDER');
+  expect(noFacts.stderr).toMatch(/standins\/sampleMeeting\/writeVoiceCorpus\.ts'? FOLDER/);
 });
