@@ -35,11 +35,15 @@ export interface LookupStep {
   readonly resultChars: number;
 }
 
+export const NOT_RUN = 'not run: ';
+
 interface CommandStep {
   readonly type: 'command';
   readonly cmd: string;
   readonly exitCode: number;
-  /** The start of the output, or why the command wasn't run. */
+  /** The exit codes of all programs in the last pipeline, if one of them runs tests. */
+  readonly pipeStatus?: readonly number[];
+  /** The start of the output, or, after `NOT_RUN`, why the command wasn't run. */
   readonly outputHead: string;
   /** The sandbox refused something. */
   readonly sandboxDenied?: true;

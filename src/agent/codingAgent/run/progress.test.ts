@@ -2,7 +2,7 @@ import { afterEach, expect, test, vi } from 'vitest';
 
 import type { CodingStep, CodingStepEvent } from '../record/codingStep.ts';
 import type { CodingProgress } from '../record/relayContract.ts';
-import { testOutcome, toProgress } from './progress.ts';
+import { toProgress } from './progress.ts';
 import { createTurnFeed } from './turnFeed.ts';
 
 afterEach(() => {
@@ -48,17 +48,6 @@ test('the summary of a turn lists a few files, each once, and counts the others'
     { kind: 'diff', file: 'c', created: true, lines: ['+3'] },
   ]);
   expect(moreFiles).toBe(2);
-});
-
-test.each([
-  [['npm test', 'npm run build'], 1, 'tests fail (exit 1)'],
-  [['python3 -m unittest discover'], 0, 'tests pass'],
-  [['./gradlew :app:check test'], 0, 'tests pass'],
-  [['grep unittest notes', 'npm run latest'], 0, null],
-])('finds the last test results among %j', (commands, exitCode, testSummary) => {
-  const steps = commands.map((cmd) => command(cmd, exitCode));
-  const testsRun = testSummary !== null;
-  expect(testOutcome(events(...steps))).toEqual({ testsRun, testSummary });
 });
 
 test('the phone gets the turns in order, and a hanging relay holds nobody up for long', async () => {

@@ -93,17 +93,3 @@ function phoneSteps(event: Exclude<CodingStepEvent, DiffStep>): CodingProgressSt
       return [];
   }
 }
-
-const TEST_CMD_RE =
-  /(?:npm|pnpm|yarn|bun)\s+(?:run\s+)?test\b|\b(?:vitest|jest|mocha|pytest|rspec|phpunit)\b|\b(?:go|cargo)\s+test\b|\b(?:mvn\b|gradle).{0,500}\btest\b|\s-m\s+unittest\b/s;
-
-/** Returns how the tests went when they last ran. */
-export function testOutcome(events: readonly CodingStepEvent[]): {
-  testsRun: boolean;
-  testSummary: string | null;
-} {
-  const last = events.findLast((event) => event.type === 'command' && TEST_CMD_RE.test(event.cmd));
-  if (last?.type !== 'command') return { testsRun: false, testSummary: null };
-  const testSummary = last.exitCode === 0 ? 'tests pass' : `tests fail (exit ${last.exitCode})`;
-  return { testsRun: true, testSummary };
-}

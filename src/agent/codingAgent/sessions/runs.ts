@@ -5,7 +5,7 @@ import { nodeExec } from '../git/safeGit.ts';
 import type { CodingQuestion, CodingRunOutcome } from '../record/codingRun.ts';
 import type { CodingSessionRecord } from '../record/codingSession.ts';
 import type { InterruptedReason } from '../record/relayContract.ts';
-import { testOutcome } from '../run/progress.ts';
+import { testOutcome } from '../record/testOutcome.ts';
 import { codingRunEvent } from '../run/runTelemetry.ts';
 import { type LiveRun, type LiveRunParts, type RunCause, startLiveRun } from './liveRun.ts';
 import type { PendingQuestion } from './questionQueue.ts';

@@ -16,6 +16,7 @@ import {
 } from '../../../shared/testRepository.ts';
 import type { CodingStep } from '../record/codingStep.ts';
 import { renderForPhone } from '../record/stepText.ts';
+import { testOutcome } from '../record/testOutcome.ts';
 import { type CodingTools, createCodingTools } from './codingTools.ts';
 import type { CodingToolOptions } from './workbench.ts';
 
@@ -99,6 +100,14 @@ test('a run’s work is recorded step by step, each change with the tool that ma
   expect(renderForPhone(codingTools.events)).toContain(
     `📝 src/a.ts\n   - one\n   + $& blåbær\n📝 docs/new/x.md (new)\n   + x\n`,
   );
+});
+
+test('how tests ended is known although the model only reads the end of their output', async () => {
+  await start();
+  await writeFile(join(repository.folder, 'jest'), 'echo 1 failed >&2; exit 3\n', { mode: 0o755 });
+  expect(await bash('cd src && ../jest 2>&1 | tail -5')).toBe('exit 0\n1 failed\n');
+  expect(steps()[0]).toMatchObject({ exitCode: 0, pipeStatus: [3, 0] });
+  expect(testOutcome(codingTools.events).testSummary).toBe('tests fail (exit 3)');
 });
 
 test('each call of a turn finds what the previous ones left', async () => {

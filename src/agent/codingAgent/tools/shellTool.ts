@@ -6,13 +6,15 @@ import { textField } from '../../../shared/input.ts';
 import { cutText } from '../../../shared/text.ts';
 import { createTextHead } from '../../../shared/textHead.ts';
 import type { ToolResult } from '../../../shared/toolResult.ts';
+import { NOT_RUN } from '../record/codingStep.ts';
 import { atSentenceStart, MACHINE } from '../record/engineerName.ts';
+import { pipesTests } from '../record/testOutcome.ts';
 import { isSandboxDenial } from '../sandbox/commandOutcome.ts';
 import type { RunSandbox } from '../sandbox/runSandbox.ts';
 import { approvalReason, isPush } from './commandRules.ts';
 import { refusal, type Workbench } from './workbench.ts';
 
-const NOT_RUN = 126;
+const REFUSED = 126;
 const TIMED_OUT = 124;
 const STOPPED = 130;
 const SHOWN_OUTPUT_CHARS = 400;
@@ -38,8 +40,8 @@ async function runTool(
     record({
       type: 'command',
       cmd: command,
-      exitCode: NOT_RUN,
-      outputHead: `not run: ${why}`,
+      exitCode: REFUSED,
+      outputHead: `${NOT_RUN}${why}`,
       ...more,
     });
 
@@ -68,16 +70,29 @@ async function runTool(
     );
   }
 
-  const { exitCode, output } = await runCommand(copy.sandbox, command, bench, isReady);
+  const isPiped = pipesTests(command);
+  const script = isPiped ? `${KEEP_PIPE_STATUS} ${command}` : command;
+  const { exitCode, output } = await runCommand(copy.sandbox, script, bench, isReady);
   record({
     type: 'command',
     cmd: command,
     exitCode,
+    ...(isPiped && { pipeStatus: await readPipeStatus(copy.sandbox) }),
     outputHead: startOf(output),
     ...(isSandboxDenial(output) && { sandboxDenied: true }),
   });
   queue.defer(() => recordChanges('bash'));
   return { ok: true, text: `exit ${exitCode}\n${output}` };
+}
+
+/** With a pipe, the exit code doesn't say how the tests ended. */
+const KEEP_PIPE_STATUS = `trap 'echo "\${PIPESTATUS[@]}" >| "$TMPDIR/pipe-status"' EXIT;`;
+
+/** Returns nothing if the command was killed. */
+async function readPipeStatus({ run }: RunSandbox): Promise<number[]> {
+  const file = '"$TMPDIR"/pipe-status';
+  const read = await run(`cat ${file} 2> /dev/null; rm -f ${file}`).catch(() => undefined);
+  return (read?.stdout.toString().match(/\d+/g) ?? []).map(Number);
 }
 
 /** Leaves out an address at the end: cut off, the login in it wouldn't be recognised as one. */
