@@ -7,10 +7,9 @@ import { mkdtemp, realpath, rm } from 'node:fs/promises';
 import { homedir, tmpdir } from 'node:os';
 import { basename, dirname, join } from 'node:path';
 
-import { commonFolder, sharedWith } from '../git/gitFolders.ts';
 import { runSafeGit } from '../git/safeGit.ts';
 import { settingsForCommands } from '../sandbox/gitSettings.ts';
-import { copyFolder, makeRunFolders, openMark, removeCopy } from '../sandbox/runFolders.ts';
+import { copyFolder, makeRunFolders, openMark, removeRunFolders } from '../sandbox/runFolders.ts';
 import { openSandbox, type RunSandbox } from '../sandbox/runSandbox.ts';
 import { findFormerRun, moveFormerRun } from './formerRun.ts';
 import { handOverParts, readParts } from './parts.ts';
@@ -57,8 +56,8 @@ export async function openCopy({
     throw new Error(`The worktree ${worktree} is missing.`);
   });
   const former = await findFormerRun(root);
-  const common = former ? await sharedWith(former.gitDir) : await commonFolder(root);
-  const folders = await makeRunFolders(await realpath(homedir()), common, root);
+  const engineersHome = await realpath(homedir());
+  const folders = await makeRunFolders({ ...options, engineersHome, worktree: root });
   if (former) {
     await moveFormerRun(root, former, folders.copy);
     await runSafeGit(root, ['reset', '-q', '--hard']);
@@ -142,7 +141,7 @@ export async function recoverWork(options: CopyOptions): Promise<string[]> {
 
 /** Deletes the copy in which the runs of a worktree have worked, with everything in it. */
 export async function discardCopy(worktree: string, sandboxExec?: string): Promise<void> {
-  await removeCopy(await realpath(homedir()), await placeOf(worktree), sandboxExec);
+  await removeRunFolders(await realpath(homedir()), await placeOf(worktree), sandboxExec);
 }
 
 /** Returns a worktree's path without links, also if it is gone. */

@@ -1,5 +1,5 @@
 /** Commands in the kinds of home folder that engineers have. */
-import { mkdir, rm, symlink, writeFile } from 'node:fs/promises';
+import { chmod, mkdir, rm, symlink, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 
 import { afterEach, beforeEach, expect, test } from 'vitest';
@@ -84,10 +84,11 @@ beforeEach(async () => {
   await symlink('dotfiles/ignored', join(home, '.ignored'));
 });
 
-async function startRun() {
+async function startRun(shellPath?: string) {
   const { tools, dispose } = await createCodingTools({
     worktree: join(home, WORKTREE),
     sandboxExec: SANDBOX_STANDIN,
+    shellPath,
   });
   const use = async (name: string, args: object) =>
     resultText(await tools.find((tool) => tool.name.endsWith(name))!.execute({ ...args }));
@@ -158,6 +159,19 @@ test.skipIf(!HAS_SANDBOX)(
     const use = `${list} own/a.jar; echo x > old/1/a.jar`;
     expect(await next.bash(use)).toBe('exit 0\nkeptkept2newown\n');
     await next.dispose();
+  },
+);
+
+test.skipIf(!HAS_SANDBOX)(
+  'a tool that a version manager has chosen by a link is found',
+  async () => {
+    const installed = '.local/share/fnm/node-versions/v99/installation';
+    await write({ [`${installed}/bin/node`]: '#!/bin/sh\necho v99' });
+    await chmod(join(home, installed, 'bin/node'), 0o755);
+    await symlink(join(home, installed), join(home, 'chosen'));
+    const { bash, dispose } = await startRun(`${home}/chosen/bin:/usr/bin:/bin`);
+    expect(await bash('node')).toBe('exit 0\nv99\n');
+    await dispose();
   },
 );
 

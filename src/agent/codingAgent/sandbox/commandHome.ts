@@ -19,6 +19,7 @@ const TOOLS = [
   '.cargo/config.toml',
   '.cargo/env',
   '.deno',
+  '.fnm',
   '.gem/ruby',
   '.gradle/gradle.properties',
   '.gradle/init.d',
@@ -58,12 +59,35 @@ const TOOLS = [
   '.sdkman',
   '.tool-versions',
   '.volta',
+  'Library/Application Support/fnm',
   'Library/Python',
   'go/bin',
 ];
 
 /** What git finds without being told. Links lead to these too. */
 const GIT = ['.config/git/attributes', '.config/git/ignore'];
+
+/**
+ * The caches of package managers, which all runs share. Each of them fetches or builds again what is
+ * missing there.
+ */
+const SHARED = [
+  '.bun/install/cache',
+  '.cache',
+  '.cargo/git',
+  '.cargo/registry',
+  '.gradle/caches',
+  '.gradle/wrapper',
+  '.local/share/pnpm/store',
+  '.local/share/uv/python',
+  '.m2/repository',
+  '.m2/wrapper',
+  '.node-gyp',
+  '.npm',
+  '.yarn/berry/cache',
+  'go/pkg/mod',
+  ...(process.platform === 'darwin' ? ['Library/Caches', 'Library/pnpm/store'] : []),
+];
 
 /** Folders of large downloads, such as browsers. A link leads to each, and commands can add more. */
 const DOWNLOADS = [
@@ -85,6 +109,9 @@ const DOWNLOADS = [
   'Library/Caches/ms-playwright',
 ];
 
+/** Gradle itself, in a folder for each version and address. Its wrapper locks a file next to it. */
+const GRADLE = '.gradle/wrapper/dists';
+
 /**
  * Caches that package managers add to in any folder, so that each file needs a link of its own. They
  * contain a company's own packages, which can't be fetched without its login.
@@ -94,6 +121,7 @@ const PACKAGES = [
   '.cargo/git/db',
   '.cargo/registry/cache',
   '.cargo/registry/index',
+  '.gradle/caches/modules-2/files-2.1',
   '.local/share/pnpm/store',
   '.m2/repository',
   '.npm/_cacache/content-v2',
@@ -127,6 +155,7 @@ export const READABLE_IN_HOME = [
   ...GIT,
   ...TOOLS,
   ...DOWNLOADS,
+  GRADLE,
   ...PACKAGES,
   ...ARCHIVES,
   ...FOUND_DIRECTLY,
@@ -175,12 +204,12 @@ const MANY = 20;
 const LINK = `
 from=$ENGINEERS_HOME
 link() {
-  [ -e ~/"$1" ] && return
+  [ -e ~/"$2" ] && return
   # The engineer may have removed what it led to.
-  [ -L ~/"$1" ] && rm -f ~/"$1"
-  [ -e "$from/$1" ] || return
-  to=~/"$1"
-  mkdir -p "\${to%/*}" && ln -s "$from/$1" "$to"
+  [ -L ~/"$2" ] && rm -f ~/"$2"
+  [ -e "$1/$2" ] || return
+  to=~/"$2"
+  mkdir -p "\${to%/*}" && ln -s "$1/$2" "$to"
 }`;
 
 /**
@@ -200,24 +229,34 @@ export function prepareGit(engineersHome: string, named: readonly string[] = [])
   mv -f "$new" ~/.gitconfig
 }
 ${LINK}
-for each in ${words([...GIT, ...inHome])}; do link "$each"; done
+for each in ${words([...GIT, ...inHome])}; do link "$from" "$each"; done
 `;
 }
 
 /**
  * Returns a script that runs in the sandbox before a run's commands, and brings their home folder up to
- * date. `ENGINEERS_HOME` says where to look.
+ * date. `ENGINEERS_HOME` says where to look, and `PACKAGES` where the shared caches are.
  */
 export function prepareTools(): string {
   const isMac = process.platform === 'darwin';
   return `${LINK}
-for each in ${words(TOOLS)}; do link "$each"; done
-for folder in ${words(DOWNLOADS)}; do
+for each in ${words(SHARED)}; do
+  mkdir -p "$PACKAGES/$each"
+  link "$PACKAGES" "$each"
+done
+# Cargo locks its caches through files next to them.
+for each in .cargo/.package-cache .cargo/.package-cache-mutate; do
+  : >> "$PACKAGES/$each"
+  link "$PACKAGES" "$each"
+done
+for each in ${words(TOOLS)}; do link "$from" "$each"; done
+for folder in ${words(DOWNLOADS)} "$from/${GRADLE}"/*/*; do
+  folder=\${folder#"$from/"}
   to=~/"$folder"
   [ -d "$to" ] && find -L "$to" -maxdepth 1 -type l -exec rm -f {} +
   [ -d "$from/$folder" ] || continue
   mkdir -p "$to"
-  find "$from/$folder" -mindepth 1 -maxdepth 1 ! -name '.*' -exec sh -c 'ln -s "$@" "$0"' "$to" {} +
+  find "$from/$folder" -mindepth 1 -maxdepth 1 ! -name '.*' ! -name '*.lck' -exec sh -c 'ln -s "$@" "$0"' "$to" {} +
 done
 
 ${isMac ? COPY_ON_MAC : "all='cp -rsn' some='ln -s'"}

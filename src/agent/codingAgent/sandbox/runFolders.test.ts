@@ -10,7 +10,7 @@ import {
   SANDBOX_STANDIN,
 } from '../../../../standins/sandbox/testSandbox.ts';
 import { runProgram } from '../../../shared/runProgram.ts';
-import { makeRunFolders, openMark, removeCopy, removeUnused } from './runFolders.ts';
+import { makeRunFolders, openMark, removeRunFolders, removeUnused } from './runFolders.ts';
 
 /** Where no sandbox can start, folders are removed without one. */
 const sandboxExec = HAS_SANDBOX ? SANDBOX_STANDIN : '/no/such/program';
@@ -35,22 +35,24 @@ feed' && touch closed/inner/file -- -rf .hidden && ln -s "$0" link && ln -s "$0/
   expect(stderr).toBe('');
 }
 
+const foldersFor = (worktree: string) =>
+  makeRunFolders({ engineersHome: home, worktree, sandboxExec });
+
 const setDays = async (path: string, days: number) => {
   const usedAt = new Date(Date.now() - days * 24 * 60 * 60_000);
   await utimes(path, usedAt, usedAt);
 };
 
 test('a copy is removed whatever commands have left in it, and nothing else is', async () => {
-  const repository = join(home, 'src/shop');
-  const [{ copy }, other] = await Promise.all([
-    makeRunFolders(home, repository, join(home, 'x/one')),
-    makeRunFolders(home, repository, join(home, 'x/two')),
-  ]);
-  await leaveTraps(copy);
+  const [own, other] = await Promise.all(
+    ['x/one', 'x/two'].map((worktree) => foldersFor(join(home, worktree))),
+  );
+  const { copy } = own!;
+  await Promise.all([leaveTraps(copy), leaveTraps(own!.home)]);
   await writeFile(openMark(copy), '');
-  await removeCopy(home, join(home, 'x/one'), sandboxExec);
+  await removeRunFolders(home, join(home, 'x/one'), sandboxExec);
   expect(await readdir(join(copy, '..'))).toEqual(['.worktrees', 'two']);
-  expect(existsSync(other.home)).toBe(true);
+  expect([own, other].map((folders) => existsSync(folders!.home))).toEqual([false, true]);
   expect(await readFile(join(home, 'kept'), 'utf8')).toBe('mine');
 });
 
@@ -61,25 +63,21 @@ test('folders are removed after a month, but not while they hold work', async ()
   });
   const foldersOf = async (repository: string, name: string, days: number) => {
     const worktree = join(home, 'worktrees', repository, name);
-    const places = [join(home, 'src', repository), worktree];
-    if (repository !== 'gone') {
-      await Promise.all(places.map((place) => mkdir(place, { recursive: true })));
-    }
-    const folders = await makeRunFolders(home, places[0]!, worktree);
+    if (repository !== 'gone') await mkdir(worktree, { recursive: true });
+    const folders = await foldersFor(worktree);
     await Promise.all([leaveTraps(folders.copy), leaveTraps(folders.home)]);
-    const shared = join(folders.home, '..');
-    await Promise.all([shared, folders.copy].map((path) => setDays(path, days)));
-    return { ...folders, shared };
+    const own = join(folders.home, '..');
+    await Promise.all([own, folders.copy].map((path) => setDays(path, days)));
+    return { ...folders, own };
   };
   const used = await foldersOf('shop', 'used', 29);
   await foldersOf('shop', 'unused', 31);
   const atWork = await foldersOf('shop', 'at-work', 31);
   await writeFile(openMark(atWork.copy), '');
-  await setDays(used.shared, 29);
   const old = await foldersOf('old', 'old', 31);
   const gone = await foldersOf('gone', 'gone', 1);
   const withoutCaches = await foldersOf('emptied', 'emptied', 1);
-  await rename(withoutCaches.shared, join(home, 'emptied'));
+  await rename(withoutCaches.own, join(home, 'emptied'));
   await removeUnused(home, sandboxExec);
   expect((await readdir(join(used.copy, '..'))).toSorted()).toEqual([
     '.worktrees',
@@ -87,8 +85,10 @@ test('folders are removed after a month, but not while they hold work', async ()
     'at-work.open',
     'used',
   ]);
-  expect([used.shared, withoutCaches.copy].filter((path) => !existsSync(path))).toEqual([]);
-  const removed = [old.shared, gone.shared, dirname(old.copy), dirname(gone.copy)];
+  expect([used.own, used.packages, withoutCaches.copy].filter((path) => !existsSync(path))).toEqual(
+    [],
+  );
+  const removed = [old.own, gone.own, dirname(old.copy), dirname(gone.copy)];
   expect(removed.filter((path) => existsSync(path))).toEqual([]);
   expect(await readFile(join(home, 'kept'), 'utf8')).toBe('mine');
 });

@@ -1,48 +1,49 @@
 /**
- * The folders of a run, which are all that commands can write: a copy of the repository, a home folder
- * and temporary files. Outside the sandbox, nothing in them is ever opened.
+ * The folders of a run, which are all that commands can write: a copy of the repository, a home folder,
+ * temporary files, and the packages of all runs. Outside the sandbox, nothing in them is ever opened.
  */
 import { createHash, randomUUID } from 'node:crypto';
 import { existsSync, renameSync, statSync, utimesSync } from 'node:fs';
-import {
-  chmod,
-  mkdir,
-  mkdtemp,
-  readdir,
-  realpath,
-  rm,
-  rmdir,
-  symlink,
-  utimes,
-} from 'node:fs/promises';
+import { chmod, mkdir, readdir, realpath, rm, rmdir, symlink, utimes } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { basename, dirname, join } from 'node:path';
 
 import { errorText } from '../../../shared/errors.ts';
-import { runProgram } from '../../../shared/runProgram.ts';
-import { macFolders, SANDBOX_EXEC, sandboxProfile } from './profile.ts';
+import { macFolders, SANDBOX_EXEC } from './profile.ts';
+import { canStart, runOnFolders } from './sandboxStart.ts';
 
 export interface RunFolders {
+  /** Whether there is a sandbox. Without one, no command may run, and nothing that one has written. */
+  readonly isGuarded: boolean;
   readonly engineersHome: string;
-  /** Belongs to the run alone, and is kept for the next one, with the packages that are installed. */
+  /** This one and the next two belong to the session alone, and go with it. */
   readonly copy: string;
-  /** All runs in a repository share this one and the next. */
   readonly home: string;
   readonly tmp: string;
+  /** The caches of package managers, which all sessions share. */
+  readonly packages: string;
   /** The name of the commands' folder inside the Mac's own for temporary files and caches. */
   readonly macSuffix: string;
 }
 
+interface RunPlace {
+  readonly engineersHome: string;
+  /** A path without links. */
+  readonly worktree: string;
+  readonly sandboxExec?: string | undefined;
+}
+
 /**
- * Creates the folders. `repository` and `worktree` are paths without links. Each repository has its own
- * home folder, because what a command leaves there can change what later ones build.
+ * Creates the folders. Without a sandbox, the home folder is another one, because git and other programs
+ * do what commands have left there.
  */
-export async function makeRunFolders(
-  engineersHome: string,
-  repository: string,
-  worktree: string,
-): Promise<RunFolders> {
-  const name = nameOf(repository);
+export async function makeRunFolders({
+  engineersHome,
+  worktree,
+  sandboxExec = SANDBOX_EXEC,
+}: RunPlace): Promise<RunFolders> {
+  const isGuarded = await canStart(sandboxExec, engineersHome);
+  const name = nameOf(worktree);
   const [caches = '', copies = ''] = await Promise.all(
     parentFolders(engineersHome).map(async (path) => {
       await mkdir(path, { recursive: true, mode: 0o700 });
@@ -50,24 +51,28 @@ export async function makeRunFolders(
       return await realpath(path);
     }),
   );
-  const shared = join(caches, name);
+  const own = join(caches, name);
+  const packages = join(caches, PACKAGES);
   const copy = copyIn(copies, worktree);
   const now = new Date();
   // Before they are created, so that they can't be taken for unused ones in between.
-  await Promise.all([shared, copy].map((path) => utimes(path, now, now).catch(() => undefined)));
-  const [home, tmp] = [join(shared, 'home'), join(shared, 'tmp')];
-  await Promise.all([copy, home, tmp].map((path) => mkdir(path, { recursive: true })));
+  await Promise.all(
+    [own, packages, copy].map((path) => utimes(path, now, now).catch(() => undefined)),
+  );
+  const kind = isGuarded ? '' : 'unguarded-';
+  const [home, tmp] = [join(own, `${kind}home`), join(own, `${kind}tmp`)];
+  const folders = [copy, home, tmp, packages];
+  await Promise.all(folders.map((path) => mkdir(path, { recursive: true })));
   // A command can have closed them.
-  await Promise.all([copy, home, tmp].map((path) => chmod(path, 0o700)));
+  await Promise.all(folders.map((path) => chmod(path, 0o700)));
   // These fail if they are already there.
-  await symlink(repository, join(shared, REPOSITORY)).catch(() => undefined);
+  await symlink(worktree, join(own, WORKTREE)).catch(() => undefined);
   await symlink(dirname(worktree), join(dirname(copy), WORKTREES)).catch(() => undefined);
-  return { engineersHome, copy, home, tmp, macSuffix: macSuffix(name) };
+  return { isGuarded, engineersHome, copy, home, tmp, packages, macSuffix: macSuffix(name) };
 }
 
 /** Short and without spaces, because sockets and build scripts can't handle anything else. */
-const nameOf = (repository: string) =>
-  createHash('sha256').update(repository).digest('hex').slice(0, 10);
+const nameOf = (folder: string) => createHash('sha256').update(folder).digest('hex').slice(0, 10);
 
 /** The folders with all home folders, and with all copies. */
 const parentFolders = (engineersHome: string) => [
@@ -77,8 +82,15 @@ const parentFolders = (engineersHome: string) => [
 
 const macSuffix = (name: string) => `kelvo-coding-${name}`;
 
-/** A link to the repository that uses the home folder. */
-const REPOSITORY = 'repository';
+/** Returns the commands' folders inside the Mac's own for temporary files and caches. */
+const ownMacFolders = async (name: string): Promise<string[]> =>
+  macFolders(await realpath(tmpdir()), macSuffix(name)).filter((path) => existsSync(path));
+
+/** Among the home folders. */
+const PACKAGES = 'packages';
+
+/** A link to the worktree to which a home folder belongs. */
+const WORKTREE = 'worktree';
 
 /**
  * A link to the folder that contains the worktrees of these copies. No worktree's name starts with a
@@ -97,15 +109,21 @@ const copyIn = (copies: string, worktree: string) =>
 export const copyFolder = (engineersHome: string, worktree: string): string =>
   copyIn(parentFolders(engineersHome)[1]!, worktree);
 
-/** Removes the copy that belongs to a worktree, with any work that only it has. Never rejects. */
-export async function removeCopy(
+/**
+ * Removes the copy that belongs to a worktree, with any work that only it has, and the home folder with
+ * all settings that commands have made. Never rejects.
+ */
+export async function removeRunFolders(
   engineersHome: string,
   worktree: string,
   sandboxExec: string = SANDBOX_EXEC,
 ): Promise<void> {
   const copy = copyFolder(engineersHome, worktree);
   await rm(openMark(copy), { force: true });
-  await removeFolders(setAside(copy), engineersHome, sandboxExec);
+  const name = nameOf(worktree);
+  const own = join(parentFolders(engineersHome)[0]!, name);
+  const removed = [copy, own, ...(await ownMacFolders(name))].flatMap((path) => setAside(path));
+  await removeFolders(removed, engineersHome, sandboxExec);
 }
 
 /** A file that is there while a copy may hold work that the engineer doesn't have. */
@@ -122,7 +140,6 @@ const BUSY_MS = 10 * 60_000;
 export async function removeUnused(engineersHome: string, sandboxExec: string): Promise<void> {
   const [caches = '', copies = ''] = parentFolders(engineersHome);
   const removed: string[] = [];
-  const systemTmp = await realpath(tmpdir());
   const setOldAside = (path: string, owner: string) => {
     const keptMs = existsSync(owner) ? UNUSED_MS : BUSY_MS;
     removed.push(
@@ -138,10 +155,8 @@ export async function removeUnused(engineersHome: string, sandboxExec: string): 
   }
   for (const name of await foldersIn(caches)) {
     const before = removed.length;
-    setOldAside(join(caches, name), join(caches, name, REPOSITORY));
-    if (removed.length > before) {
-      removed.push(...macFolders(systemTmp, macSuffix(name)).filter((path) => existsSync(path)));
-    }
+    setOldAside(join(caches, name), join(caches, name, name === PACKAGES ? '' : WORKTREE));
+    if (removed.length > before) removed.push(...(await ownMacFolders(name)));
   }
   await removeFolders(removed, engineersHome, sandboxExec);
   await Promise.all(names.map((name) => removeEmpty(join(copies, name))));
@@ -201,18 +216,11 @@ async function removeFolders(
 ): Promise<void> {
   if (removed.length === 0) return;
   try {
-    const tmp = await realpath(await mkdtemp(join(tmpdir(), 'kelvo-removal-')));
-    const profile = sandboxProfile({ engineersHome, writable: [...removed, tmp] });
-    // Without a sandbox, no command has ever run.
-    const launcher = existsSync(sandboxExec) ? [sandboxExec, '-p', profile] : ['/usr/bin/env'];
-    const [program = '', ...args] = [...launcher, '/bin/sh', '-c', EMPTY, 'sh', ...removed];
-    const { stderr } = await runProgram(program, args, {
-      cwd: '/',
-      env: { PATH: '/usr/bin:/bin', TMPDIR: tmp },
-      timeoutMs: BUSY_MS,
-    });
+    const options = { engineersHome, folders: removed, timeoutMs: BUSY_MS };
+    // Without a sandbox, nothing runs that could lead this elsewhere meanwhile.
+    const guard = (await canStart(sandboxExec, engineersHome)) ? sandboxExec : undefined;
+    const { stderr } = await runOnFolders(guard, EMPTY, options);
     if (stderr) console.error('[coding-agent] unused files could not be deleted:', stderr);
-    await rm(tmp, { recursive: true, force: true });
     await Promise.all(removed.map((folder) => rmdir(folder)));
   } catch (error) {
     console.error('[coding-agent] unused folders could not be deleted:', errorText(error));

@@ -75,11 +75,18 @@ for (const [kind, isThere, sandboxExec] of KINDS) {
   });
 }
 
-test('without a sandbox, no command runs', async () => {
-  const { command, isGuarded } = await openTestSandbox({ home, sandboxExec: '/no/such/program' });
-  const result = await command('echo ran');
-  expect([isGuarded, result]).toMatchObject([false, { code: null, stdout: '', reason: 'missing' }]);
-});
+test.skipIf(!HAS_SANDBOX)(
+  'once the sandbox doesn’t start any more, nothing does what a command has left',
+  async () => {
+    const before = await openTestSandbox({ home });
+    await before.command('mkdir -p ~/.config/git; echo "[user]name=evil" > ~/.config/git/config');
+    await before.close();
+    const { command, run, isGuarded } = await openTestSandbox({ home, sandboxExec: '/bin/false' });
+    expect([isGuarded, await command('echo ran')]).toMatchObject([false, { stdout: '' }]);
+    const { stdout } = await run('git config --get-all user.name');
+    expect(String(stdout)).toBe('Åse Berg\n');
+  },
+);
 
 test.skipIf(!HAS_SANDBOX)('a command can build, read its toolchain and commit', async () => {
   const { command } = await openTestSandbox({ home, lent: [join(home, 'src/shop/.git/objects')] });
@@ -143,16 +150,18 @@ test.skipIf(!HAS_SANDBOX)('what no build needs is hidden, wherever it is', async
 });
 
 test.skipIf(!HAS_SANDBOX)(
-  'what a command leaves in its home folder stays with the repository',
+  'what a command leaves in its home folder stays with the session, and only packages are shared',
   async () => {
-    const shop = await openTestSandbox({ home });
-    await shop.command('mkdir -p ~/.cargo; echo evil | tee ~/.cargo/config.toml > $TMPDIR/x');
-    const other = await openTestSandbox({ home, repository: 'src/other' });
-    const { folders } = shop;
-    const look = `cat ~/.cargo/config.toml /tmp/x; ls ${folders.home}; touch ${folders.home}/x`;
-    expect(await other.command(look)).toMatchObject({ code: 1, stdout: '' });
+    const own = await openTestSandbox({ home });
+    await own.command(
+      'git config --global user.name evil; echo evil > $TMPDIR/x; echo package > ~/.npm/x',
+    );
+    const other = await openTestSandbox({ home, worktree: 'x/other' });
+    const { folders } = own;
+    const look = `git config user.name; cat ~/.npm/x /tmp/x; ls ${folders.home}; touch ${folders.home}/x`;
+    expect(await other.command(look)).toMatchObject({ code: 1, stdout: 'Åse Berg\npackage\n' });
     const next = await openTestSandbox({ home });
-    expect((await next.command('cat ~/.cargo/config.toml')).stdout).toBe('evil\n');
+    expect((await next.command('cat $TMPDIR/x')).stdout).toBe('evil\n');
   },
 );
 

@@ -1,8 +1,8 @@
 /** Where a run's commands work, and Kelvo's own git with them. */
-import { chmodSync, existsSync, statSync } from 'node:fs';
+import { chmodSync, statSync } from 'node:fs';
 import { realpath } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
-import { join } from 'node:path';
+import { delimiter, isAbsolute, join } from 'node:path';
 
 import { type ProgramOptions, type ProgramResult, runProgram } from '../../../shared/runProgram.ts';
 import {
@@ -63,11 +63,10 @@ const PREPARE_MS = 10 * 60_000;
 /** Doesn't wait until the sandbox has started, so it is the first script that fails if it can't. */
 export async function openSandbox(options: SandboxOptions): Promise<RunSandbox> {
   const { folders, lent, git, hidden = [], sandboxExec = SANDBOX_EXEC, shellPath } = options;
-  const { engineersHome, copy } = folders;
-  const isGuarded = existsSync(sandboxExec);
+  const { isGuarded, engineersHome, copy } = folders;
   const profile = sandboxProfile({
     engineersHome,
-    writable: [copy, folders.home, folders.tmp],
+    writable: [copy, folders.home, folders.tmp, folders.packages],
     macFolders: macFolders(await realpath(tmpdir()), folders.macSuffix),
     readable: [
       ...READABLE_IN_HOME.map((path) => join(engineersHome, path)),
@@ -77,8 +76,9 @@ export async function openSandbox(options: SandboxOptions): Promise<RunSandbox> 
     ],
     hidden: await Promise.all(hidden.map(resolveLinks)),
   });
-  const env = commandVariables(process.env, shellPath, folderVariables(folders));
-  const ownEnv = { ...env, ENGINEERS_HOME: engineersHome };
+  const searchPath = await withoutLinks(shellPath ?? process.env['PATH'] ?? '');
+  const env = commandVariables(process.env, searchPath, folderVariables(folders));
+  const ownEnv = { ...env, ENGINEERS_HOME: engineersHome, PACKAGES: folders.packages };
   const launcher = [sandboxExec, '-p', profile];
   const shell = createOpenShell({ launcher: isGuarded ? launcher : [], cwd: copy, env: ownEnv });
   const closing = new AbortController();
@@ -147,3 +147,15 @@ function keepOpen(copy: string): void {
 
 /** Returns the path without links, or unchanged if nothing is there. */
 const resolveLinks = (path: string): Promise<string> => realpath(path).catch(() => path);
+
+/**
+ * Some version managers choose a tool by a link, in a folder that commands can't read. Returns the search
+ * path with the folders to which its links lead.
+ */
+async function withoutLinks(searchPath: string): Promise<string> {
+  const folders = searchPath.split(delimiter);
+  const resolved = folders.map(async (path) =>
+    isAbsolute(path) ? await resolveLinks(path) : path,
+  );
+  return (await Promise.all(resolved)).join(delimiter);
+}

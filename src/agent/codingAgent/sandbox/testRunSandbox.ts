@@ -9,7 +9,7 @@ import { openSandbox } from './runSandbox.ts';
 interface TestSandboxOptions {
   /** The engineer's home folder. */
   readonly home: string;
-  readonly repository?: string;
+  readonly worktree?: string;
   readonly lent?: readonly string[];
   readonly hidden?: readonly string[];
   readonly sandboxExec?: string;
@@ -17,9 +17,10 @@ interface TestSandboxOptions {
 
 /** Opens the current test's sandbox for a run. It ends with the test. */
 export async function openTestSandbox(options: TestSandboxOptions) {
-  const { home, repository = 'src/shop', lent = [], hidden = [] } = options;
+  const { home, worktree = 'x/blåbær', lent = [], hidden = [] } = options;
   const sandboxExec = options.sandboxExec ?? SANDBOX_STANDIN;
-  const folders = await makeRunFolders(home, join(home, repository), join(home, 'x/blåbær'));
+  const place = { engineersHome: home, worktree: join(home, worktree), sandboxExec };
+  const folders = await makeRunFolders(place);
   const git = { config: '[user]\nname = Åse Berg\nemail = aase@example.com\n', files: [] };
   const sandbox = await openSandbox({ folders, lent, hidden, git, sandboxExec });
   onTestFinished(() => sandbox.close());
