@@ -4,7 +4,6 @@ import { join } from 'node:path';
 
 import { afterEach, beforeEach, expect, inject, it, vi } from 'vitest';
 
-import { createBackgroundEmbedder } from './backgroundEmbedder.ts';
 import { testBackgroundEmbedder } from './testEmbedderThread.ts';
 import { tone, writeSpeakerModel } from './testSpeakerModel.ts';
 import { dotProduct } from './voiceVectors.ts';
@@ -54,25 +53,16 @@ it('a model that arrives while the program is running is used from the next wind
   await embedder.stop();
 });
 
-it('a thread that crashes costs only the voices it was asked about', async () => {
-  const thread = join(folder, 'thread.mjs');
-  writeFileSync(
-    thread,
-    `import { parentPort } from 'node:worker_threads';
-    parentPort.postMessage('loaded');
-    parentPort.on('message', ({ samples, sampleRate }) => {
-      if (sampleRate === 0) throw new Error('out of memory');
-      parentPort.postMessage({ vec: samples, samples });
-    });`,
-  );
-  const embedder = createBackgroundEmbedder(() => 'model', thread);
-  const ask = async (sampleRate: number) =>
-    (await embedder.embed(Float32Array.of(1), sampleRate)) !== null;
-  expect([await ask(1), ...(await Promise.all([ask(0), ask(1)])), await ask(1)]).toEqual([
-    true,
-    false,
-    false,
-    true,
-  ]);
-  expect(console.warn).toHaveBeenCalledExactlyOnceWith(expect.stringContaining('out of memory'));
+it('a thread that crashes costs only the voices it was asked about, every time', async () => {
+  const embedder = await testBackgroundEmbedder(folder, writeSpeakerModel(join(folder, 'b.onnx')));
+  const ask = async (samples = tone(300, 1)) => (await embedder.embed(samples, 16_000)) !== null;
+  // Its buffer stays behind when it is sent, so the thread has none to return.
+  const bad = () => Object.assign(Object.create({ buffer: new ArrayBuffer(1) }), { length: 0 });
+  for (let crash = 1; crash <= 2; crash += 1) {
+    expect(await ask()).toBe(true);
+    expect(await Promise.all([ask(bad()), ask()])).toEqual([false, false]);
+    expect(console.warn).toHaveBeenCalledTimes(crash);
+  }
+  expect(await ask()).toBe(true);
+  await embedder.stop();
 });

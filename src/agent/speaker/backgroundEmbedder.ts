@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import { Worker } from 'node:worker_threads';
 
 import { errorText } from '../../shared/errors.ts';
-import { EXTRACTOR_MODULE } from './speakerEmbedder.ts';
+import { EXTRACTOR_MODULE, keepExtractor } from './speakerEmbedder.ts';
 import { resolveTitanetModelPath } from './titanetModel.ts';
 
 /** A voice, with the samples that it was computed from. */
@@ -57,6 +57,7 @@ export function createBackgroundEmbedder(
     let isLoaded = false;
     started.once('message', () => {
       isLoaded = true;
+      keepExtractor();
       console.log(`[voiceprint] TitaNet embedder ready (${EXTRACTOR_MODULE})`);
       started.on('message', (span: EmbeddedSpan | null) => waiting.shift()?.(span));
     });

@@ -65,6 +65,19 @@ export function createSpeakerEmbedder(
   }
 }
 
+/**
+ * Makes sure that another thread can load the extractor's module after the one that has it now. When no
+ * thread has it any more, Node can't load it again in the same process. Loading it here is fast, because
+ * that thread has already read it.
+ */
+export function keepExtractor(): void {
+  try {
+    createRequire(import.meta.url)(`${EXTRACTOR_MODULE}/addon.js`);
+  } catch {
+    // Voices still work for as long as that thread does.
+  }
+}
+
 function embedderOver(extractor: SpeakerEmbeddingExtractor): SpeakerEmbedder {
   return {
     embed(pcm, sampleRate) {
