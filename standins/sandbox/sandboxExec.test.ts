@@ -83,6 +83,8 @@ test('nothing runs with an unknown profile, or with one that opens the home fold
   const profile = sandboxProfile({ engineersHome: home, writable: [tmp] });
   const start = async (text: string) =>
     await runProgram(SANDBOX_STANDIN, ['-p', text, '/bin/echo', 'ran'], {
+      // The project may be among the temporary files, which are hidden.
+      cwd: tmp,
       env: { ...process.env, TMPDIR: tmp },
       timeoutMs: 60_000,
     });
