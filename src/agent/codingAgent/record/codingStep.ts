@@ -8,7 +8,12 @@ export type CodingStepEvent = CodingStep & {
 };
 
 export type CodingStep =
-  | { readonly type: 'message'; readonly text: string }
+  | {
+      readonly type: 'message';
+      readonly text: string;
+      /** The program says this, not the agent: for example, where work is that couldn't be brought out. */
+      readonly isNote?: true;
+    }
   /** What the engineer said while the run was working. */
   | { readonly type: 'input'; readonly text: string }
   | LookupStep

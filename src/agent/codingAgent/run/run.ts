@@ -194,7 +194,7 @@ function guardModel(
         try {
           // The last turn is fully recorded while the model thinks, even if the call fails.
           const recorded = onCall();
-          const response = await unlessGivenUp(() => ask(request)).finally(() => recorded);
+          const response = await unlessGivenUp(() => ask(request).finally(() => recorded));
           onCost?.(capped.spentUsd());
           if (stop.aborted) throw new StoppedError();
           const prose = response.text?.trim();

@@ -122,15 +122,18 @@ export function startLiveRun(
     let outcome: CodingRunOutcome;
     try {
       signal.throwIfAborted();
-      const [head, shellPath, resume] = await Promise.all([
+      const prepared = Promise.all([
         headCommit(worktree),
         parts.shellPath().catch(() => undefined),
         cause.isFirst ? undefined : resumeNotes(session, steps, cause.words),
       ]);
+      // Comparing a large worktree can take long, too.
+      await Promise.race([prepared, stopped]);
+      signal.throwIfAborted();
+      const [head, shellPath, resume] = await prepared;
       headAtStart = head;
       const problem = repositoryProblem(session, head);
       if (problem !== undefined) throw new Error(problem);
-      signal.throwIfAborted();
       run = parts.startRun(session, {
         worktree,
         scratch: session.target === 'scratch',

@@ -57,9 +57,10 @@ test('an answer says what was said, asked, committed and changed, within its len
     answer: `A${n}`,
   }));
   const session = codingSession({ repoPath: folder, baseSha, costUsd: 1.234, state: 'waiting' });
+  const note = { type: 'message', text: 'It is on another branch.', isNote: true } as const;
   const text = await reader(
     [session],
-    [{ type: 'message', text: 'Done.' }, ...questions],
+    [{ type: 'message', text: 'Done.' }, note, ...questions],
   )('footer');
   expect(text).toContain('State: waiting for Åse Berg.');
   expect(text).toContain(

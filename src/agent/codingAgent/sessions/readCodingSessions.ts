@@ -80,7 +80,7 @@ async function describeSession(
 ): Promise<string> {
   const { events, engineer = UNNAMED_ENGINEER } = sources;
   const steps = await events(session.ref);
-  const message = steps.findLast((step) => step.type === 'message');
+  const message = steps.filter((step) => step.type === 'message').findLast((step) => !step.isNote);
   const questions = steps.filter((step) => step.type === 'question').slice(-SHOWN_QUESTIONS);
   const place =
     session.target === 'scratch'

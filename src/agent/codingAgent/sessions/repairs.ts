@@ -1,43 +1,66 @@
+import { setTimeout as wait } from 'node:timers/promises';
+
 import { errorText } from '../../../shared/errors.ts';
 import type { CodingSessionRecord } from '../record/codingSession.ts';
 import type { SessionUpdates } from './sessionUpdates.ts';
 
-/** Brings out what a run has left in its copy. Returns what the engineer has to know about it. */
+/**
+ * Brings out what a run has left in its copy. Returns what the engineer has to know about it. Rejects if
+ * work has to stay there.
+ */
 export type RecoverWork = (worktree: string) => Promise<string[]>;
 
-/**
- * Does that for a session, and adds what the engineer has to know to its steps. Rejects if work has to
- * stay there.
- */
-export async function bringWorkOut(
-  session: CodingSessionRecord,
-  { addStep }: SessionUpdates,
-  recoverWork: RecoverWork,
-): Promise<void> {
-  for (const text of await recoverWork(session.worktreePath)) {
-    await addStep(session, { type: 'message', text });
-  }
+export interface Repairs {
+  /**
+   * Puts in order what a program that was killed has left of the session's run: its question, and its
+   * work, which goes to the worktree. Happens once, and all callers wait for that. Call it before a run
+   * starts to work there. Never rejects.
+   */
+  repair(session: CodingSessionRecord): Promise<void>;
+  /**
+   * Brings out what has stayed in the copy although the run had ended. Rejects if it has to stay there
+   * longer, or isn't out by that time, in milliseconds since the program started.
+   */
+  bringOut(session: CodingSessionRecord, until: number): Promise<void>;
 }
 
-/**
- * Returns a function that puts in order what a program that was killed has left of a session's run: its
- * question, and its work, which goes to the worktree. Each session is looked at once, and all callers
- * wait for that. Call it before a run starts to work there. Never rejects.
- */
-export function createRepairs(
-  updates: SessionUpdates,
-  recoverWork: RecoverWork,
-): (session: CodingSessionRecord) => Promise<void> {
+export function createRepairs(updates: SessionUpdates, recoverWork: RecoverWork): Repairs {
+  /** The last work on each copy. Two at once would get in each other's way. */
   const repairs = new Map<string, Promise<void>>();
-  async function repair(session: CodingSessionRecord): Promise<void> {
-    await updates.keepQuestion(session.ref);
-    await bringWorkOut(session, updates, recoverWork).catch((error: unknown) =>
-      console.error('[coding-agent] work of a run stays in its copy:', errorText(error)),
-    );
+
+  async function recover(session: CodingSessionRecord): Promise<void> {
+    for (const text of await recoverWork(session.worktreePath))
+      await updates.addNote(session, text);
   }
-  return (session) => {
-    const repaired = repairs.get(session.ref) ?? repair(session);
+
+  async function repairNow(session: CodingSessionRecord): Promise<void> {
+    await updates.keepQuestion(session.ref);
+    await recover(session).catch(async (error: unknown) => {
+      console.error('[coding-agent] work of a run stays in its copy:', errorText(error));
+      await updates.addNote(session, errorText(error));
+    });
+  }
+
+  async function repair(session: CodingSessionRecord): Promise<void> {
+    const repaired = repairs.get(session.ref) ?? repairNow(session);
     repairs.set(session.ref, repaired);
-    return repaired;
+    await repaired;
+  }
+
+  return {
+    repair,
+    async bringOut(session, until) {
+      const out = repair(session).then(() => recover(session));
+      repairs.set(
+        session.ref,
+        out.catch(() => undefined),
+      );
+      const isLate = wait(Math.max(0, until - performance.now()), true, { ref: false });
+      if (await Promise.race([out, isLate])) {
+        throw new Error(
+          "The agent's latest work isn't out of its copy yet. Try again in a minute.",
+        );
+      }
+    },
   };
 }

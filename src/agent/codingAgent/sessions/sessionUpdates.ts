@@ -17,6 +17,8 @@ export interface SessionUpdates {
   update(ref: string, change: Partial<CodingSessionRecord>): Promise<void>;
   /** Adds a step to the session while no run is adding any. */
   addStep(session: CodingSessionRecord, step: CodingStep): Promise<void>;
+  /** Adds something that the engineer has to know about the session, unless they have just been told. */
+  addNote(session: CodingSessionRecord, text: string): Promise<void>;
   /**
    * Adds the question that the last run ended with to the steps. People may answer it hours later, and
    * the next run has to know what they are answering.
@@ -54,6 +56,13 @@ export function createSessionUpdates(store: CodingAgentStore, log: SessionLog): 
       const event = { ...step, seq, at: new Date().toISOString() };
       log.append(ref, event);
       notify({ type: 'session', ref, event });
+    },
+    async addNote(session, text) {
+      const steps = await log.read(session.ref);
+      const isNote = (step: CodingStep) => step.type === 'message' && step.isNote === true;
+      const latest = steps.slice(steps.findLastIndex((step) => !isNote(step)) + 1);
+      if (latest.some((step) => step.type === 'message' && step.text === text)) return;
+      await updates.addStep(session, { type: 'message', text, isNote: true });
     },
     async keepQuestion(ref) {
       const session = store.session(ref);

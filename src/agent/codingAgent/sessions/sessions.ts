@@ -11,7 +11,7 @@ import type {
 import { titleOf } from './names.ts';
 import { type CodingRequest, type PrepareParts, prepareSession } from './prepare.ts';
 import type { PendingQuestion } from './questionQueue.ts';
-import { bringWorkOut, createRepairs, type RecoverWork } from './repairs.ts';
+import { createRepairs, type RecoverWork } from './repairs.ts';
 import { createRuns, type RunsParts } from './runs.ts';
 import { isSessionRef } from './sessionLog.ts';
 import { createSessionUpdates, saved, type SessionUpdates } from './sessionUpdates.ts';
@@ -74,6 +74,9 @@ export interface CodingSessions {
   shutdown(): Promise<void>;
 }
 
+/** As long as a run may take to bring its work out when it ends. */
+const HAND_OFF_MS = 2 * 60_000;
+
 export function createCodingSessions(
   parts: PrepareParts &
     Omit<RunsParts, 'repair'> & {
@@ -84,7 +87,7 @@ export function createCodingSessions(
 ): CodingSessions {
   const { store, log, phone, workspace } = parts;
   const updates = createSessionUpdates(store, log);
-  const repair = createRepairs(updates, parts.recoverWork);
+  const { repair, bringOut } = createRepairs(updates, parts.recoverWork);
   const runs = createRuns({ ...parts, repair }, updates);
   const starting = new Map<string, Promise<void>>();
   const removing = new Map<string, Promise<void>>();
@@ -123,7 +126,7 @@ export function createCodingSessions(
       updatedAt: now,
     };
     const onDisk = [store.putSession(session), store.deleteDraft(ref)].map(saved);
-    for (const text of notes) await updates.addStep(session, { type: 'message', text });
+    for (const text of notes) await updates.addNote(session, text);
     runs.launch(ref, { origin, conversation, isFirst: true });
     await Promise.all(onDisk);
   }
@@ -246,13 +249,13 @@ export function createCodingSessions(
 
     async handOff(ref) {
       if (sessionOf(ref).state === 'handed-off') return;
+      const until = performance.now() + HAND_OFF_MS;
       // The session may only just be starting.
       await starting.get(ref)?.catch(() => undefined);
       await withoutRun(ref, async () => {
         const session = sessionOf(ref);
-        await repair(session);
         // If that failed at the end of the run, this is the last chance.
-        await bringWorkOut(session, updates, parts.recoverWork);
+        await bringOut(session, until);
         await parts.removeCopy(session.worktreePath);
         void updates.update(ref, { state: 'handed-off' });
         updates.notify({ type: 'sessions' });

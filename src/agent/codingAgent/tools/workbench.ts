@@ -108,7 +108,7 @@ export async function createWorkbench(options: CodingToolOptions): Promise<Workb
 
   function takeNotes(): string[] {
     const notes = copy.takeNotes();
-    for (const text of notes) record({ type: 'message', text });
+    for (const text of notes) record({ type: 'message', text, isNote: true });
     return notes;
   }
 
