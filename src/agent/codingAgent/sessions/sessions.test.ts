@@ -385,16 +385,19 @@ test('when a session is handed off or deleted, its run ends silently', async () 
   expect(runs).toHaveLength(5);
 });
 
-test('if a hand-off is refused, the phone learns that the run has ended', async () => {
-  const { start, sessions, posted, until, sandboxExec } = await setUpSessions();
+test('if a hand-off is refused, the phone learns that the run has ended, and words begin another', async () => {
+  const { start, sessions, run, posted, until, sandboxExec } = await setUpSessions();
   const { worktree } = await start();
   const { sandbox } = await openCopy({ worktree, sandboxExec });
   await sandbox.close();
   const away = join(newTestFolder(), 'away');
   await rename(worktree, away);
-  await expect(sessions.handOff('s1')).rejects.toThrow('is missing');
+  const handedOff = sessions.handOff('s1');
+  sessions.input('s1', 'And the header?', 'phone');
+  await expect(handedOff).rejects.toThrow('is missing');
   await until(() => posted.length > 0);
   expect(posted).toMatchObject([{ type: 'interrupted', data: { reason: 'stopped' } }]);
+  expect((await run(1)).resume).toMatchObject({ input: 'And the header?' });
   await rename(away, worktree);
   await sessions.handOff('s1');
   await until(() => posted.length > 1);

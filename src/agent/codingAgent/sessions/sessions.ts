@@ -90,7 +90,8 @@ export function createCodingSessions(
   const { repair, bringOut } = createRepairs(updates, parts.recoverWork);
   const runs = createRuns({ ...parts, repair }, updates);
   const starting = new Map<string, Promise<void>>();
-  const removing = new Map<string, Promise<void>>();
+  /** Sessions that are being handed off or deleted. */
+  const closing = new Map<string, Promise<void>>();
 
   for (const ref of store.justInterrupted()) {
     void phone.send(sessionOf(ref), 'interrupted', { reason: 'kelvo-restarted' });
@@ -131,37 +132,65 @@ export function createCodingSessions(
     await Promise.all(onDisk);
   }
 
-  /** Does something with the session that ends its run for good. If it fails, the session goes on. */
-  async function withoutRun(ref: string, work: () => Promise<void>): Promise<void> {
-    const reportEnd = await runs.end(ref);
-    try {
-      await work();
-    } catch (error) {
-      reportEnd();
-      throw error;
-    }
+  /**
+   * Ends the session's run, and then does something after which there won't be another one. If that fails,
+   * the session goes on.
+   */
+  async function close(ref: string, work: () => Promise<void>): Promise<void> {
+    // The session may only just be starting.
+    const earlier = closing.get(ref) ?? starting.get(ref) ?? Promise.resolve();
+    const done = earlier
+      .catch(() => undefined)
+      .then(async () => {
+        const reportEnd = await runs.end(ref);
+        try {
+          await work();
+        } catch (error) {
+          reportEnd();
+          throw error;
+        }
+      })
+      .finally(() => closing.get(ref) === done && closing.delete(ref));
+    closing.set(ref, done);
+    await done;
   }
 
   async function removeSession(ref: string): Promise<void> {
-    await starting.get(ref)?.catch(() => undefined);
-    await store.deleteDraft(ref);
-    const found = store.session(ref);
-    if (found) checkRemovable(workspace, found);
-    await withoutRun(ref, async () => {
-      // The session may have been handed off in the meantime.
-      const session = store.session(ref);
-      if (!session) return;
-      if (session.state !== 'handed-off') {
-        await repair(session);
-        await parts.removeCopy(session.worktreePath);
-        await removeWorkFolder(workspace, session);
-        void phone.send(session, 'handed-off', { branch: session.branch });
-      }
-      log.remove(ref);
-      await store.deleteSession(ref);
-      updates.note(session, 'deleted');
-    });
-    updates.notify({ type: 'sessions' });
+    const session = store.session(ref);
+    if (!session) return;
+    // It may have been handed off in the meantime.
+    if (session.state !== 'handed-off') {
+      await repair(session);
+      await parts.removeCopy(session.worktreePath);
+      await removeWorkFolder(workspace, session);
+      void phone.send(session, 'handed-off', { branch: session.branch });
+    }
+    log.remove(ref);
+    await store.deleteSession(ref);
+    updates.note(session, 'deleted');
+  }
+
+  function input(...[ref, text, from, conversation]: Parameters<CodingSessions['input']>): void {
+    const session = store.session(ref);
+    if (!session || text.trim() === '') return;
+    const closed = closing.get(ref);
+    if (closed) {
+      // If that fails, somebody still has to read them.
+      void closed.catch(() => undefined).then(() => input(ref, text, from, conversation));
+      return;
+    }
+    if (session.state === 'handed-off' || session.state === 'closed') {
+      updates.note(session, `ignored ${from} input — session ${session.state}`);
+      return;
+    }
+    const live = runs.live(ref);
+    if (!live) {
+      runs.launch(ref, { origin: from, conversation, words: text });
+    } else {
+      live.words.push(text);
+      if (from === 'phone') live.questions.mayBeMissed();
+      updates.notify({ type: 'sessions' });
+    }
   }
 
   return {
@@ -203,22 +232,7 @@ export function createCodingSessions(
       return live !== undefined && !live.isStopped() && live.questions.answer(question, text);
     },
 
-    input(ref, text, from, conversation) {
-      const session = store.session(ref);
-      if (!session || text.trim() === '' || removing.has(ref)) return;
-      if (session.state === 'handed-off' || session.state === 'closed') {
-        updates.note(session, `ignored ${from} input — session ${session.state}`);
-        return;
-      }
-      const live = runs.live(ref);
-      if (!live) {
-        runs.launch(ref, { origin: from, conversation, words: text });
-      } else {
-        live.words.push(text);
-        if (from === 'phone') live.questions.mayBeMissed();
-        updates.notify({ type: 'sessions' });
-      }
-    },
+    input,
 
     async answerPermission(ref, allow, seen) {
       const approvals = runs.live(ref)?.approvals;
@@ -237,6 +251,7 @@ export function createCodingSessions(
     },
 
     async resume(ref) {
+      await closing.get(ref)?.catch(() => undefined);
       const live = runs.live(ref);
       if (live?.isOver) await live.ended;
       const { state } = sessionOf(ref);
@@ -244,16 +259,15 @@ export function createCodingSessions(
         throw new Error('This session was handed off; Kelvo no longer touches its worktree.');
       }
       if (state === 'closed') throw new Error('This session never started.');
-      if (!removing.has(ref)) runs.launch(ref, { origin: 'desk' });
+      runs.launch(ref, { origin: 'desk' });
     },
 
     async handOff(ref) {
       if (sessionOf(ref).state === 'handed-off') return;
       const until = performance.now() + HAND_OFF_MS;
-      // The session may only just be starting.
-      await starting.get(ref)?.catch(() => undefined);
-      await withoutRun(ref, async () => {
+      await close(ref, async () => {
         const session = sessionOf(ref);
+        if (session.state === 'handed-off') return;
         // If that failed at the end of the run, this is the last chance.
         await bringOut(session, until);
         await parts.removeCopy(session.worktreePath);
@@ -264,10 +278,14 @@ export function createCodingSessions(
     },
 
     async remove(ref) {
-      const removal =
-        removing.get(ref) ?? removeSession(ref).finally(() => void removing.delete(ref));
-      removing.set(ref, removal);
-      await removal;
+      await starting.get(ref)?.catch(() => undefined);
+      await store.deleteDraft(ref);
+      const session = store.session(ref);
+      if (session) {
+        checkRemovable(workspace, session);
+        await close(ref, () => removeSession(ref));
+      }
+      updates.notify({ type: 'sessions' });
     },
 
     async view(ref) {
