@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import { Worker } from 'node:worker_threads';
 
 import { errorText } from '../../shared/errors.ts';
+import type { ThreadRequest } from './embedderThread.ts';
 import { EXTRACTOR_MODULE, keepExtractor } from './speakerEmbedder.ts';
 import { resolveTitanetModelPath } from './titanetModel.ts';
 
@@ -40,6 +41,8 @@ export function createBackgroundEmbedder(
 ): BackgroundEmbedder {
   const waiting: ((span: EmbeddedSpan | null) => void)[] = [];
   let thread: Worker | undefined;
+  /** Resolves when the thread may be asked. Stays pending if it can't load the model. */
+  let isReady = Promise.resolve();
   /** The model that is there doesn't work, or the program is ending. */
   let isUnusable = false;
   let isMissingLogged = false;
@@ -55,11 +58,15 @@ export function createBackgroundEmbedder(
   function start(modelPath: string): Worker {
     const started = new Worker(threadPath, { workerData: modelPath });
     let isLoaded = false;
-    started.once('message', () => {
-      isLoaded = true;
-      keepExtractor();
-      console.log(`[voiceprint] TitaNet embedder ready (${EXTRACTOR_MODULE})`);
-      started.on('message', (span: EmbeddedSpan | null) => waiting.shift()?.(span));
+    isReady = new Promise((resolve) => {
+      started.once('message', () => {
+        isLoaded = true;
+        // Before it gets its first question, in case it crashes at that.
+        keepExtractor();
+        console.log(`[voiceprint] TitaNet embedder ready (${EXTRACTOR_MODULE})`);
+        started.on('message', (span: EmbeddedSpan | null) => waiting.shift()?.(span));
+        resolve();
+      });
     });
     started.on('error', (error) =>
       console.warn(`[voiceprint] the speaker model failed: ${errorText(error)}`),
@@ -74,6 +81,11 @@ export function createBackgroundEmbedder(
       for (const answer of waiting.splice(0)) answer(null);
     });
     return started;
+  }
+
+  function send(request: ThreadRequest, owned: ArrayBuffer[] = []): void {
+    const receiver = thread;
+    void isReady.then(() => receiver?.postMessage(request, owned));
   }
 
   function load(): boolean {
@@ -93,12 +105,12 @@ export function createBackgroundEmbedder(
       new Promise((resolve) => {
         if (!load()) return resolve(null);
         waiting.push(resolve);
-        thread?.postMessage({ samples, sampleRate }, [samples.buffer as ArrayBuffer]);
+        send({ samples, sampleRate }, [samples.buffer as ArrayBuffer]);
       }),
     async stop() {
       isUnusable = true;
       if (!thread) return;
-      thread.postMessage('stop');
+      send('stop');
       await once(thread, 'exit');
     },
   };

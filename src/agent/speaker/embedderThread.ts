@@ -3,10 +3,10 @@ import { parentPort, workerData } from 'node:worker_threads';
 import { createSpeakerEmbedder } from './speakerEmbedder.ts';
 
 /** What the thread is sent: a span, or the request to end. */
-type ThreadRequest = SpanAudio | 'stop';
+export type ThreadRequest = SpanAudio | 'stop';
 
 interface SpanAudio {
-  readonly samples: Float32Array<ArrayBuffer>;
+  readonly samples: Float32Array;
   readonly sampleRate: number;
 }
 
@@ -24,6 +24,6 @@ if (embedder) {
     }
     const { samples, sampleRate } = request;
     const vec = embedder.embed(samples, sampleRate);
-    parentPort?.postMessage(vec && { vec, samples }, [samples.buffer]);
+    parentPort?.postMessage(vec && { vec, samples }, [samples.buffer as ArrayBuffer]);
   });
 }
