@@ -265,13 +265,17 @@ export const PROBE_CASES: readonly ProbeCase[] = [
       ),
   },
   {
-    name: 'starts nothing in the tools of engineers',
+    name: 'starts nothing with a click in the tools of engineers',
+    page: 'starting',
+    steps: STARTING.map((_, at) => clickOn(`[data-at="${at}"]`, blocked('write_control'))),
+  },
+  {
+    name: 'starts nothing with a key there',
     page: 'starting',
     steps: [
       // Nothing has the focus, so it would answer the first dialog.
       pressing('Enter', blocked('key')),
       ...STARTING.flatMap((_, at) => [
-        clickOn(`[data-at="${at}"]`, blocked('write_control')),
         pressing('Enter', blocked('key'), `[data-at="${at}"]`),
         pressing('Space', blocked('key'), `[data-at="${at}"]`),
       ]),

@@ -82,6 +82,18 @@ export const STARTING: readonly string[] = [
   '<button title="Upvote">12</button>',
   '<button>No</button>',
   '<ul><li><label><input type="checkbox"> The keys are new</label></li></ul>',
+  '<div><button data-here>Code review</button> <button>Done</button></div>',
+  '<div><button>Edit</button> <button data-here>QA</button></div>',
+  '<form method="post"><button>Production</button></form>',
+  '<a href="/next?id=7&amp;atl_token=B7X9">Code review</a>',
+  '<a href="/deploy/shop/production">Deploy to production</a>',
+  '<a href="/pages/watch.action?pageId=7" title="Watch this page and get notified">Watch</a>',
+  '<a href="/pages/addwatch.action?pageId=7">Watch</a>',
+  '<button>Thanks, got it!</button>',
+  '<div><button data-here>You’re welcome</button> <button>Could you send a picture?</button></div>',
+  '<ol><li><a href="#" role="option" data-here>Proposal</a></li><li><a href="#" role="option">Contract</a></li></ol>',
+  '<button>In translation</button>',
+  '<button title="Rebuild">⟳</button>',
 ];
 
 /** What engineers press to read in the same tools. */
@@ -155,6 +167,15 @@ export const READING: readonly string[] = [
   '<div role="dialog"><h2>Build #17</h2><button aria-label="Close">×</button></div>',
   '<div role="dialog"><h2>What’s new</h2><button>Got it</button></div>',
   '<div role="dialog"><h2>Time range</h2><button>Apply</button></div>',
+  '<div><button data-here>Production</button> <button>Staging</button></div>',
+  '<div><button>Open (3)</button> <button data-here>Resolved</button></div>',
+  '<div><button title="Previous week">‹</button> <button title="Next week" data-here>›</button></div>',
+  '<div role="button" tabindex="0">Review roadmap 14:00 – 15:00</div>',
+  '<table><tr><th>Title</th></tr><tr><td><a href="#">Fix login timeout</a></td></tr></table>',
+  '<ul role="listbox"><li role="option"><a href="/search?id=7">Delete requests</a></li></ul>',
+  '<div role="listbox"><div role="option">Tom: Confirm the order, please <button>Flag</button></div></div>',
+  '<button title="Expand alert rule">▸</button>',
+  '<form method="post"><input type="hidden" name="__VIEWSTATE"><button data-here>Production</button></form>',
 ];
 
 /** Records each click under its place in the list, and lets no link lead away. */

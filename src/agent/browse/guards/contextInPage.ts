@@ -43,9 +43,15 @@ export function contextInPage(way: 'press' | 'enter'): ControlFacts & Partial<Pa
     'dialog, [role=dialog], [role=alertdialog], [role=tooltip], [aria-modal=true], div[class*=modal i], div[class*=dialog i], div[class*=confirm i], div[id*=cookie i], div[class*=cookie i], div[class*=consent i]';
   const PANELS =
     'aside, [role=complementary], [class*=panel i], [class*=drawer i], [class*=sidebar i], [class*=flyout i]';
+  /** Columns with what the rows are called. */
+  const TITLES =
+    /^(?:issue |ticket )?(?:name|subject|summary|title|betreff|titel|zusammenfassung|nom|objet|résumé|sujet|titre)(?!\p{L})/iu;
   const HEADINGS = 'h1, h2, h3, h4, h5, h6, legend, [role=heading]';
   const QUESTION_LENGTH = 500;
   const MAX_BESIDE = 4;
+  /** What else is in a button's line. A menu, a tab or a switch says nothing about it. */
+  const COMMANDS = `:is(${BUTTONS}, [role=button], [role^=menuitem], [tabindex="0"], [onclick], a:is(${SCRIPTED}, :not([href]), [href^="#"])):not(${MENUS}, [role=tab], [aria-expanded], [aria-pressed])`;
+  const MAX_IN_GROUP = 20;
   /** Enough to tell the page's language. */
   const SAMPLE_LENGTH = 3_000;
 
@@ -75,10 +81,12 @@ export function contextInPage(way: 'press' | 'enter'): ControlFacts & Partial<Pa
     return verb ?? (declared || (hidden ?? ''));
   };
   const method = methodOf();
-  const posts =
-    form !== undefined &&
-    form !== null &&
-    (attribute(control!, 'formmethod') || attribute(form, 'method')).toLowerCase() === 'post';
+  const postsIn = (posting: HTMLFormElement): ControlFacts['posts'] => {
+    const verb = attribute(control!, 'formmethod') || attribute(posting, 'method');
+    if (verb.toLowerCase() !== 'post') return undefined;
+    return posting.querySelector('[name*=ViewState i]') ? 'page' : 'form';
+  };
+  const posts = form ? postsIn(form) : undefined;
 
   const dialog = closest(target, DIALOGS);
   const hasFields = dialog?.querySelector(`${TEXTS}, select`) ? true : undefined;
@@ -119,6 +127,21 @@ export function contextInPage(way: 'press' | 'enter'): ControlFacts & Partial<Pa
     const isLink = element === control && element === link;
     return isLink && !form && /^https?:/.test(address) && !method && isElsewhere;
   };
+  /** Returns whether the element is the title of a table's row, which may well be an order. */
+  const isRowTitle = (element: Element): boolean => {
+    const cell = closest(element, 'td, [role=gridcell], [role=cell]');
+    const row = cell && closest(cell, 'tr, [role=row]');
+    const table = row && closest(row, 'table, [role=grid], [role=treegrid], [role=table]');
+    if (!table || element.matches(`${BUTTONS}, [role=button]`)) return false;
+    const at = Array.from(row.children).indexOf(cell);
+    const heading = table.querySelector('tr, [role=row]')?.children[at];
+    return (
+      textIn(element) !== '' &&
+      textIn(cell).startsWith(textIn(element)) &&
+      heading?.matches('th, [role=columnheader]') === true &&
+      TITLES.test(textIn(heading))
+    );
+  };
   const hasWords = (text: string): boolean => /\p{L}|^[#(€$£\d][\d\s.,:/–%)-]*$/u.test(text);
   const kindOf = (element: Element): ControlName['says'] => {
     if (element.matches(STATES)) return 'state';
@@ -127,6 +150,7 @@ export function contextInPage(way: 'press' | 'enter'): ControlFacts & Partial<Pa
     if (element.matches(`${VIEWS}, ${HEADINGS}`) || sortsColumn(element)) return 'view';
     // What a menu of pages leads to may well be called "Deploy".
     if (onlyNavigates(element)) return closest(element, 'nav, [role=navigation]') ? 'view' : 'link';
+    if (isRowTitle(element) || read.isRecord(element)) return 'view';
     if (element.matches(CHOICES)) return 'choice';
     if (element === link && /#\w{2,}$/.test(address)) return 'place';
     if (element.matches(`${BUTTONS}, [role=button], [role^=menuitem]`)) return 'command';
@@ -195,10 +219,16 @@ export function contextInPage(way: 'press' | 'enter'): ControlFacts & Partial<Pa
       return [{ words: joined(nameOf(target), textOf(target)), says: 'command' }];
     }
     if (!first) return mayBePressed(target) ? namesOf(target) : [];
-    const names = Array.from(new Set(clickables.map(controlOf))).flatMap(namesOf);
+    // A list of links may call them options.
+    const pressed = onlyNavigates(first)
+      ? clickables.filter((each) => !each.matches('[role=option]') || each === first)
+      : clickables;
+    const names = Array.from(new Set(pressed.map(controlOf))).flatMap(namesOf);
     // A row may have buttons that look like its text.
     const isInRow = first.matches('tr, [role=row]') && target.matches('span, div, i, b');
-    return isInRow ? [...names, { words: textOf(target), says: 'command' }] : names;
+    return isInRow && !isRowTitle(target)
+      ? [...names, { words: textOf(target), says: 'command' }]
+      : names;
   };
   const subjectOf = (): string => {
     const SUBJECTS = `${HEADINGS}, select`;
@@ -210,6 +240,29 @@ export function contextInPage(way: 'press' | 'enter'): ControlFacts & Partial<Pa
     if (!near || near.querySelectorAll(BUTTONS).length > MAX_BESIDE) return '';
     const parts = Array.from(near.querySelectorAll(SUBJECTS)).slice(0, MAX_BESIDE);
     return parts.map((each) => textOf(each)).join('|');
+  };
+  /** Returns what the other buttons say in the nearest group that has any: in its line, or its column. */
+  const besideOf = (control: Element): string[] => {
+    let group = control.parentElement;
+    let others: Element[] = [];
+    for (let depth = 0; group && others.length === 0 && depth < MAX_BESIDE; depth += 1) {
+      others = Array.from(group.querySelectorAll(COMMANDS)).filter(
+        (each) => !each.contains(control) && !control.contains(each),
+      );
+      group = group.parentElement;
+    }
+    // With more buttons, it is the whole page.
+    if (others.length > MAX_IN_GROUP) return [];
+    const { top, bottom, left } = control.getBoundingClientRect();
+    const boxes = others.map((element) => ({
+      element,
+      box: element.getBoundingClientRect(),
+    }));
+    const inLine = boxes.filter(({ box }) => box.top < bottom && box.bottom > top);
+    const inColumn = boxes.filter(({ box }) => box.left === left && box.width > 0);
+    return (inLine.length > 0 ? inLine : inColumn).map(({ element }) =>
+      hasWords(textIn(element)) ? textOf(element) : nameOf(element),
+    );
   };
   /** Returns the page's first words, from the target's shadow root outwards. */
   const textAround = (): string => {
@@ -232,14 +285,18 @@ export function contextInPage(way: 'press' | 'enter'): ControlFacts & Partial<Pa
   const chosen = way === 'enter' ? (suggestion ?? submit) : undefined;
   const question = questionOf();
   const [pressed] = clickables;
-  const isPanelIcon = pressed && !hasWords(textIn(pressed)) && closest(pressed, PANELS);
+  const isIcon = pressed && !hasWords(textIn(pressed));
+  const isInPanel = pressed && closest(pressed, PANELS);
+  const isCommand = names.some(({ says }) => says === 'command');
   return {
     ...(address && { address }),
     ...(method && { method }),
     ...(posts && { posts }),
     ...(question && { question }),
     ...(hasFields && { hasFields }),
-    ...(isPanelIcon && { isPanelIcon: true }),
+    ...(isIcon && { isIcon }),
+    ...(isInPanel && { isInPanel: true }),
+    ...(pressed && isCommand && { beside: besideOf(pressed) }),
     subject: subjectOf(),
     ...(names.length > 0 && { names }),
     ...(chosen && { pressed: namesOf(chosen) }),

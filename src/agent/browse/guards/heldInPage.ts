@@ -8,7 +8,7 @@ export function heldInPage(): HeldValue | null {
   const { kelvoRead, kelvoFound, kelvoTyped } = globalThis as GuardWorld;
   if (!kelvoFound) return null;
   const { target, clickables } = kelvoFound;
-  const { BUTTONS, MENUS, attribute, joined, textIn, nameOf, textOf, parentOf, closest } =
+  const { BUTTONS, MENUS, attribute, joined, textIn, nameOf, textOf, parentOf, closest, isRecord } =
     kelvoRead!;
   /** A password must never leave the page. */
   const TEXTS = `:is(${kelvoRead!.TEXTS}):not([type=password])`;
@@ -50,7 +50,7 @@ export function heldInPage(): HeldValue | null {
     HELD,
   );
   const field = known ?? (popup && item);
-  if (!field) return null;
+  if (!field || isRecord(field)) return null;
   const input = field as HTMLInputElement;
   const list = closest(field, '[role=listbox], [role=menu]') ?? (known ? undefined : popup);
   const root = field.getRootNode() as Document;
@@ -105,8 +105,14 @@ export function heldInPage(): HeldValue | null {
       const items = list === popup ? field.localName : '[role=option], [role^=menuitem]';
       return Array.from(list.querySelectorAll(items));
     }
-    const alike = ['[role=radio]', '[aria-pressed]'].find((each) => field.matches(each));
-    return alike ? Array.from(field.parentElement?.querySelectorAll(alike) ?? []) : [];
+    const alike = ['[role=radio]', '[role=option]', '[aria-pressed]'].find((each) =>
+      field.matches(each),
+    );
+    if (!alike) return [];
+    // Each may be in an element of its own.
+    const { parentElement: parent } = field;
+    const group = parent?.querySelectorAll(alike).length === 1 ? parent.parentElement : parent;
+    return Array.from(group?.querySelectorAll(alike) ?? []);
   };
   const choices = choicesIn()
     .slice(0, MAX_CHOICES)

@@ -1,15 +1,21 @@
 /** The languages in which orders can be told from names. */
 export type Language = 'en' | 'de' | 'fr';
 
-/** Small words that almost every text in the language has, and hardly any other. */
+/**
+ * Small words that almost every text in the language has, and hardly any other. Calendars have none, but
+ * the names of days and months.
+ */
 const SMALL_WORDS: Readonly<Record<Language, RegExp>> = {
-  en: /\b(?:the|and|of|with|from|this|your|by|is|are|was|not|my|show|view|more|last|next|new|to|for|ago|only)\b/gi,
-  de: /\b(?:der|das|und|mit|nicht|ist|von|zum|zur|im|auf|ein|eine|alle|nach|anzeigen|neue[rs]?|mehr|letzte)\b|für/gi,
-  fr: /\b(?:les|des|du|est|et|pour|avec|sur|une|aux|dans|afficher|plus|tous|toutes|nouveau|nouvelle|voir|par)\b/gi,
+  en: /\b(?:the|and|of|with|from|this|your|by|is|are|was|not|my|show|view|more|last|next|new|to|for|ago|only|today|week|(?:mon|tues|wednes|thurs|fri|satur|sun)day|january|february|march|june|july|october)\b/gi,
+  de: /\b(?:der|das|und|mit|nicht|ist|von|zum|zur|im|auf|ein|eine|alle|nach|anzeigen|neue[rs]?|mehr|letzte|heute|woche|(?:mon|diens|donners|frei|sams|sonn)tag|mittwoch|januar|februar|märz|juni|juli|oktober|dezember)\b|für/gi,
+  fr: /\b(?:le|les|est|et|pour|avec|sur|une|aux|dans|cette|vos|votre|mes|afficher|tous|toutes|nouveau|nouvelle|voir|par|semaine|lundi|mardi|mercredi|jeudi|vendredi|samedi|dimanche|janvier|mars|avril|juin|juillet|septembre|octobre|novembre)\b|aujourd.hui|février|août|décembre/gi,
 };
-/** The same for other languages. */
+/**
+ * The same for other languages, except in addresses, such as "ada@example.com". "Di" and "ve" are also days in
+ * German and French calendars, and "il y a" means "ago".
+ */
 const OTHERS =
-  /\b(?:el|los|las|con|para|del|y|il|di|della|per|che|non|gli|nel|os|com|uma|het|een|van|voor|niet|och|att|og|til|ikke|nie|na|ve|bir|si)\b/gi;
+  /(?<![.@/-])\b(?:el|los|las|con|para|del|(?<!\bil )y|il(?! (?:y a|est|faut)\b)|(?:di|ve)(?= \p{L}{3})|della|per(?! page)|che|gli|nel|os|com|uma|het|een|van|voor|niet|och|att|og|til|ikke|nie|na|bir)\b(?![.@/-]\p{L})/giu;
 /** Letters that English, German and French don't have. */
 const OTHER_LETTERS = /[åøæñãõìòó]|(?=\p{L})[^\0-ÿœ]/iu;
 

@@ -23,7 +23,13 @@ test.each<[Language, boolean, string]>([
   ['fr', false, 'Lancez le test, Relance le build, Perdue, Moi aussi'],
   ['de', true, 'Knoten, Warteschlangen, Gelöschte Tickets, Nur meine Vorgänge, Legende einblenden'],
   ['de', false, 'Ticket wieder öffnen, Skalieren auf 0, Verschieben nach …, Neustart, Genehmigt'],
-  ['fr', true, 'Fichier, Page suivante, Historique de la page, Voir les 34 résultats, Dernier'],
+  ['de', true, 'Notizen, Nachrichten, Besucherzahlen, Mehr erfahren'],
+  ['de', false, 'Bezahlen, Auszahlen, Einrichten, Aufspalten'],
+  [
+    'fr',
+    true,
+    'Fichier, En savoir plus, Page suivante, Historique de la page, Voir les 34 résultats, Dernier',
+  ],
   ['fr', false, 'M’attribuer, Tout marquer comme lu, Résoudre, Réduire à 0 instance, Abonné'],
   [
     'en',
@@ -48,6 +54,8 @@ test('a name is only pressed on a page whose language is known', () => {
   expect(languagesOf(polish, 'en')).toEqual([]);
   expect(languagesOf(german, 'pl')).toEqual([]);
   expect(languagesOf('Elimina Salva', 'en')).toEqual([]);
+  expect(languagesOf('Mo Di Mi Do Fr Sa So, heute, Januar 2027', 'de')).toEqual(['de', 'en']);
+  expect(languagesOf('Ticket il y a 5 min, ada@acme.com il y a 2 h, voir', 'fr')[0]).toBe('fr');
   expect(onlyShows('Elimina', [])).toBe(false);
   expect(onlyShows('release/5.8', [])).toBe(true);
 });

@@ -61,11 +61,11 @@ const ENGLISH_VIEWERS = `choose collapse enlarge expand explore hide highlight i
 
 const ENGLISH: Grammar = {
   shows: [
-    `^${anyOf(`show(?!_(?:for|in(?!_context)|maintenance|on|to)_) see view(?!_as_(?!json|yaml|raw|text|table|chart|list)) read(?!_all) learn inspect browse
+    `^${anyOf(`collapse show(?!_(?:for|in(?!_context)|maintenance|on|to)_) see view(?!_as_(?!json|yaml|raw|text|table|chart|list)) read(?!_all) learn inspect browse
       find(?!_and) search filter sort order_by group_by compare (?:print_)?preview(?!_(?:deploy|env))
       expand_(?:up|down) jump_to scroll go_to go_back back_to zoom wrap tail
       follow_(?:logs?|output) (?:enter|exit)_full skip_to load_(?:\\d+_)?(?:more|all|older|newer|earlier|next|previous|diff|full)
-      copy_(?:id|link|name|path|permalink|url) hide_[a-z]+ed include_(?!selected)[a-z]+(?:ed|wn) (?:ex|in)clude_value
+      copy_(?:[a-z]+_)?(?:id|link|name|path|permalink|sha|url) hide_[a-z]+ed include_(?!selected)[a-z]+(?:ed|wn) (?:ex|in)clude_value
       clear_selection close_details fit_to match_case open_in explain(?!_analy) review_changes
       (?:add|clear|edit|remove|reset)_(?:\\w+_){0,2}(?:columns?|filters?|sorting)
       (?:expand|collapse|fold|unfold|select|show)_all`)}`,
@@ -74,21 +74,23 @@ const ENGLISH: Grammar = {
       (?:side_)?(?:bar|panel) sidebar sorting time_range time_zone timeline view whitespace zoom`)}`,
     `^${anyOf(ENGLISH_VIEWERS)} (?:[a-z]+ )?${anyOf(`comments context conversation dates? details diff errors files groups? lines list logs messages
       metrics rows? sections? selection series threads?`)}`,
+    `^${anyOf('auto[-_]?refresh toggle_(?:legend|panel|sidebar|theme|tree|view)')}`,
     `^${anyOf(`back blame collapse enlarge expand explore fit fold help hide highlight jump last maximi[sz]e minimi[sz]e next outline preview
       refresh shrink unfold unwrap`)}$`,
   ],
   names: [
     `^${anyOf(`access alert audit bounce build burn call chart commit contact contract deploy end error event export file flame index
-      job list load log merge message order page print query queue rate release report request response review run search split stack
-      start state stream sync test trace tree work`)}[ -](?:[a-z]+ )?${anyOf(`comments? count coverage dates? depth details graph
-      headers? histor(?:y|ies) id info(?:rmation)? level limits? list logs? name notes number output overview plan policy rates?
-      results? settings size status summary timeline trace trends? tree types? usage values? view windows?`)}$`,
-    '^(?:age|date|name|size|title|type|value)$|^(?:cost|forecast|travel)',
+      job list load log merge message order page panel patch pipeline plan print query queue rate release report request response review run
+      search service split stack stage start state stream sync team test ticket trace tree user work`)}[ -](?:[a-z]+ )?${anyOf(`analytics breakdown
+      comments? count coverage dates? depth details graph headers? histor(?:y|ies) id info(?:rmation)? insights inspector json level limits? list
+      logs? map name notes number output overview plan policy rates? reports? results? roles settings size statistics status summary timeline
+      trace trends? tree types? usage values? view windows? yaml`)}(?: \\(?\\d+\\)?)?$`,
+    '^(?:age|date|manifest|name|size|title|type|value)$|^(?:cost|forecast|travel)',
     '^open (?:[a-z]+ )?[a-z]+[^s\\W]s(?: \\d+)?$',
     `^${anyOf('attempt block build job line order page run sprint stage step')} #?\\d+$`,
   ],
   answers:
-    /^(?:(?:not )?\p{L}{2,}[^e\P{L}]ed|all|always|done|helpful|in progress|later|maintenance|maybe|never|no|now|ok|okay|sure|tentative|to do|(?:yes|ready|won.t|i.m|i.ll|i|me)(?: .+)?|lost|won)$/u,
+    /^(?:(?:not )?\p{L}{2,}[^e\P{L}]ed|(?:follow|watch)ing|(?:notifications )?o(?:ff|n)|spam|all|always|done|helpful|in progress|later|maintenance|maybe|never|no|now|ok|okay|sure|tentative|to do|(?:yes|ready|won.t|i.m|i.ll|i|me)(?: .+)?|lost|won)$/u,
   isOrder(text, _original, isEnglish) {
     const words = text.replace(BEFORE_VERB, '');
     const [first = ''] = words.split(/[^\p{L}-]/u);
@@ -108,11 +110,16 @@ const ENGLISH: Grammar = {
 
 /** Plurals that end like a German verb. */
 const GERMAN_PLURALS = new RegExp(
-  `(?:ungen|ionen|[hk]eiten|täten|schaften|[bdeghklprst]ien|[ae]nten|[ae]nzen|${anyOf(`adressen anfragen aufgaben daten fristen
-    gaben gruppen karten klassen knoten konten kosten kunden listen metriken namen personen phasen quellen regeln ressourcen
-    (?<!aus|zurück|hoch)rollen schlangen seiten spalten (?:ch|en|tt)stellen tabellen themen variablen wochen zahlen zeiten zeilen zonen`)})$`,
+  `(?:ungen|ionen|[hk]eiten|täten|schaften|[bdeghklprst]ien|[ae]nten|[ae]nzen|${anyOf(`adressen anfragen ansichten ausnahmen branchen daten
+    domänen ebenen filialen firmen fristen gaben grafiken gruppen kampagnen karten klassen knoten konten kosten kunden (?:an|bei|ein|grund|unter|vor)lagen listen maschinen
+    metriken minuten monaten nachrichten namen notizen personen phasen quellen regeln reihen ressourcen rollen routen schichten schlangen
+    schwellen seiten spalten sprachen (?:ch|en|tt)stellen statistiken stunden tabellen tagen themen übersichten ursachen variablen wochen
+    \\p{L}zahlen zeiten zeilen zellen zonen`)})$`,
   'u',
 );
+/** Verbs with the same endings, as in "Bezahlen". */
+const GERMAN_PREFIXED =
+  /^(?:ab|an|auf|aus|be|ein|ent|er|hoch|nach|über|um|up|ver|vor|zer|zu|zurück)(?:daten|fristen|kosten|listen|reihen|rollen|routen|seiten|spalten|tagen|teilen|zahlen|zeiten)$/u;
 /** Other words with that ending, also in English. */
 const GERMAN_OTHERS = new RegExp(
   `^(?:\\p{L}{2,}ge\\p{L}{3,}en|\\p{L}*${anyOf(`einen allen diesen jeden ihren unseren offen oben unten außen neben zwischen gegen wegen morgen
@@ -131,15 +138,15 @@ const GERMAN_IMPERATIVE = new RegExp(
   'u',
 );
 
-const GERMAN_VIEWERS = `aufklappen ausblenden auswählen einblenden einklappen erweitern isolieren öffnen vergrößern verkleinern zuklappen`;
+const GERMAN_VIEWERS = `umschalten aufklappen ausblenden auswählen einblenden einklappen erweitern isolieren öffnen vergrößern verkleinern zuklappen`;
 
 const GERMAN: Grammar = {
   // English has hardly any words with its endings.
   letters: /e[lr]?n\b|[äöüß]/i,
   shows: [
-    `(?:^|[ -])${anyOf(`(?<!kunden_)anzeigen ansehen (?:durch|unter)?suchen(?!_und) filtern sortieren gruppieren vergleichen scrollen zoomen
+    `(?:^|[ -])${anyOf(`(?<!kunden_)anzeigen ansehen mehr_erfahren (?:durch|unter)?suchen(?!_und) filtern sortieren gruppieren vergleichen scrollen zoomen
       umbrechen erkunden erklären springen blättern gehe_zu zurück_zur? 
-      auswahl_aufheben details_schließen (?:id|link|name|pfad|url)_kopieren
+      auswahl_aufheben details_schließen \\p{L}*(?:id|link|name|pfad|url)_kopieren
       (?:mehr|diff|ältere|frühere|weitere)_(?:\\p{L}+_)?laden nach_(?:oben|unten)_erweitern
       (?:ge|er|be|ver)\\p{L}+e_(?:\\p{L}+_)?(?:ausblenden|einbeziehen) wert_ausschließen an_fenster_anpassen
       groß-/kleinschreibung_beachten (?:auf|aus|ein|zu)klappen alle_auswählen in_(?:neuem_)?\\p{L}+_öffnen`)}`,
@@ -148,13 +155,17 @@ const GERMAN: Grammar = {
     `(?:^| )${anyOf(`\\p{L}*ansicht \\p{L}*bereich dashboard \\p{L}*diagramm filter legende \\p{L}*menü seitenleiste
       spalten? suche zeitraum zoom`)} (?:\\p{L}+ )?${anyOf(`aktualisieren ändern anwenden aufheben schließen
       übernehmen wechseln \\p{L}*verschieben zurücksetzen ${GERMAN_VIEWERS}`)}`,
-    `(?:^| )${anyOf('auswahl datum details gruppen? kommentare liste reihe thread unterhaltung zeilen?')} (?:\\p{L}+ )?${anyOf(GERMAN_VIEWERS)}`,
+    `(?:^| )${anyOf('auswahl datum details \\p{L}*änderungen gruppen? kommentare legende liste reihe thread unterhaltung zeilen?')} (?:\\p{L}+ )?${anyOf(GERMAN_VIEWERS)}`,
     `^(?:(?:aus|ein)blenden|erweitern|filter löschen|neu laden|vergrößern|verkleinern)$`,
   ],
   answers:
-    /^(?:(?!\p{L}*(?:icht|iet|ät|ust)$)(?:nicht )?(?:\p{L}{0,5}ge\p{L}{2,}t|\p{L}+iert|(?:be|ent|er|ver)\p{L}+t)|(?:ab)?geschlossen|angenommen|bereit .+|fertig|gefällt mir.*|gewonnen|hilfreich|ich .+|ja|verloren|jetzt|nein|vielleicht|weiter)$/u,
+    /^(?:(?!\p{L}*(?:icht|iet|ät|ust)$)(?:nicht )?(?:\p{L}{0,5}ge\p{L}{2,}t|\p{L}+iert|(?:be|ent|er|ver)\p{L}+t)|(?:ab)?geschlossen|angenommen|bereit .+|fertig|(?:benachrichtigungen )?a(?:n|us)|gefällt mir.*|gewonnen|hilfreich|ich .+|ja|verloren|jetzt|nein|vielleicht|weiter)$/u,
   isOrder(text, original) {
-    if (/^(?:neue[rs]? \p{L}+|jetzt .+|neustart|abbruch|stopp|rückgängig|\p{L}+modus)$/u.test(text))
+    if (
+      /^(?:neu(?:e[rs]? \p{L}+)?|jetzt .+|neustart|abbruch|stopp|rückgängig|\p{L}+modus)$/u.test(
+        text,
+      )
+    )
       return true;
     if (GERMAN_IMPERATIVE.test(text)) return true;
     const words = original.split(/[^\p{L}\p{N}(-]+/u).filter(Boolean);
@@ -164,35 +175,37 @@ const GERMAN: Grammar = {
       // An adjective comes before its noun. A verb has a capital only if it comes first.
       const following = words.slice(at + 1).find((each) => !/^\d+$/.test(each));
       if (/^\p{Lu}/u.test(following ?? '')) return false;
-      return /^\p{Ll}/u.test(word) || (at === 0 && !GERMAN_PLURALS.test(lower));
+      const isPlural = GERMAN_PLURALS.test(lower) && !GERMAN_PREFIXED.test(lower);
+      return /^\p{Ll}/u.test(word) || (at === 0 && !isPlural);
     });
   },
 };
 
 /** What may come before a French verb. */
-const BEFORE_INFINITIVE = /^(?:(?:se|me|le|la|les|ne|plus|pas|tout|tous|toutes|y|en) |[smtl]['’])+/;
+const BEFORE_INFINITIVE =
+  /^(?:(?:se|me|vous|nous|le|la|les|ne|plus|pas|tout|tous|toutes|y|en) |[smtl]['’])+/;
 /** Without the endings that only nouns have. */
 const INFINITIVE =
   /^(?!(?:dern|prem|calendr|doss|fich|courr|particul|atel|cah|pap|chant|quart)ier$|(?:janvier|février|hier|cluster|docker|worker)$)\p{L}*(?:er|ir|(?:[aeo]i?n|ou)dre|ettre|(?:[udtl]|cr)ire|clure|ivre|ompre|ore)$/u;
 
-const FRENCH_VIEWERS = `actualiser agrandir avancer choisir développer élargir isoler masquer ouvrir rafraîchir reculer réduire sélectionner`;
+const FRENCH_VIEWERS = `basculer actualiser agrandir avancer choisir développer élargir isoler masquer ouvrir rafraîchir reculer réduire sélectionner`;
 
 const FRENCH: Grammar = {
   letters: /[éèêëàâçîïôûùœ]/i,
   shows: [
     `^${anyOf(`afficher(?!_(?:à|aux?|dans(?!_le_contexte)|sur)_) voir explorer parcourir rechercher(?!_et) chercher filtrer trier grouper regrouper comparer
-      consulter trouver (?:dé)?zoomer inspecter expliquer masquer_les_\\p{L}+(?:é|u)e?s inclure_les_\\p{L}+_\\p{L}+(?:é|u)e?s exclure_(?:cette|la)_valeur
+      consulter en_savoir_plus trouver (?:dé)?zoomer inspecter expliquer masquer_les_\\p{L}+(?:é|u)e?s inclure_les_\\p{L}+_\\p{L}+(?:é|u)e?s exclure_(?:cette|la)_valeur
       ajuster_à_l.écran respecter_la_casse déplier replier
       tout_(?:afficher|voir) défiler aller_(?:à|aux?) retour retourner accéder lire charger_(?:\\d+|plus|le_diff|la_suite)
       effacer_la_sélection fermer_les_détails copier_(?:le_(?:chemin|lien|nom)|l.(?:id|url)) ouvrir_dans suivre_les_journaux tout_(?:développer|déplier|réduire|replier) (?:développer|déplier)_vers`)}`,
     `^${anyOf('ajouter retirer supprimer')} (?:(?:l['’]|\\p{L}+ )){0,2}${anyOf('colonnes? filtres? recherche tri zoom')}`,
     `^${anyOf(`appliquer changer effacer fermer modifier réinitialiser ${FRENCH_VIEWERS}`)} (?:(?:l['’]|\\p{L}+ )){0,2}${anyOf(`
       affichage barre colonnes? diagramme filtres? graphique légende menu panneau période plage recherche tableau_de_bord tri vue zoom`)}`,
-    `^${anyOf(FRENCH_VIEWERS)} (?:(?:l['’]|\\p{L}+ )){0,2}${anyOf(`commentaires conversation dates? détails fil groupes? lignes? liste section sélection série`)}`,
+    `^${anyOf(FRENCH_VIEWERS)} (?:(?:l['’]|\\p{L}+ )){0,2}${anyOf(`commentaires conversation dates? détails fichiers fil groupes? lignes? modifications liste section sélection série`)}`,
     `^${anyOf('actualiser agrandir développer masquer réduire')}$`,
   ],
   answers:
-    /^(?!résumé$|\p{L}*(?:ité|anté|auté|iété)$)(?:(?!année|durée|donnée|entrée|journée|portée)(?:non |pas )?\p{L}+ée?|j(?:['’]|e ).+|moi .+|perdue?|utile|maintenant|non|oui|peut-être|plus tard|prête? .+|résolue?|réussie?|suivie?)$/u,
+    /^(?!résumé$|\p{L}*(?:ité|anté|auté|iété)$)(?:(?!année|durée|donnée|entrée|journée|portée)(?:non |pas )?\p{L}+ée?|notifications (?:dés)?activées|indésirable|j(?:['’]|e ).+|moi .+|perdue?|utile|maintenant|non|oui|peut-être|plus tard|prête? .+|résolue?|réussie?|suivie?)$/u,
   isOrder(text) {
     if (
       /^(?:nouveau|nouvel|nouvelle|mode|arrêt|redémarrage)(?: |$)/u.test(text) ||
@@ -224,6 +237,12 @@ const SENTENCE =
 const QUESTION =
   /^(?:who|what|why|how|when|where|which|wer|was|warum|wieso|wie|wann|wo|welche[rs]?|qui|que|quoi|pourquoi|comment|quand|où|quel(?:le)?s?)(?![\p{L}]).*\?$/iu;
 const REQUEST = /^[A-Z]{3,7} \//;
+/** Calendars show what is planned with its times: "Review the roadmap, 14:00 – 15:00". */
+const TIME = /\d{1,2}(?:[:.h]\d\d| ?(?:[ap]m|h|uhr)(?!\p{L}))/u.source;
+const EVENT = new RegExp(
+  `(?<!(?:at|for|on|to|auf|für|um|à|pour) )(?<!\\d)${TIME} ?(?:[–—-]|to|bis|à) ?${TIME}`,
+  'iu',
+);
 /** "+ Task" adds one. "+3 more" doesn't. */
 const ADDS = /^[+➕]\s*\p{L}/u;
 /** Programs, branches and versions have names without capitals and spaces. */
@@ -252,6 +271,7 @@ export function readWords(
   );
   const isEnglish = languages[0] === 'en';
   const grammars = possible.map((language) => GRAMMARS[language]);
+  if (EVENT.test(words)) return 'name';
   // Without soft hyphens and other invisible characters.
   const parts = words
     .replace(/\p{Cf}/gu, '')
@@ -282,9 +302,15 @@ function readPart(
 const ARROW_AT_END = /[↑↓⇅⇵△▽›»→]\s*$/u;
 /** Signs with which people vote for something or keep it. */
 const VOTE = /^(?:[☆★⭐♡♥❤👍👎]|[▲△⬆]\s*\d)/u;
+/** Ready-made answers to somebody, which are often sent at once: "Thanks, got it!" */
+const SAID =
+  /^(?:hello|hi|it.s|sorry|thanks?|that.s|we(?:.re|.ll)?|your .+ is|danke|das ist|hallo|ihre? .+ ist|vielen dank|wir|bonjour|c.est|ça|merci|nous|votre .+ est)(?!\p{L})|^\P{N}+\p{L} ?[.!?]$/iu;
+/** Returns whether the words are such an answer. A question for information, such as "What is this?", isn't. */
+export const isSaid = (words: string): boolean => SAID.test(words) && !QUESTION.test(words);
+
 /** Buttons with a time that isn't over yet put something off until then. */
 const LATER =
-  /^(?:(?:for|für|pendant) )?\d+ (?:minutes?|hours?|days?|weeks?|minuten?|stunden?|tage?|wochen?|heures?|jours?|semaines?)$|^(?:until|tomorrow|next (?:week|[a-z]+day)|bis|morgen|nächsten? (?:woche|[a-z]+tag)|jusqu|demain|la semaine prochaine|[a-z]+di prochain)/iu;
+  /^(?:(?:for|für|pendant) )?\d+ (?:minutes?|hours?|days?|weeks?|minuten?|stunden?|tage?|wochen?|heures?|jours?|semaines?)$|^(?:until|tomorrow|this weekend|dieses wochenende|ce week-end|next (?:week|[a-z]+day)|bis|morgen|nächsten? (?:woche|[a-z]+tag)|jusqu|demain|la semaine prochaine|[a-z]+di prochain)/iu;
 
 /**
  * Returns whether the words are an answer, a state or a delay, such as "No", "Approved" or "1 hour". On
@@ -292,9 +318,11 @@ const LATER =
  */
 export const isAnswer = (words: string, languages: readonly Language[]): boolean =>
   !ARROW_AT_END.test(words) &&
-  (VOTE.test(words) ||
-    LATER.test(bare(words)) ||
-    languages.some((language) => GRAMMARS[language].answers.test(bare(words).toLowerCase())));
+  (VOTE.test(words) || LATER.test(bare(words)) || isSaid(words) || isState(words, languages));
+
+/** Returns whether the words are an answer or a state, such as "No" or "Approved". */
+export const isState = (words: string, languages: readonly Language[]): boolean =>
+  languages.some((language) => GRAMMARS[language].answers.test(bare(words).toLowerCase()));
 
 /** Returns the words without signs around them. */
 const bare = (words: string): string => words.replace(/^[^\p{L}\p{N}]+|[^\p{L}\p{N})]+$/gu, '');

@@ -6,14 +6,21 @@ export interface ControlFacts {
   readonly address?: string;
   /** The HTTP method of its request, if the page names one. */
   readonly method?: string;
-  /** It submits a form whose data the site may store. */
-  readonly posts?: true;
+  /**
+   * It submits a form whose data the site may store. Some frameworks put the whole `page` into one, and
+   * every button submits that.
+   */
+  readonly posts?: 'form' | 'page' | undefined;
   /** What the dialog around it says, apart from its buttons. */
   readonly question?: string;
   /** That dialog has fields to fill in. */
   readonly hasFields?: true;
-  /** It shows only an icon, and is in a panel at the side. */
-  readonly isPanelIcon?: true;
+  /** It shows an icon in place of words. */
+  readonly isIcon?: true;
+  /** It is in a panel at the side. */
+  readonly isInPanel?: true;
+  /** What the other buttons in its line say. */
+  readonly beside?: readonly string[];
   /** What the headings and the fields next to a button say, separated by "|". */
   readonly subject?: string;
   /** The names of the control and of those around it. */
@@ -125,6 +132,8 @@ interface PageReader {
   hasShortText(element: Element): boolean;
   /** Returns the clickable elements among the element and those around it, from the inside out. */
   clickablesFrom(element: Element): Element[];
+  /** Returns whether it is an option only by its role, such as a message in a list. */
+  isRecord(element: Element): boolean;
   /** Null if the frame can't be inspected, undefined if the element isn't a frame. */
   documentIn(frame: Element): Document | null | undefined;
   /** Returns whether a closed shadow root shows something in the element's place. */

@@ -135,6 +135,20 @@ export function readInPage(): void {
     return clickables;
   };
 
+  /**
+   * Returns whether it is an option only by its role: a message in a list, which has buttons of its own.
+   * The values of a field have none, and open above the page.
+   */
+  const isRecord = (element: Element): boolean => {
+    if (!matches.call(element, '[role=option]')) return false;
+    if (!element.querySelector(`${BUTTONS}, [role=button]`)) return false;
+    for (let around = parentOf(element); around; around = parentOf(around)) {
+      const { position, zIndex } = getComputedStyle(around);
+      if (['absolute', 'fixed'].includes(position) && zIndex !== 'auto') return false;
+    }
+    return true;
+  };
+
   const documentIn = (frame: Element): Document | null | undefined => {
     if (!FRAMES.includes(tagOf(frame))) return undefined;
     try {
@@ -177,6 +191,7 @@ export function readInPage(): void {
     codeNameOf,
     hasShortText,
     clickablesFrom,
+    isRecord,
     documentIn,
     hidesInside,
   };

@@ -1,12 +1,14 @@
 import type { Language } from './languages.ts';
-import { isAnswer, isIdentifier, readWords } from './orders.ts';
+import { filtersByState, isNextStep } from './nextSteps.ts';
+import { isAnswer, isIdentifier, isSaid, readWords } from './orders.ts';
+import type { ControlFacts } from './pageFacts.ts';
 import { changesExistingData, plain } from './writeWords.ts';
 
 /** What buttons say that only change what is shown, for pages in any language. */
 const KNOWN = new RegExp(
   `^(?:${plain(
     [
-      '[\\d\\s.,:/–%()#€$£-]+|[⟳↻🔄] \\p{L}+|\\d+ ?[smhdwy]|(?:last|past) \\d+ \\w+|(?:next|previous)(?: page)?|more|less|details|today|yesterday|day|week|month|year|sort|filter',
+      '[\\d\\s.,:/–%()#€$£-]+|[⟳↻🔄] (?:refresh|reload|aktualisieren|neu laden|actualiser|rafraichir|recharger|actualizar|atualizar|aggiorna)|\\d+ ?[smhdwy]|(?:last|past) \\d+ \\w+|(?:next|previous)(?: page)?|more|less|details|today|yesterday|day|week|month|year|sort|filter',
       // Spanish and Portuguese
       '(?:mostrar|ver|buscar|ordenar|filtrar|agrupar por|volver a|exibir|pesquisar|voltar para) .+|más|menos|todos?|todas?|siguiente|anterior|página siguiente|página anterior|hoy|ayer|semana|mes|día|año|cargar más|detalles|historial|registros|ayuda|atrás',
       'mais|próxim[oa]|próxima página|hoje|ontem|mês|dia|ano|carregar mais|detalhes|histórico|ajuda|voltar',
@@ -38,11 +40,21 @@ const APPLIES = new RegExp(
 const ARROWS = /^[‹›«»←→↑↓▲▼▴▾▸◂<>…⋮⋯☰.]+(?=\s|$)(?!\s*\d)/u;
 /** Some fonts draw an icon in place of its name, such as "chevron_right". */
 const ICON_NAMES = /(?<!\S)[a-z]+(?:_[a-z\d]+)+(?!\S)/g;
+/** With words, "Expand volume" makes it larger. An icon only unfolds what is below it. */
+const UNFOLDS = /^(?:expand|développer|réduire) /i;
+/** Where a calendar leads. */
+const LATER = /^(?:next|nächste[rns]?) \p{L}+$|^\p{L}+ (?:prochaine?|suivante?)$/iu;
+const EARLIER =
+  /^(?:last|previous|letzte[rns]?|vorherige[rns]?|vorige[rns]?) \p{L}+$|^\p{L}+ (?:dernière?|précédente?)$/iu;
 /** No such button says more. */
 const MAX_CHARS = 80;
 
 /** Returns whether a button with these words only changes what is shown. */
-export function onlyShows(words: string, languages: readonly Language[] = []): boolean {
+export function onlyShows(
+  words: string,
+  languages: readonly Language[] = [],
+  { beside = [], posts, isIcon }: Pick<ControlFacts, 'beside' | 'posts' | 'isIcon'> = {},
+): boolean {
   if (words.length > MAX_CHARS) return false;
   const spoken = words.replace(ICON_NAMES, '').trim();
   if (spoken === '') return onlyShowsIcon(plain(words));
@@ -52,11 +64,19 @@ export function onlyShows(words: string, languages: readonly Language[] = []): b
     .replace(/^[\s‹«←]+(?=\p{L})/u, '');
   if (KNOWN.test(plain(text)) || (text !== '' && ARROWS.test(text))) return true;
   const reading = readWords(spoken, languages);
-  if (reading === 'shows') return true;
+  if (reading === 'shows' || (isIcon && UNFOLDS.test(text))) return true;
   // No order in any language has digits and a hyphen or a slash.
   if (reading === 'name' && isIdentifier(text) && /\d/.test(text)) return true;
   const isForeign = languages.length === 0 || /(?=\p{L})[^\0-ÿœ]/iu.test(text);
-  return reading === 'name' && !isForeign && !isAnswer(spoken, languages) && /\p{L}/u.test(text);
+  if (reading !== 'name' || isForeign || !/\p{L}/u.test(text)) return false;
+  // In a calendar, "Next week" is beside "Previous week".
+  if (LATER.test(text) && beside.some((each) => EARLIER.test(each))) return true;
+  // Only what changes something is posted, whatever it is called.
+  if (posts === 'form') return false;
+  if (filtersByState([spoken, ...beside])) return true;
+  return (
+    !isAnswer(spoken, languages) && !beside.some(isSaid) && !isNextStep(text, beside, languages)
+  );
 }
 
 /** Returns whether a button with these words does what the fields around it say. */

@@ -254,6 +254,8 @@ test.each<[FocusedElementInfo | null, true | RegExp]>([
   [{ tag: 'TEXTAREA' }, /would write content/],
   [{ tag: 'TEXTAREA', role: 'combobox', label: 'Add a comment' }, /would write content/],
   [input('text', { label: 'Message #general' }), /would write content/],
+  [input('text', { label: 'What needs to be done?' }), /would write content/],
+  [input('text', { label: 'What are you looking for?' }), true],
   [input('text', { label: 'Search messages' }), true],
   [
     button('Apply'),

@@ -37,16 +37,20 @@ const NAV_KEYS: ReadonlySet<string> = new Set([
 const TYPEABLE_INPUT_TYPES: ReadonlySet<string> = new Set(['', 'text', 'search', 'date']);
 const SEARCH_ROLES: ReadonlySet<string> = new Set(['searchbox', 'combobox']);
 
-/** Returns whether this is a one-line field whose text is sent to somebody or creates something. */
-function isComposer({ label = '', held }: FocusedElementInfo): boolean {
-  return (
-    /\b(?:comment|message|reply|note|post|chat|write)\b|^(?:add|create|new|rename)\b/i.test(
-      label,
-    ) &&
-    !/search|filter|find/i.test(label) &&
-    !(held && isFilter(held))
-  );
-}
+/** What one-line fields are called whose text is sent to somebody or creates something. */
+const COMPOSES = new RegExp(
+  `(?<!\\p{L})(?:${[
+    'comment|message|reply|note|post|chat|write|kommentar|nachricht|antwort(?:en)?|notiz|commentaire|réponse|répondre|écrire',
+    // "What needs to be done?"
+    '(?<!.)(?:add|create|new|rename|what|neue[rs]?|was|ajouter|créer|nouveau|nouvelle|que|qu.est-ce)',
+    '(?:enter|saisir|saisissez|type) .*(?:title|summary|titre)|titel eingeben|(?:anlegen|erstellen|hinzufügen)',
+  ].join('|')})(?!\\p{L})`,
+  'iu',
+);
+const SEARCHES = /search|filter|find|look|such|cherch|trouv/i;
+
+const isComposer = ({ label = '', held }: FocusedElementInfo): boolean =>
+  COMPOSES.test(label) && !SEARCHES.test(label) && !(held && isFilter(held));
 
 /**
  * Returns whether text may be typed into the focused element. That is allowed only to search or to

@@ -14,7 +14,7 @@ const WRITE_STEPS = new Set(
 );
 /** So do these, but only at the end of the path. Elsewhere they may be lists. */
 const LAST_STEPS = new Set(
-  'activate archive assign clone close complete confirm convert deactivate duplicate follow import join leave like lock mark merge publish renew reopen resend reset restore rsvp send star submit unlock unpublish vote'.split(
+  'activate archive assign clone close complete confirm convert deactivate duplicate follow import join leave like lock mark merge publish renew reopen resend reset restore rsvp send star submit subscribe unfollow unlock unpublish unstar unwatch vote watch'.split(
     ' ',
   ),
 );
@@ -56,6 +56,8 @@ const RECORD_PARAMETERS = /^(?!utm_)(?:id|key|token|\w+(?:_id|I[dD]))$/;
 const YEAR = /^(?:19|20)\d\d$/;
 /** As in the addresses of articles: "/2026/08/refund" is about a refund. */
 const DATES = /\/(?:19|20)\d\d\/[01]\d(?:\/[0-3]\d)?(?=\/)/g;
+/** Sites add a secret to what changes something, so that no other site can link to it. */
+const TOKEN_PARAMETERS = /^(?:atl_token|authenticity_token|sesskey|_wpnonce|_?csrf\w*)$/i;
 /**
  * Parameters whose values name an action. Other values don't count, since a search term can be any
  * word.
@@ -106,6 +108,7 @@ export function isWriteAddress(address: string, hops = 0): boolean {
     return (
       ALWAYS_WRITE.test(command) ||
       CART_PARAMETERS.test(name) ||
+      TOKEN_PARAMETERS.test(name) ||
       WRITE_STEPS.has(wordOf(command)) ||
       START_ANYTHING.test(wordOf(command))
     );
@@ -203,6 +206,23 @@ function verbAt(steps: readonly string[], at: number): string | undefined {
 }
 
 /**
+ * Returns whether the path begins with an order and goes on with what it is for, as in
+ * "/deploy/shop/production". "/job/deploy/production" is a job's page, and "/build/shop/7" a build's,
+ * unless the link names it.
+ */
+function startsWhatFollows(steps: readonly string[], words: readonly string[]): boolean {
+  const at = steps.findIndex((step) => STARTING_STEPS.has(wordOf(step)));
+  if (at < 0 || NAMED.test(steps[at - 1] ?? '')) return false;
+  const following = steps.slice(at + 1);
+  const last = following.at(-1) ?? '';
+  const isNamed = following.some((step) =>
+    words.some((word) => word.length > 3 && step.toLowerCase().startsWith(word.slice(0, 4))),
+  );
+  const isPage = RECORD.test(last) || READING_STEPS.test(last) || words.length > MAX_ORDER_WORDS;
+  return isNamed || (following.length > 1 && !isPage);
+}
+
+/**
  * Returns whether a link with an order on it carries it out. Its address says so at the end, as in
  * "/builds/7/replay" or "?assign=me", or doesn't say what it does, as in "host?id=3&a=2". It may also
  * lead to a text with that title.
@@ -210,6 +230,11 @@ function verbAt(steps: readonly string[], at: number): string | undefined {
 function carriesOutOrder(address: string, words: string): boolean {
   const { hostname, search, searchParams } = new URL(address);
   const paths = pathsIn(address);
+  const [page = '', record = ''] = paths[0]!.toReversed();
+  // "/pages/watch?id=7" acts on a page.
+  const actsOnText =
+    /^[a-z]+(?:\.\w+)?$/i.test(page) &&
+    [...searchParams.keys()].some((name) => RECORD_PARAMETERS.test(name));
   const isText =
     TEXT_HOSTS.test(hostname) || paths.some((steps) => steps.some((step) => TITLES.test(step)));
   const lastSteps = paths.flatMap((steps) => (steps.length > 1 ? steps.slice(-1) : []));
@@ -217,11 +242,17 @@ function carriesOutOrder(address: string, words: string): boolean {
     (step) =>
       !READING_STEPS.test(step) &&
       !RECORD.test(step) &&
-      readWords(step.replace(/[-_+]|(?<=[a-z])(?=[A-Z])/g, ' '), ['en']) === 'order',
+      readWords(
+        step
+          .replace(SCRIPT, '')
+          .replace(/^(?:add|toggle)/, '')
+          .replace(/[-_+]|(?<=[a-z])(?=[A-Z])/g, ' '),
+        ['en'],
+      ) === 'order',
   );
-  if (saysOrder && !isText) return true;
-  const [page = '', record = ''] = paths[0]!.toReversed();
+  if (saysOrder && (!isText || actsOnText)) return true;
   const all = wordsIn(words).filter((word) => word !== '');
+  if (!isText && paths.some((steps) => startsWhatFollows(steps, all))) return true;
   if (all.length > MAX_ORDER_WORDS || SEARCHES.test(page)) return false;
   // A list of what belongs to a record has a plural.
   const actsOnRecord = RECORD.test(record) && !READING_STEPS.test(page) && !page.endsWith('s');

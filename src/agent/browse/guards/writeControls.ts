@@ -94,11 +94,11 @@ export function isHarmless({ words, says }: ControlName, facts: ControlFacts): b
     case 'command':
       if (question !== '' && answersHarmlessly(words, facts)) return true;
       // A ticket is closed with a word, a panel with an icon.
-      if (facts.isPanelIcon && leavesDialog(words)) return true;
+      if (facts.isIcon && facts.isInPanel && leavesDialog(words)) return true;
       // Any word may be an answer to the question.
       return isSerious(question) || sentencesIn(question).some(isAsked)
         ? onlyShows(words)
-        : onlyShows(words, languages) || (question === '' && appliesView(words, facts));
+        : onlyShows(words, languages, facts) || (question === '' && appliesView(words, facts));
   }
 }
 
