@@ -1,3 +1,4 @@
+import { DISK_FULL, isDiskFull } from '../../../shared/diskFull.ts';
 import { errorText } from '../../../shared/errors.ts';
 import type { TelemetrySink } from '../../../shared/telemetry.ts';
 import { logText } from '../../../shared/text.ts';
@@ -57,7 +58,7 @@ export interface Runs {
 const END_NOTES = {
   stopped: () => 'Stopped.',
   'cost-cap': () => 'Stopped at the $ cap for one run. Resume to keep going.',
-  failed: ({ detail }: CodingRunOutcome) => `Failed: ${detail ?? 'unknown error'}`,
+  failed: (detail = 'unknown error') => `Failed: ${detail}`,
 };
 
 export function createRuns(
@@ -124,8 +125,8 @@ export function createRuns(
     const session = store.session(ref);
     if (!session) return;
 
-    const { status, detail, message } = outcome;
-    const why = detail === undefined ? '' : `: ${logText(detail)}`;
+    const { status, message } = outcome;
+    const why = outcome.detail === undefined ? '' : `: ${logText(outcome.detail)}`;
     note(session, `run ${status} ($${outcome.costUsd.toFixed(3)})${why}`);
     if (approval) clearOnPhone(session, approval);
     const spent = {
@@ -146,7 +147,8 @@ export function createRuns(
     } else {
       // Ended by the program, not by the engineer. A session whose program was killed looks the same.
       const isOurs = isShuttingDown && status === 'stopped';
-      const endNote = isOurs ? null : END_NOTES[status](outcome);
+      const detail = isDiskFull(outcome.detail) ? DISK_FULL : outcome.detail;
+      const endNote = isOurs ? null : END_NOTES[status](detail);
       const reason: InterruptedReason = isOurs ? 'kelvo-restarted' : status;
       report('interrupted', { reason, ...(detail && { detail }) });
       await update(ref, { ...spent, state: 'interrupted', endNote });

@@ -4,6 +4,7 @@ import { basename, join, relative } from 'node:path';
 
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 
+import { DISK_FULL } from '../../../shared/diskFull.ts';
 import { newTestFolder } from '../../../shared/testFolder.ts';
 import { testGit } from '../../../shared/testGit.ts';
 import { openCopy } from '../copy/runCopy.ts';
@@ -316,12 +317,14 @@ test('no money is spent on a worktree whose repository was moved', async () => {
 });
 
 test('the next run knows the words that a failed run hasn’t read', async () => {
-  const { start, sessions, run, until, runs } = await setUpSessions();
+  const { start, sessions, run, until, runs, store } = await setUpSessions();
   const first = await start();
   first.onEvent(step(2, 'I begin.'));
   sessions.input('s1', 'And the header', 'desk');
-  first.end({ status: 'failed', detail: 'The model is overloaded.', lastSeq: 2 });
+  // In git's words.
+  first.end({ status: 'failed', detail: 'index.lock: write error. Out of diskspace', lastSeq: 2 });
   await until(() => !sessions.isActive());
+  expect(store.session('s1')?.endNote).toBe(`Failed: ${DISK_FULL}`);
   expect(runs).toHaveLength(1);
   await sessions.resume('s1');
   expect(await run(1)).toMatchObject({
