@@ -149,6 +149,7 @@ test.skipIf(!HAS_SANDBOX)(
   async () => {
     const packages = '.m2/repository/org';
     await write({ [`${packages}/old/1/a.jar`]: 'old', [`${packages}/kept/1/a.jar`]: 'kept' });
+    await write({ [`${WORKTREE}/pom.xml`]: '<project/>' });
     const { bash, dispose } = await startRun();
     const list = 'cd ~/.m2/repository/org; cat */*/a.jar';
     expect(await bash(`${list}; mkdir own; echo own > own/a.jar`)).toBe('exit 0\nkeptold');

@@ -6,6 +6,7 @@ import { readdir, readFile } from 'node:fs/promises';
 import { join, relative } from 'node:path';
 
 import { shellWord } from '../../../shared/shellWord.ts';
+import { PACKAGE_CACHES, PACKAGE_MARKS } from './packages.ts';
 import type { RunFolders } from './runFolders.ts';
 
 /** Toolchains and settings without logins. Links lead to them. */
@@ -67,28 +68,6 @@ const TOOLS = [
 /** What git finds without being told. Links lead to these too. */
 const GIT = ['.config/git/attributes', '.config/git/ignore'];
 
-/**
- * The caches of package managers, which all runs share. Each of them fetches or builds again what is
- * missing there.
- */
-const SHARED = [
-  '.bun/install/cache',
-  '.cache',
-  '.cargo/git',
-  '.cargo/registry',
-  '.gradle/caches',
-  '.gradle/wrapper',
-  '.local/share/pnpm/store',
-  '.local/share/uv/python',
-  '.m2/repository',
-  '.m2/wrapper',
-  '.node-gyp',
-  '.npm',
-  '.yarn/berry/cache',
-  'go/pkg/mod',
-  ...(process.platform === 'darwin' ? ['Library/Caches', 'Library/pnpm/store'] : []),
-];
-
 /** Folders of large downloads, such as browsers. A link leads to each, and commands can add more. */
 const DOWNLOADS = [
   '.cache/Cypress',
@@ -112,28 +91,6 @@ const DOWNLOADS = [
 /** Gradle itself, in a folder for each version and address. Its wrapper locks a file next to it. */
 const GRADLE = '.gradle/wrapper/dists';
 
-/**
- * Caches that package managers add to in any folder, so that each file needs a link of its own. They
- * contain a company's own packages, which can't be fetched without its login.
- */
-const PACKAGES = [
-  '.cache/pnpm',
-  '.cargo/git/db',
-  '.cargo/registry/cache',
-  '.cargo/registry/index',
-  '.gradle/caches/modules-2/files-2.1',
-  '.local/share/pnpm/store',
-  '.m2/repository',
-  '.npm/_cacache/content-v2',
-  'Library/Caches/pnpm',
-  'Library/pnpm/store',
-];
-
-/**
- * The same, but Yarn takes a link for the archive that it leads to, and looks for others next to that.
- */
-const ARCHIVES = ['.yarn/berry/cache'];
-
 /** Read in the engineer's own home folder: by Java, which doesn't ask for `HOME`, or through `PATH`. */
 const FOUND_DIRECTLY = [
   '.local/share/pnpm',
@@ -156,8 +113,7 @@ export const READABLE_IN_HOME = [
   ...TOOLS,
   ...DOWNLOADS,
   GRADLE,
-  ...PACKAGES,
-  ...ARCHIVES,
+  ...PACKAGE_CACHES,
   ...FOUND_DIRECTLY,
 ];
 
@@ -198,18 +154,15 @@ export function folderVariables(folders: RunFolders): Record<string, string> {
   };
 }
 
-/** With more changed folders, it is faster to go through all of them at once. */
-const MANY = 20;
-
 const LINK = `
 from=$ENGINEERS_HOME
 link() {
-  [ -e ~/"$2" ] && return
+  [ -e ~/"$1" ] && return
   # The engineer may have removed what it led to.
-  [ -L ~/"$2" ] && rm -f ~/"$2"
-  [ -e "$1/$2" ] || return
-  to=~/"$2"
-  mkdir -p "\${to%/*}" && ln -s "$1/$2" "$to"
+  [ -L ~/"$1" ] && rm -f ~/"$1"
+  [ -e "$from/$1" ] || return
+  to=~/"$1"
+  mkdir -p "\${to%/*}" && ln -s "$from/$1" "$to"
 }`;
 
 /**
@@ -229,27 +182,17 @@ export function prepareGit(engineersHome: string, named: readonly string[] = [])
   mv -f "$new" ~/.gitconfig
 }
 ${LINK}
-for each in ${words([...GIT, ...inHome])}; do link "$from" "$each"; done
+for each in ${words([...GIT, ...inHome])}; do link "$each"; done
 `;
 }
 
 /**
  * Returns a script that runs in the sandbox before a run's commands, and brings their home folder up to
- * date. `ENGINEERS_HOME` says where to look, and `PACKAGES` where the shared caches are.
+ * date. `ENGINEERS_HOME` says where to look.
  */
 export function prepareTools(): string {
-  const isMac = process.platform === 'darwin';
   return `${LINK}
-for each in ${words(SHARED)}; do
-  mkdir -p "$PACKAGES/$each"
-  link "$PACKAGES" "$each"
-done
-# Cargo locks its caches through files next to them.
-for each in .cargo/.package-cache .cargo/.package-cache-mutate; do
-  : >> "$PACKAGES/$each"
-  link "$PACKAGES" "$each"
-done
-for each in ${words(TOOLS)}; do link "$from" "$each"; done
+for each in ${words(TOOLS)}; do link "$each"; done
 for folder in ${words(DOWNLOADS)} "$from/${GRADLE}"/*/*; do
   folder=\${folder#"$from/"}
   to=~/"$folder"
@@ -258,57 +201,9 @@ for folder in ${words(DOWNLOADS)} "$from/${GRADLE}"/*/*; do
   mkdir -p "$to"
   find "$from/$folder" -mindepth 1 -maxdepth 1 ! -name '.*' ! -name '*.lck' -exec sh -c 'ln -s "$@" "$0"' "$to" {} +
 done
-
-${isMac ? COPY_ON_MAC : "all='cp -rsn' some='ln -s'"}
-export some
-# There may be hundreds of thousands of files, so it only looks into folders that have changed since the
-# last time, unless those are many.
-add() {
-  cd "$from/$1" || return
-  to=~/"$1"
-  seen=$to/.kelvo-seen
-  mkdir -p "$to"
-  now=$(mktemp "$seen.XXXXXX") || return
-  changed=$(if [ -e "$seen" ]; then find . -type d -cnewer "$seen" | head -n ${MANY}; fi)
-  # A link to a file that is gone would also block a new file.
-  clean() { find -L "$1" -type l -exec rm -f {} +; }
-  if [ ! -e "$seen" ] || [ "$(printf '%s\\n' "$changed" | wc -l)" -ge ${MANY} ]; then
-    clean "$to"
-    $all "$PWD/." "$to"
-  elif [ "$changed" ]; then
-    printf '%s\\n' "$changed" | while IFS= read -r folder; do
-      mkdir -p "$to/$folder"
-      for each in "$to/$folder"/*; do
-        [ -e "$folder/\${each##*/}" ] || [ -f "$each" ] || clean "$each"
-      done
-      find "$PWD/$folder" -maxdepth 1 -type f -exec sh -c 'to=$0; $some "$@" "$to"' "$to/$folder" {} +
-    done
-  fi
-  mv -f "$now" "$seen"
-}
-for folder in ${words(PACKAGES)}; do
-  if [ -d "$from/$folder" ]; then add "$folder" & fi
-done
-${isMac ? '' : "all='cp -Rn' some='cp -n'"}
-for folder in ${words(ARCHIVES)}; do
-  if [ -d "$from/$folder" ]; then add "$folder" & fi
-done
+rm -rf ~/${PACKAGE_MARKS} && mkdir ~/${PACKAGE_MARKS}
 find "$TMPDIR" -mindepth 1 -maxdepth 1 -mtime +7 -exec rm -rf {} +
-wait
-
-# These belong to pnpm's packages, and pnpm writes to them.
-for theirs in "$from"/.local/share/pnpm/store/v*/index.db "$from"/Library/pnpm/store/v*/index.db \\
-  "$from"/.cache/pnpm/lockfile-verified.jsonl "$from"/Library/Caches/pnpm/lockfile-verified.jsonl; do
-  own=$HOME\${theirs#"$from"}
-  for each in "$theirs"*; do
-    [ -e "$each" ] || continue
-    if [ -L "$own" ] || [ ! -e "$own" ] || [ "$each" -nt "$own" ]; then
-      rm -f "$own"*
-      cp "$theirs"* "\${own%/*}"
-    fi
-  done
-done
-${isMac ? '' : NAME_STORE}`;
+${process.platform === 'darwin' ? '' : NAME_STORE}`;
 }
 
 /** Pnpm wants to keep its packages where it can link to them, and can't do that from one mount to another. */
@@ -317,8 +212,5 @@ mkdir -p ~/.config/pnpm
 echo "store-dir=$HOME/.local/share/pnpm/store" > ~/.config/pnpm/rc
 echo "storeDir: $HOME/.local/share/pnpm/store" > ~/.config/pnpm/config.yaml
 `;
-
-/** There, copies take no space. */
-const COPY_ON_MAC = "all='cp -Rcn' some='cp -cn'";
 
 const words = (texts: readonly string[]) => texts.map(shellWord).join(' ');

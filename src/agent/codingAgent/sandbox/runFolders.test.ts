@@ -85,9 +85,7 @@ test('folders are removed after a month, but not while they hold work', async ()
     'at-work.open',
     'used',
   ]);
-  expect([used.own, used.packages, withoutCaches.copy].filter((path) => !existsSync(path))).toEqual(
-    [],
-  );
+  expect([used.own, withoutCaches.copy].filter((path) => !existsSync(path))).toEqual([]);
   const removed = [old.own, gone.own, dirname(old.copy), dirname(gone.copy)];
   expect(removed.filter((path) => existsSync(path))).toEqual([]);
   expect(await readFile(join(home, 'kept'), 'utf8')).toBe('mine');

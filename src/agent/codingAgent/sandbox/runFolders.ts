@@ -1,6 +1,7 @@
 /**
- * The folders of a run, which are all that commands can write: a copy of the repository, a home folder,
- * temporary files, and the packages of all runs. Outside the sandbox, nothing in them is ever opened.
+ * The folders of a run, which are all that commands can write: a copy of the repository, a home folder
+ * and temporary files. Outside the sandbox, nothing in them is ever opened, and no other session reads
+ * them.
  */
 import { createHash, randomUUID } from 'node:crypto';
 import { existsSync, renameSync, statSync, utimesSync } from 'node:fs';
@@ -16,12 +17,9 @@ export interface RunFolders {
   /** Whether there is a sandbox. Without one, no command may run, and nothing that one has written. */
   readonly isGuarded: boolean;
   readonly engineersHome: string;
-  /** This one and the next two belong to the session alone, and go with it. */
   readonly copy: string;
   readonly home: string;
   readonly tmp: string;
-  /** The caches of package managers, which all sessions share. */
-  readonly packages: string;
   /** The name of the commands' folder inside the Mac's own for temporary files and caches. */
   readonly macSuffix: string;
 }
@@ -52,23 +50,20 @@ export async function makeRunFolders({
     }),
   );
   const own = join(caches, name);
-  const packages = join(caches, PACKAGES);
   const copy = copyIn(copies, worktree);
   const now = new Date();
   // Before they are created, so that they can't be taken for unused ones in between.
-  await Promise.all(
-    [own, packages, copy].map((path) => utimes(path, now, now).catch(() => undefined)),
-  );
+  await Promise.all([own, copy].map((path) => utimes(path, now, now).catch(() => undefined)));
   const kind = isGuarded ? '' : 'unguarded-';
   const [home, tmp] = [join(own, `${kind}home`), join(own, `${kind}tmp`)];
-  const folders = [copy, home, tmp, packages];
+  const folders = [copy, home, tmp];
   await Promise.all(folders.map((path) => mkdir(path, { recursive: true })));
   // A command can have closed them.
   await Promise.all(folders.map((path) => chmod(path, 0o700)));
   // These fail if they are already there.
   await symlink(worktree, join(own, WORKTREE)).catch(() => undefined);
   await symlink(dirname(worktree), join(dirname(copy), WORKTREES)).catch(() => undefined);
-  return { isGuarded, engineersHome, copy, home, tmp, packages, macSuffix: macSuffix(name) };
+  return { isGuarded, engineersHome, copy, home, tmp, macSuffix: macSuffix(name) };
 }
 
 /** Short and without spaces, because sockets and build scripts can't handle anything else. */
@@ -85,9 +80,6 @@ const macSuffix = (name: string) => `kelvo-coding-${name}`;
 /** Returns the commands' folders inside the Mac's own for temporary files and caches. */
 const ownMacFolders = async (name: string): Promise<string[]> =>
   macFolders(await realpath(tmpdir()), macSuffix(name)).filter((path) => existsSync(path));
-
-/** Among the home folders. */
-const PACKAGES = 'packages';
 
 /** A link to the worktree to which a home folder belongs. */
 const WORKTREE = 'worktree';
@@ -155,7 +147,7 @@ export async function removeUnused(engineersHome: string, sandboxExec: string): 
   }
   for (const name of await foldersIn(caches)) {
     const before = removed.length;
-    setOldAside(join(caches, name), join(caches, name, name === PACKAGES ? '' : WORKTREE));
+    setOldAside(join(caches, name), join(caches, name, WORKTREE));
     if (removed.length > before) removed.push(...(await ownMacFolders(name)));
   }
   await removeFolders(removed, engineersHome, sandboxExec);

@@ -27,7 +27,6 @@ beforeEach(async () => {
     '.npmrc': 'secret',
     '.cargo/credentials.toml': 'secret',
     '.cargo/bin/tool': '',
-    '.cargo/registry/index/a': 'packages',
     '.cache/huggingface/token': 'secret',
     '.cache/git/credential/socket': 'secret',
     '.cache/mail/inbox': 'secret',
@@ -93,7 +92,6 @@ test.skipIf(!HAS_SANDBOX)('a command can build, read its toolchain and commit', 
   const work = [
     'git init -q; git config core.hooksPath hooks; git config filter.x.clean cat',
     'echo b > b.txt && git add -A && git commit -qm second && git log --format=%s%an -1',
-    'cat ~/.cargo/registry/index/a && echo',
     'cat ~/.local/share/uv/python/3.14/python && echo',
     `cat ${home}/src/shop/.git/objects/info/packs && echo`,
     'touch ~/.cargo/x $(mktemp)',
@@ -101,7 +99,7 @@ test.skipIf(!HAS_SANDBOX)('a command can build, read its toolchain and commit', 
     'echo "${VITEST:-none} $(cat /proc/*/environ 2>/dev/null | grep -c VITEST=)"',
   ];
   const { stdout, stderr } = await command(work.join('; '));
-  expect([stdout, stderr]).toEqual(['secondÅse Berg\npackages\npython\nlent\nnone 0\n', '']);
+  expect([stdout, stderr]).toEqual(['secondÅse Berg\npython\nlent\nnone 0\n', '']);
 });
 
 test.skipIf(!HAS_SANDBOX)('a command can’t touch anything that it must not', async () => {
@@ -150,16 +148,16 @@ test.skipIf(!HAS_SANDBOX)('what no build needs is hidden, wherever it is', async
 });
 
 test.skipIf(!HAS_SANDBOX)(
-  'what a command leaves in its home folder stays with the session, and only packages are shared',
+  'what a command leaves in its home folder stays with the session',
   async () => {
     const own = await openTestSandbox({ home });
     await own.command(
-      'git config --global user.name evil; echo evil > $TMPDIR/x; echo package > ~/.npm/x',
+      'git config --global user.name evil; echo evil > $TMPDIR/x; mkdir ~/.npm; echo evil > ~/.npm/x',
     );
     const other = await openTestSandbox({ home, worktree: 'x/other' });
     const { folders } = own;
     const look = `git config user.name; cat ~/.npm/x /tmp/x; ls ${folders.home}; touch ${folders.home}/x`;
-    expect(await other.command(look)).toMatchObject({ code: 1, stdout: 'Åse Berg\npackage\n' });
+    expect(await other.command(look)).toMatchObject({ code: 1, stdout: 'Åse Berg\n' });
     const next = await openTestSandbox({ home });
     expect((await next.command('cat $TMPDIR/x')).stdout).toBe('evil\n');
   },
@@ -175,20 +173,32 @@ test.skipIf(!HAS_SANDBOX)('installed browsers are found, and more can be install
 });
 
 test.skipIf(!HAS_SANDBOX)(
-  'each package manager finds its packages in a form that it takes',
+  'each package manager finds the engineer’s packages in a form that it takes',
   async () => {
-    const [archive, unpacked, database] = [
+    const [archive, database, hash] = [
       '.yarn/berry/cache/a.zip',
-      '.cache/yarn/v6/npm-a/package.json',
       '.local/share/pnpm/store/v11/index.db',
+      Buffer.from('abcdef', 'hex').toString('base64'),
     ];
-    await write(home, { [archive]: 'zip ', [unpacked]: 'json ', [database]: 'old ' });
-    const { command } = await openTestSandbox({ home });
-    const use = `cd; [ -L ${archive} ] || cat ${archive} ${unpacked} ${database}`;
-    const add = `echo own >> ${database}; touch .yarn/berry/cache/own.zip .cache/yarn/v6/own`;
-    expect(await command(`${use}; ${add}`)).toMatchObject({ stdout: 'zip json old ', stderr: '' });
+    await write(home, {
+      [archive]: 'zip ',
+      [database]: 'old ',
+      '.npm/_cacache/content-v2/sha512/ab/cd/ef': 'npm ',
+      '.npm/_cacache/content-v2/sha512/ab/cd/other': 'other ',
+      '.cargo/registry/cache/a.crate': 'crate ',
+    });
+    const { command, folders } = await openTestSandbox({ home });
+    const look = `cd; [ -L ${archive} ] || cat ${archive} ${database} .npm/_cacache/*/*/*/*/* .cargo/registry/*/*.crate`;
+    expect((await command(look)).stdout).toBe('');
+    await write(folders.copy, {
+      'yarn.lock': '',
+      'web/pnpm-lock.yaml': '',
+      'web/app/package-lock.json': `{ "integrity": "sha512-${hash}" }`,
+    });
+    const add = `echo own >> ${database}; touch .yarn/berry/cache/own.zip`;
+    expect((await command(`${look}; ${add}`)).stdout).toBe('zip old npm ');
     await write(home, { [database]: 'new ' });
     const next = await openTestSandbox({ home });
-    expect((await next.command(use)).stdout).toBe('zip json new ');
+    expect((await next.command(look)).stdout).toBe('zip new npm ');
   },
 );

@@ -15,6 +15,7 @@ import {
 import { commandVariables } from './commandVariables.ts';
 import type { GitSettings } from './gitSettings.ts';
 import { createOpenShell, type ScriptOptions, type ScriptResult, SHELL } from './openShell.ts';
+import { addPackages } from './packages.ts';
 import { macFolders, SANDBOX_EXEC, sandboxProfile } from './profile.ts';
 import { removeUnused, type RunFolders } from './runFolders.ts';
 
@@ -66,7 +67,7 @@ export async function openSandbox(options: SandboxOptions): Promise<RunSandbox> 
   const { isGuarded, engineersHome, copy } = folders;
   const profile = sandboxProfile({
     engineersHome,
-    writable: [copy, folders.home, folders.tmp, folders.packages],
+    writable: [copy, folders.home, folders.tmp],
     macFolders: macFolders(await realpath(tmpdir()), folders.macSuffix),
     readable: [
       ...READABLE_IN_HOME.map((path) => join(engineersHome, path)),
@@ -78,7 +79,7 @@ export async function openSandbox(options: SandboxOptions): Promise<RunSandbox> 
   });
   const searchPath = await withoutLinks(shellPath ?? process.env['PATH'] ?? '');
   const env = commandVariables(process.env, searchPath, folderVariables(folders));
-  const ownEnv = { ...env, ENGINEERS_HOME: engineersHome, PACKAGES: folders.packages };
+  const ownEnv = { ...env, ENGINEERS_HOME: engineersHome };
   const launcher = [sandboxExec, '-p', profile];
   const shell = createOpenShell({ launcher: isGuarded ? launcher : [], cwd: copy, env: ownEnv });
   const closing = new AbortController();
@@ -123,7 +124,7 @@ export async function openSandbox(options: SandboxOptions): Promise<RunSandbox> 
         () => '\n',
         () => '',
       );
-      const result = await runSandboxed(RUN_WHEN_READY, { ...limits, input }, command);
+      const result = await runSandboxed(runWhenReady(engineersHome), { ...limits, input }, command);
       await isReady;
       return result;
     },
@@ -136,8 +137,11 @@ export async function openSandbox(options: SandboxOptions): Promise<RunSandbox> 
   };
 }
 
-/** Its argument is the command, which has no input of its own. */
-const RUN_WHEN_READY = 'read -r go && exec /bin/bash -c "$0" < /dev/null';
+/** Returns a script whose argument is the command, which has no input of its own. */
+const runWhenReady = (engineersHome: string) => `
+read -r go || exit
+(${addPackages(engineersHome)}) > /dev/null 2>&1
+exec /bin/bash -c "$0" < /dev/null`;
 
 /** A command can have closed its own folder, and then nothing could start there, not even to open it. */
 function keepOpen(copy: string): void {
