@@ -24,7 +24,7 @@ const INTERACTIVE = /^core\.(?:askpass|editor|fsmonitor)$/;
  * some people keep a password next to their name.
  */
 const SECRET =
-  /^url\..*@|:\/\/[^/\s]*@|proxy\n.*@|^\w+\.(?:gpgsign|signingkey)$|^user\.(?!(?:email|name|useconfigonly)$)/m;
+  /^url\..*@|:\/\/[^/\s]*@|proxy\n.*@|^core\.(?:gitproxy|sshcommand)$|^\w+\.(?:gpgsign|signingkey)$|^user\.(?!(?:email|name|useconfigonly)$)/m;
 
 const NAMES_FILE =
   /^(?:blame\.ignorerevsfile|commit\.template|core\.(?:attributes|excludes)file|diff\.orderfile|http\.(?:.*\.)?sslcainfo|mailmap\.file)$/;
@@ -76,9 +76,19 @@ export async function settingsForCommands(
 const isForCommands = (key: string, value: string | undefined) =>
   USED.test(key) && !INTERACTIVE.test(key) && !isSecret({ key, value });
 
-/** Some people's filter contains the password that encrypts their files. */
-const hasPassword = (command: string) =>
-  command.includes('openssl ') && / -(?:k|K|pass) /.test(command);
+/** An option or a variable that is named after a password or a key. */
+const NAMES_SECRET = /(?:pass(?:phrase|wd|word)?|pwd|secret|token|key)(?:=|$)/i;
+
+/** Some people's filters contain the password that encrypts their files. */
+function hasPassword(command: string): boolean {
+  const encrypts = /\b(?:openssl|7z\w?|zip)\s/.test(command);
+  return command
+    .split(/[\s"'();&|]+/)
+    .some(
+      (word) =>
+        (/^(?:-|\w+=)/.test(word) && NAMES_SECRET.test(word)) || (encrypts && /^-[kp]/i.test(word)),
+    );
+}
 
 export const isSecret = ({ key, value = '' }: GitSetting): boolean =>
   SECRET.test(`${key}\n${value}`) || hasPassword(value);

@@ -16,3 +16,15 @@ test('a worktree reports what has been done since a commit', async () => {
   expect(await worktreeDiff(folder, base)).toContain('\n-a\n+not committed\n');
   await expect(reviewSummary(nodeExec, '/gone', base)).rejects.toThrow();
 });
+
+test('the next run doesn’t read what a filter hides, even if the last one has lifted the rule', async () => {
+  const { folder, git, commit, write } = await newTestRepository();
+  await git('config', 'filter.secret.clean', 'tr a-z n-za-m');
+  await git('config', 'filter.secret.smudge', 'tr a-z n-za-m');
+  await commit('first', { '.gitattributes': '*.key filter=secret\n', 'å.key': 'one', b: 'one\n' });
+  const base = (await git('rev-parse', 'HEAD')).trim();
+  await write({ 'å.key': 'password', b: 'two\n' });
+  expect(await worktreeDiff(folder, base)).toMatch(/^diff --git a\/b b\/b\n[^]*-one\n\+two\n$/);
+  await write({ '.gitattributes': '' });
+  expect(await worktreeDiff(folder, base)).not.toContain('password');
+});

@@ -1,7 +1,11 @@
 /** What a session needs to know about its worktree. */
+import { mkdtemp, rm } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+
 import { createTextHead } from '../../../shared/textHead.ts';
 import { headCommit } from '../git/refs.ts';
-import { type ExecFn, runSafeGit } from '../git/safeGit.ts';
+import { type ExecFn, runSafeGit, scriptSettings } from '../git/safeGit.ts';
 
 /** Returns what has been committed since the session began. Rejects if git fails. */
 export async function reviewSummary(
@@ -23,11 +27,39 @@ export async function reviewSummary(
 const MAX_DIFF_CHARS = 8 * 1024 * 1024;
 const DIFF_MS = 2 * 60_000;
 
-/** Returns how the worktree differs from the commit, for the next run to read. Rejects if git fails. */
+/**
+ * Returns how the worktree differs from the commit, for the next run to read. Leaves out what a filter
+ * hides from that, such as encrypted files: the worktree contains their plain text. Rejects if git fails.
+ */
 export async function worktreeDiff(worktree: string, baseSha: string): Promise<string> {
   const diff = createTextHead(MAX_DIFF_CHARS);
-  const args = ['diff', '--no-color', baseSha, '--'];
+  const hidden = (await filteredFiles(worktree, baseSha)).map(
+    (file) => `:(exclude,literal)${file}`,
+  );
+  const args = ['diff', '--no-color', baseSha, '--', '.', ...hidden];
   const limits = { timeoutMs: DIFF_MS, maxOutputBytes: Infinity };
   await runSafeGit(worktree, args, { ...limits, onStdout: diff.source() });
   return diff.toString();
+}
+
+/** Returns the changed files that have a filter now, or had one at the commit: a run can lift the rule. */
+async function filteredFiles(worktree: string, baseSha: string): Promise<string[]> {
+  const { filters } = await scriptSettings(worktree);
+  if (filters.length === 0) return [];
+  const limits = { timeoutMs: DIFF_MS };
+  const input = await runSafeGit(worktree, ['diff', '--name-only', '-z', baseSha], limits);
+  const folder = await mkdtemp(join(tmpdir(), 'kelvo-diff-'));
+  try {
+    const env = { GIT_INDEX_FILE: join(folder, 'index') };
+    await runSafeGit(worktree, ['read-tree', baseSha], { ...limits, env });
+    const check = ['check-attr', '-z', '--stdin', 'filter'];
+    const lists = await Promise.all([
+      runSafeGit(worktree, check, { ...limits, input }),
+      runSafeGit(worktree, [...check, '--cached'], { ...limits, input, env }),
+    ]);
+    const fields = lists.join('').split('\0');
+    return fields.filter((_, at) => at % 3 === 0 && filters.includes(fields[at + 2] ?? ''));
+  } finally {
+    await rm(folder, { recursive: true, force: true });
+  }
 }
