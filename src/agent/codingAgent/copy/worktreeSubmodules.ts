@@ -11,7 +11,7 @@ import { isWithin } from '../../../data/localRepoServer/services/repoPathGuard.t
 import { errorText } from '../../../shared/errors.ts';
 import { commonFolder, gitFolder } from '../git/gitFolders.ts';
 import { settingText } from '../git/gitSetting.ts';
-import { WITHOUT_LARGE_FILES, writeLargeFiles } from '../git/largeFiles.ts';
+import { WITHOUT_LFS_FILES, writeLfsFiles } from '../git/lfs.ts';
 import { headCommit } from '../git/refs.ts';
 import { runSafeGit } from '../git/safeGit.ts';
 import { findTips, keepTip, runName } from './branches.ts';
@@ -208,8 +208,8 @@ async function clone(
     await pointTo(to, gitDir);
     // Without a branch, the next `git submodule update` would leave the agent's commits behind.
     const checkOut = ['checkout', '-q', '-f', '--no-track', '-B', at.branch, at.commit];
-    await runSafeGit(to, [...WITHOUT_LARGE_FILES, ...checkOut]);
-    await writeLargeFiles(to);
+    await runSafeGit(to, [...WITHOUT_LFS_FILES, ...checkOut]);
+    await writeLfsFiles(to);
   } catch (error) {
     await Promise.all([gitDir, to].map((folder) => rm(folder, { recursive: true, force: true })));
     await mkdir(to);

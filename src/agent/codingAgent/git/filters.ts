@@ -1,6 +1,5 @@
 /**
- * Git passes some files through programs, for example to store large files elsewhere or to encrypt
- * secrets. These filters start in the worktree, where a command can change what they run, such as
+ * Git passes some files through programs, for example to store them with Git LFS or to encrypt secrets. These filters start in the worktree, where a command can change what they run, such as
  * `./tools/clean.sh` or `npx prettier`. And in the sandbox, they may lack a program or a key. A file
  * that has changed is never added without its filter, because it may contain a secret.
  */
@@ -32,15 +31,15 @@ export function filtersIn(settings: readonly FoundSetting[]): Filter[] {
   return [...filters.values()];
 }
 
-const LARGE_FILES =
+const LFS =
   /^(?:\/\S+\/)?git[- ]lfs (?:(?:clean|smudge)(?: --skip)?(?: --)? %f|filter-process(?: --skip)?)$/;
 
-/** The filter for large files may run anywhere, because it runs nothing from the worktree. */
-export const isForLargeFiles = ({ commands }: Filter) =>
-  [...commands.values()].every((command) => LARGE_FILES.test(command));
+/** Git LFS may run anywhere, because it runs nothing from the worktree. */
+export const isForLfs = ({ commands }: Filter) =>
+  [...commands.values()].every((command) => LFS.test(command));
 
 /**
- * Large files come from the engineer's own store. If one isn't there, its name takes its place. The
+ * Git LFS takes files from the engineer's own store. If one isn't there, its pointer takes its place. The
  * worktree can name any other store, which git would open with the engineer's logins.
  */
 const FROM_OWN_STORE: readonly GitSetting[] = [
@@ -90,7 +89,7 @@ function settingsOf(
   filter: Filter,
   commandFor: (kind: string, command: string, filter: Filter) => string,
 ): GitSetting[] {
-  if (isForLargeFiles(filter)) return [];
+  if (isForLfs(filter)) return [];
   return Array.from(filter.commands, ([kind, command]) => ({
     key: `filter.${filter.name}.${kind}`,
     value: commandFor(kind, command, filter),
@@ -99,7 +98,7 @@ function settingsOf(
 
 /** Most filters work in one direction only, but git stops if one that is required lacks the other. */
 function withBoth(filter: Filter): Filter {
-  if (isForLargeFiles(filter)) return filter;
+  if (isForLfs(filter)) return filter;
   const commandOf = (kind: string) => [kind, filter.commands.get(kind) || 'cat'] as const;
   return { ...filter, commands: new Map(['clean', 'smudge'].map(commandOf)) };
 }

@@ -9,7 +9,7 @@ import { absoluteSearchPath, childEnvironment } from '../../../shared/childEnvir
 import type { Env } from '../../../shared/env.ts';
 import { type ProgramOptions, type ProgramResult, runProgram } from '../../../shared/runProgram.ts';
 import { terminalPath } from '../../../shared/terminalPath.ts';
-import { filtersForMoving, filtersForReading, filtersIn, isForLargeFiles } from './filters.ts';
+import { filtersForMoving, filtersForReading, filtersIn, isForLfs } from './filters.ts';
 import { findSettings, type FoundSetting } from './foundSettings.ts';
 import { settingVariables } from './gitSetting.ts';
 
@@ -164,7 +164,7 @@ export async function scriptSettings(cwd: string): Promise<ScriptSettings> {
   const filters = filtersIn(settings);
   return {
     variables: { ...env, ...settingVariables([...hardening, ...filtersForMoving(filters)]) },
-    filters: filters.filter((filter) => !isForLargeFiles(filter)).map(({ name }) => name),
+    filters: filters.filter((filter) => !isForLfs(filter)).map(({ name }) => name),
     settings,
   };
 }

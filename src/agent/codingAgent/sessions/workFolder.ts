@@ -6,7 +6,7 @@ import { basename, dirname, join, resolve, sep } from 'node:path';
 import { forgetRuns, sideBranches } from '../copy/branches.ts';
 import { addSubmodules, rescueSubmodules } from '../copy/worktreeSubmodules.ts';
 import { AS_KELVO } from '../git/authorship.ts';
-import { WITHOUT_LARGE_FILES, writeLargeFiles } from '../git/largeFiles.ts';
+import { WITHOUT_LFS_FILES, writeLfsFiles } from '../git/lfs.ts';
 import { branchCommit, kelvoBranches } from '../git/refs.ts';
 import { nodeExec } from '../git/safeGit.ts';
 import type { CodingDraft, CodingSessionRecord } from '../record/codingSession.ts';
@@ -81,8 +81,8 @@ export async function createWorkFolder(
     // Quiet, because the phone shows the first line of git's message, which would only say what git was
     // doing.
     const add = ['worktree', 'add', '-q', '-b', branch, worktreePath, base];
-    await git(repoPath, ...WITHOUT_LARGE_FILES, ...add);
-    await writeLargeFiles(worktreePath);
+    await git(repoPath, ...WITHOUT_LFS_FILES, ...add);
+    await writeLfsFiles(worktreePath);
   } catch (error) {
     await removeWorktree(workspace, repoPath, worktreePath);
     // Not forced, because a branch with commits of its own doesn't come from this start.

@@ -7,24 +7,24 @@ import { runSafeGit } from './safeGit.ts';
 /** For repositories that are large or on a slow disk. */
 const WRITE_MS = 15 * 60_000;
 
-/** Git may also contain some of these files as a whole. */
-const MAX_NAME_BYTES = 1024;
+/** Git may also contain some of these files as a whole, instead of a pointer. */
+const MAX_POINTER_BYTES = 1024;
 
 /**
- * Added to the arguments of `git worktree add`, this leaves out the content of large files. Otherwise,
- * each one that the engineer doesn't have would be looked for elsewhere, and leave a long report in
- * their repository.
+ * Added to the arguments of `git worktree add`, this leaves all files in Git LFS as pointers.
+ * Otherwise, it would look elsewhere for each one that the engineer doesn't have, and leave a long report
+ * in their repository.
  */
-export const WITHOUT_LARGE_FILES = ['-c', 'lfs.fetchExclude=*'];
+export const WITHOUT_LFS_FILES = ['-c', 'lfs.fetchExclude=*'];
 
 /**
- * Writes the content of large files to a new worktree, as far as the engineer has it. The other files
- * contain its name, as git stores it.
+ * Writes those files of a new worktree that are in Git LFS and that the engineer has. The others stay
+ * pointers.
  */
-export async function writeLargeFiles(worktree: string): Promise<void> {
+export async function writeLfsFiles(worktree: string): Promise<void> {
   const files = await runSafeGit(worktree, ['ls-files', '-z', ':(attr:filter=lfs)']);
   if (files === '') return;
-  // Fails if the program for large files isn't installed.
+  // Fails if Git LFS isn't installed.
   const places = await runSafeGit(worktree, ['lfs', 'env']).catch(() => '');
   const stores = [...places.matchAll(/^Local(?:MediaDir|ReferenceDirs)=(.+)$/gm)].flatMap(
     ([, paths = '']) => paths.split(', '),
@@ -33,10 +33,10 @@ export async function writeLargeFiles(worktree: string): Promise<void> {
   for (const file of files.split('\0').filter(Boolean)) {
     const path = join(worktree, file);
     const { size } = await stat(path).catch(() => ({ size: Infinity }));
-    const text = size <= MAX_NAME_BYTES ? await readFile(path, 'utf8') : '';
-    const [, name] = /^oid sha256:([0-9a-f]{64})$/m.exec(text) ?? [];
-    if (!name) continue;
-    const stored = join(name.slice(0, 2), name.slice(2, 4), name);
+    const text = size <= MAX_POINTER_BYTES ? await readFile(path, 'utf8') : '';
+    const [, oid] = /^oid sha256:([0-9a-f]{64})$/m.exec(text) ?? [];
+    if (!oid) continue;
+    const stored = join(oid.slice(0, 2), oid.slice(2, 4), oid);
     if (!stores.some((store) => existsSync(join(store, stored)))) continue;
     found.push(file);
     await rm(path);
