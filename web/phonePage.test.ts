@@ -246,6 +246,12 @@ test('a browser is paired by a link, asks, and reads the evening’s bundle', as
     postEvent('confirm', { brief: 'I remove the duplicates.', problem: null });
     await press('Start');
     await vi.waitFor(() => expect(pending()[1]?.response).toEqual({ action: 'start' }));
+    const reply = `document.querySelector('.coding .session form')`;
+    await until(`${reply}.checkVisibility()`);
+    // Until there is a session, nobody would read any words.
+    postEvent('confirm', { problem: 'Couldn’t start: the disk is full.' });
+    await says('the disk is full');
+    expect(await evaluate(`${reply}.checkVisibility()`)).toBe(false);
     // A step doesn't take anybody away from what they are reading.
     await evaluate(`{
       document.querySelector('.coding').style.marginTop = '2000px';
@@ -261,7 +267,6 @@ test('a browser is paired by a link, asks, and reads the evening’s bundle', as
     await press('The first');
     await vi.waitFor(() => expect(pending()[2]?.data).toEqual({ text: 'The first' }));
     // Nobody would answer words that were sent while the session was being closed, or later ones.
-    const reply = `document.querySelector('.coding .session form')`;
     await until(`${reply}.checkVisibility()`);
     postEvent('handed-off', { branch: 'kelvo/ord-423' });
     await evaluate(`{

@@ -89,8 +89,7 @@ export function createCodingView() {
           const last = [...entry.rows.children].findLast((each) => each.matches('p, .words'));
           if (!isStep) announce(last?.textContent ?? '');
         }
-        entry.reply.hidden =
-          !rows.some(isStarted) || rows.some(({ type }) => type === 'handed-off');
+        entry.reply.hidden = !isStarted(rows) || rows.some(({ type }) => type === 'handed-off');
       }
     },
   };
@@ -119,9 +118,14 @@ function lineTo(label: string, send: (text: string) => Promise<void>): HTMLEleme
   return form;
 }
 
-/** Only a session that was requested here has anything before its start. */
-const isStarted = ({ type, response }: CodingRow): boolean =>
-  !['start', 'confirm'].includes(type) || textField(response, 'action') === 'start';
+/** Only a session that was requested here has anything before its start, which may fail. */
+function isStarted(rows: readonly CodingRow[]): boolean {
+  const plan = rows.findLast(({ type }) => type === 'confirm');
+  return (
+    textField(plan?.response, 'action') === 'start' ||
+    rows.some(({ type }) => !['start', 'confirm'].includes(type))
+  );
+}
 
 /** What was requested here is shown as its own row. */
 function titleView(rows: readonly CodingRow[]): Child {

@@ -6,6 +6,7 @@ import { conversationRefOf } from '../run/runTelemetry.ts';
 import type { PhoneRows } from './phoneRows.ts';
 import type { CodingRelay } from './relay.ts';
 import type { CodingSessions } from './sessions.ts';
+import { saved } from './sessionUpdates.ts';
 import type { CodingAgentStore } from './store.ts';
 
 interface DrainParts {
@@ -54,7 +55,7 @@ export function createCodingDrain({ store, relay, phone, sessions }: DrainParts)
         );
     }
     const ids = events.map(({ id }) => id);
-    if (await relay.consume(userId, ids)) await store.deleteHandledRows(ids);
+    if (await relay.consume(userId, ids)) await saved(store.deleteHandledRows(ids));
     sessions.tellPhone();
     return true;
   }
