@@ -19,6 +19,18 @@ export function holdTimers(): void {
 }
 
 /**
+ * Like `holdTimers`, but the program's waits take no time, and time limits that are running count them in
+ * full.
+ */
+export function passWaits(): void {
+  holdTimers();
+  replaceWait((ms, value) => {
+    vi.advanceTimersByTime(ms ?? 0);
+    return Promise.resolve(value!);
+  });
+}
+
+/**
  * Until the test ends, the program's waits take no time, such as those before it sends a request again.
  * Time limits are real.
  */

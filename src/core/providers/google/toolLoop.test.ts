@@ -14,7 +14,7 @@ import {
 } from '../../../../standins/models/scriptedServer.ts';
 import { classifyLlmError } from '../../../shared/llmErrors.ts';
 import type { TelemetryEvent, TelemetryKind } from '../../../shared/telemetry.ts';
-import { holdTimers, skipWaits } from '../../../shared/testTimers.ts';
+import { passWaits, skipWaits } from '../../../shared/testTimers.ts';
 import type { KelvoTool, ToolContentResult } from '../../tools/toolTypes.ts';
 import type { AgentChunk, ToolLoopRequest } from '../contracts.ts';
 import { createGoogleClient } from './client.ts';
@@ -419,11 +419,11 @@ test('a broken connection is retried, and an unknown model is replaced by the bu
 });
 
 test('a briefing’s time limit doesn’t count how long the vendor refuses it', async () => {
-  holdTimers();
-  const refused = geminiFailures.overloaded();
-  server.script(refused, refused, geminiAnswer({ text: 'Done.' }));
-  const { result } = start({ role: 'briefing', hardTimeoutMs: 1_000 });
-  await vi.waitFor(() => expect(server.requests).toHaveLength(3));
+  passWaits();
+  const refusals = Array<Reply>(7).fill(geminiFailures.overloaded());
+  server.script(...refusals, geminiAnswer({ text: 'Done.' }));
+  // The waits double, and the last one alone takes longer.
+  const { result } = start({ role: 'briefing', hardTimeoutMs: 30_000 });
   expect(await result).toMatchObject({ text: 'Done.' });
 });
 
