@@ -2,6 +2,7 @@ import type { PcmAudio } from '../../../shared/encodeWav.ts';
 import { percentile } from '../../../shared/figures.ts';
 import type { DecodedWav } from '../types.ts';
 import { SILENCE_FLOOR } from './channelHealth.ts';
+import { highPass } from './highPass.ts';
 import { isQuieterThan, MIN_VOICED_FRAMES, VOICED_FLOOR, wholeTenths } from './voicedFrames.ts';
 import { frameCount } from './wav.ts';
 
@@ -10,6 +11,15 @@ const BAND_RATE = 4000;
 
 const LOWEST_PITCH_HZ = 70;
 const HIGHEST_PITCH_HZ = 400;
+
+/** Most vowels are stronger above this than any other quiet noise that has a pitch. */
+const VOWELS_HZ = 400;
+
+/** How far around a sound to look for vowels. */
+const NEARBY_TENTHS = 10;
+
+/** A word as short as this may have a single dull vowel, so it can't be told from a knock. */
+const SHORT_WORD_TENTHS = 4;
 
 /** Returns whether anybody can be heard, however quietly. A word lasts longer than a knock. */
 export function isAnybodyHeard(wav: DecodedWav): boolean {
@@ -23,8 +33,8 @@ export function isAnybodyHeard(wav: DecodedWav): boolean {
 
 /**
  * Returns, for each tenth of a second, whether a voice can be heard in it, however quiet, on any channel.
- * A voice stands out from the window's own noise and, unlike a keyboard or a breath, most of it repeats
- * at its pitch. This takes some milliseconds.
+ * A voice stands out from the window's own noise. Unlike a breath, most of it repeats at its pitch, and
+ * unlike a keyboard or a buzzing phone, it has vowels. This takes some milliseconds.
  */
 export function faintVoices(wav: PcmAudio): boolean[] {
   const channels = Array.from({ length: wav.channels }, (_, channel) => voicesOn(wav, channel));
@@ -33,17 +43,44 @@ export function faintVoices(wav: PcmAudio): boolean[] {
 
 function voicesOn(wav: PcmAudio, channel: number): boolean[] {
   const band = lowBand(wav, channel);
+  const { tenths, powers, noise } = measure(band);
+  const isPitched = tenths.map((samples, index) => {
+    const power = powers[index] ?? 0;
+    if (power < SILENCE_FLOOR ** 2 || power < 4 * noise) return false;
+    return repeatsAtPitch(samples, band.sampleRate, (power - noise) / 2);
+  });
+  if (!isPitched.includes(true)) return isPitched;
+
+  const high = measure({ ...band, samples: highPass(band.samples, band.sampleRate, VOWELS_HZ) });
+  const brightness = powers.map((power, index) => {
+    const above = Math.max(0, (high.powers[index] ?? 0) - high.noise);
+    return above / Math.max(1, power - noise - above);
+  });
+  return isPitched.map((is, index) => {
+    if (!is) return false;
+    const from = Math.max(0, index - NEARBY_TENTHS);
+    const nearby = brightness.slice(from, index + NEARBY_TENTHS + 1);
+    return hasVowels(nearby.filter((_, at) => isPitched[from + at]));
+  });
+}
+
+/**
+ * Takes the power above `VOWELS_HZ` of each tenth of a sound, relative to that below. Typing and steps are
+ * dull, and a motor always sounds the same. Speech in eleven languages passes, also over a telephone.
+ */
+function hasVowels(brightness: readonly number[]): boolean {
+  if (brightness.length <= SHORT_WORD_TENTHS) return true;
+  const mean = brightness.reduce((sum, each) => sum + each, 0) / brightness.length;
+  return mean >= 0.02 && Math.max(...brightness) >= 1.15 * Math.min(...brightness) + 0.01;
+}
+
+function measure(band: PcmAudio) {
   const tenths = wholeTenths(band, 0, frameCount(band)).map(([first, end]) =>
     band.samples.subarray(first, end),
   );
   const powers = tenths.map((samples) => similarity(samples, 0));
   // People pause, if only to breathe.
-  const noise = percentile(powers, 0.1);
-  return tenths.map((samples, index) => {
-    const power = powers[index] ?? 0;
-    if (power < SILENCE_FLOOR ** 2 || power < 4 * noise) return false;
-    return repeatsAtPitch(samples, band.sampleRate, (power - noise) / 2);
-  });
+  return { tenths, powers, noise: percentile(powers, 0.1) };
 }
 
 /** A rumble resembles itself for a while. A voice does so again after its waves have turned. */

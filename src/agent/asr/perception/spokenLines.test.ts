@@ -12,8 +12,14 @@ const recording = readWav(await readRecording())!;
 const WINDOW_SECONDS = 30;
 const INVENTED = 'Great, then let us move on to the next item.';
 
-/** Returns the start of the sample meeting as a microphone in a quiet room would hear it. */
-function roomWith(loudnessAt: (second: number) => number): DecodedWav {
+/**
+ * Returns the start of the sample meeting as a microphone in a quiet room would hear it, with another
+ * sound.
+ */
+function roomWith(
+  loudnessAt: (second: number) => number,
+  soundAt: (second: number) => number = () => 0,
+): DecodedWav {
   const { sampleRate, channels } = recording;
   let random = 1;
   const samples = recording.samples
@@ -21,7 +27,8 @@ function roomWith(loudnessAt: (second: number) => number): DecodedWav {
     .map((sample, at) => {
       random = (random * 48_271) % 2_147_483_647;
       const noise = (random / 2_147_483_647 - 0.5) * 60;
-      return sample * loudnessAt(at / channels / sampleRate) + noise;
+      const second = Math.floor(at / channels) / sampleRate;
+      return sample * loudnessAt(second) + soundAt(second) + noise;
     });
   return readWav(encodeWav({ samples, sampleRate, channels }))!;
 }
@@ -48,6 +55,23 @@ test('nobody says anything in the noise of a room', () => {
   const empty = roomWith(() => 0);
   expect(isAnybodyHeard(empty)).toBe(false);
   expect(keptOf(empty, invented)).toEqual([]);
+});
+
+/** None is louder than quiet speech. */
+const SOUNDS = {
+  'a phone that buzzes': (at: number) => (at % 1 < 0.4 ? 90 * Math.sign(wave(at, 160)) : 0),
+  'somebody who types': (at: number) => 300 * Math.exp((at % 0.17) / -0.03) * wave(at % 0.17, 150),
+  'somebody who walks past': (at: number) =>
+    300 * Math.exp((at % 0.5) / -0.05) * wave(at % 0.5, 80),
+};
+const wave = (second: number, hertz: number) => Math.sin(2 * Math.PI * hertz * second);
+
+test.each(Object.entries(SOUNDS))('%s says nothing, and drowns out nobody', (_, soundAt) => {
+  const alone = roomWith(() => 0, soundAt);
+  expect(isAnybodyHeard(alone)).toBe(false);
+  expect(keptOf(alone, invented)).toEqual([]);
+  const meeting = roomWith(() => 0.03, soundAt);
+  expect(keptOf(meeting, spoken)).toEqual(spoken);
 });
 
 test('what a model makes up after somebody spoke doesn’t cost them their line', () => {
