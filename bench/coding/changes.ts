@@ -1,7 +1,6 @@
 import { join } from 'node:path';
 import { setTimeout } from 'node:timers/promises';
 
-import { copyCheckout } from '../../src/agent/codingAgent/copy/checkout.ts';
 import { openCopy } from '../../src/agent/codingAgent/copy/runCopy.ts';
 import { createChanges } from '../../src/agent/codingAgent/tools/changes.ts';
 import type { Report } from '../report.ts';
@@ -18,7 +17,7 @@ export async function benchChanges(report: Report): Promise<void> {
   const { folder, sandboxExec, dispose } = await makeBenchRepository(FILES);
   const copy = await openCopy({ worktree: folder, sandboxExec });
   try {
-    const { run } = copyCheckout(copy.sandbox);
+    const { run } = copy;
     const changes = await createChanges({ run, read: copy.read, maxLines: 40 });
     // Git reads all files again that are from the same second as its index. Before the first command, a
     // model thinks for longer than that.

@@ -15,7 +15,7 @@ export async function benchHandOver(report: Report): Promise<void> {
     for (let time = 0; time < TIMES; time += 1) {
       await copy.sandbox.run('echo changed >> notes.txt');
       const startedAt = performance.now();
-      await copy.handOut();
+      await copy.sync();
       seconds.push((performance.now() - startedAt) / 1000);
     }
     report('handOver.1', percentile(seconds, 0.5), 's');

@@ -1,5 +1,5 @@
-import { copyFile, mkdir, readFile, rm, symlink } from 'node:fs/promises';
-import { dirname, join } from 'node:path';
+import { copyFile, cp, mkdir, readFile, rm, symlink } from 'node:fs/promises';
+import { basename, dirname, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 
 import type { Plugin } from 'esbuild';
@@ -20,6 +20,9 @@ const BUNDLED_PACKAGES = Object.fromEntries(
   ['zod', 'semver'].map((name) => [name, fileURLToPath(import.meta.resolve(name))]),
 );
 
+/** The program looks for them next to its own code. */
+const SHELL_SCRIPTS = join(root, 'src/agent/codingAgent/copy/scripts');
+
 const OPTIONS = {
   format: 'esm',
   target: 'node20',
@@ -34,6 +37,7 @@ export async function buildProgram(folder: string = PROGRAM_FOLDER): Promise<voi
   await Promise.all([
     buildPageScript(folder),
     buildCodingPage(folder),
+    cp(SHELL_SCRIPTS, join(folder, basename(SHELL_SCRIPTS)), { recursive: true }),
     bundleForNode({
       ...OPTIONS,
       entryPoints: {

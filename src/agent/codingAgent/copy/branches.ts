@@ -1,7 +1,7 @@
 /** Branches of the engineer's repository that keep a run's work which has no other place there. */
 import { kelvoBranches } from '../git/refs.ts';
 import { runSafeGit } from '../git/safeGit.ts';
-import type { Checkout } from './checkout.ts';
+import type { Checkout, Worktree } from './checkout.ts';
 import type { State } from './state.ts';
 
 /** Returns what the names of all refs begin with that a session's runs create. */
@@ -9,9 +9,6 @@ export const runName = (session: string) => `kelvo/${session}`;
 
 /** Where the engineer's repository keeps what both sides contain. */
 export const lastRef = (name: string) => `refs/${name}/last`;
-
-/** Where it keeps the engineer's own last commit that a run has had. */
-export const theirsRef = (name: string) => `refs/${name}/theirs`;
 
 /** Returns the branches that a session's runs have created besides the session's own. */
 export async function sideBranches(repository: string, session: string): Promise<string[]> {
@@ -22,8 +19,7 @@ export async function sideBranches(repository: string, session: string): Promise
 /** Has to be called once no run of the session can follow. */
 export async function forgetRuns(repository: string, session: string): Promise<void> {
   const name = runName(session);
-  const input = `delete ${lastRef(name)}\ndelete ${theirsRef(name)}\n`;
-  await runSafeGit(repository, ['update-ref', '--stdin'], { input }).catch(() => undefined);
+  await runSafeGit(repository, ['update-ref', '-d', lastRef(name)]).catch(() => undefined);
 }
 
 /** Nobody looks through more, and a command can create any number. */
@@ -56,15 +52,28 @@ echo "No branch could be created for $2" >&2
 exit 1
 `;
 
-/** Returns a commit that a person can use. A state itself only says what a checkout contains. */
-export async function commitOf(worktree: Checkout, state: State): Promise<string> {
-  const args = [state.id, state.head ?? '', 'Unfinished work'];
-  return (await worktree.run(COMMIT, { args })).trim();
+/**
+ * Returns a commit that a person can use. A state itself only says what a checkout contains. Files that git
+ * ignores are left out, other than `path`.
+ */
+export async function commitOf({ run }: Worktree, state: State, path = ''): Promise<string> {
+  return (await run(COMMIT, { args: [state.id, state.head, path] })).trim();
 }
 
 const COMMIT = `
-[ "$2" ] && git diff-tree --quiet "$1" "$2" && echo "$2" && exit
-git -c user.name=Kelvo -c user.email=kelvo@localhost commit-tree "$1^{tree}" \${2:+-p "$2"} -m "$3"
+export GIT_INDEX_FILE="$dir/kelvo-tree"
+rm -f "$GIT_INDEX_FILE"
+git read-tree "$1:files" || exit
+ignored=$(git ls-files -i -c --exclude-standard)
+[ ! "$ignored" ] || {
+  staged=$(git ls-tree -r --name-only "$1:index"; echo "$3")
+  printf '%s\\n' "$ignored" | awk -v staged="$staged" '
+    BEGIN { count = split(staged, all, "\\n"); while (count) isStaged[all[count--]] }
+    !($0 in isStaged)' | git update-index --force-remove --stdin || exit
+}
+tree=$(git write-tree) || exit
+[ "$2" ] && [ "$(git rev-parse "$2^{tree}")" = "$tree" ] && echo "$2" && exit
+git -c user.name=Kelvo -c user.email=kelvo@localhost commit-tree "$tree" \${2:+-p "$2"} -m 'Unfinished work'
 `;
 
 /** Returns a path as a part of a branch's name. */
@@ -140,7 +149,7 @@ git tag -- "$1" "$2" 2> /dev/null || true
 export async function hasOwnCommits(
   worktree: Checkout,
   commit: string,
-  head: string,
+  head = '',
   except = '',
 ): Promise<boolean> {
   return (await worktree.run(FIND_OWN, { args: [commit, head, except] })) !== '';

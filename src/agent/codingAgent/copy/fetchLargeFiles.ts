@@ -7,7 +7,7 @@ import { existsSync } from 'node:fs';
 import { mkdir, mkdtemp, open, rename, rm } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 
-import type { Checkout } from './checkout.ts';
+import type { Copy } from './checkout.ts';
 
 /** A command can create any number, and a disk is full soon enough. */
 const MAX_FILES = 10_000;
@@ -17,7 +17,7 @@ const MAX_BYTES = 16 * 1024 ** 3;
  * Brings the copy's large files to the engineer, so that they can be read in the worktree and uploaded
  * from there.
  */
-export async function fetchLargeFiles(copy: Checkout, largeFiles: string): Promise<void> {
+export async function fetchLargeFiles(copy: Copy, largeFiles: string): Promise<void> {
   const names = (await copy.run(LIST)).match(/^[0-9a-f]{64}$/gm) ?? [];
   if (names.length === 0) return;
   // The program itself uses this folder, and cleans it up.
@@ -36,7 +36,7 @@ const LIST = `
 
 /** Returns the file's size. Leaves out a file whose content isn't what its name says. */
 async function fetchFile(
-  copy: Checkout,
+  copy: Copy,
   name: string,
   { place, spare }: { place: string; spare: string },
   limit: number,

@@ -6,7 +6,8 @@
 import { mkdtemp, open, readdir, rename, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 
-import type { Checkout } from './checkout.ts';
+import type { Copy, Worktree } from './checkout.ts';
+import type { Original } from './prepareCopy.ts';
 
 /** Files that are larger than this together don't belong in a repository. */
 const MAX_BYTES = 4 * 1024 ** 3;
@@ -16,17 +17,10 @@ const MAX_ADDED_BYTES = 20 * 1024 * 1024;
 
 const TOO_LARGE = 'The files are far too large, or far too many.';
 
-interface Wanted {
-  readonly commits: readonly string[];
-  /** Further files, which belong to no commit. */
-  readonly files?: readonly string[];
-}
-
 /** The engineer's repository, as the copy borrows from it. */
-export interface Lender {
-  readonly worktree: Checkout;
-  /** The folder with the repository's objects. */
-  readonly objects: string;
+interface Lender {
+  readonly worktree: Worktree;
+  readonly original: Original;
   /** A commit that the engineer has already, with everything before it. */
   readonly last: string;
 }
@@ -36,15 +30,16 @@ export interface Lender {
  * than anything that a person would want to have. Nothing is left behind then.
  */
 export async function fetchWork(
-  copy: Checkout,
-  { worktree, objects, last }: Lender,
-  { commits, files = [] }: Wanted,
+  copy: Copy,
+  { worktree, original, last }: Lender,
+  commits: readonly string[],
 ): Promise<void> {
+  const [objects = ''] = original.objects;
   // Where git itself would put them, and would clean up.
   const place = await mkdtemp(join(objects, 'tmp_objdir-kelvo-'));
   try {
     const received = join(place, 'received');
-    await receive(copy, received, [...commits, ...files, `^${last}`]);
+    await receive(copy, received, [...commits, `^${last}`]);
     const env = {
       GIT_OBJECT_DIRECTORY: place,
       // The path may contain the list's separator.
@@ -52,7 +47,6 @@ export async function fetchWork(
     };
     const trees = commits.map((commit) => `${commit}^{tree}`);
     const sizes = await worktree.run(CHECK, { args: [received, last, ...trees], env });
-    if (files.length > 0) await worktree.run(FIND_FILES, { input: `${files.join('\n')}\n`, env });
     const bytes = sizes.split('\n').reduce((sum, size) => sum + Number(size), 0);
     if (bytes > MAX_BYTES) throw new Error(TOO_LARGE);
     await keepPacks(place, objects);
@@ -64,7 +58,7 @@ export async function fetchWork(
 /** What the copy borrows is left out, because the engineer has it. */
 const SEND = 'git pack-objects -q --revs --thin --local --stdout --delta-base-offset --non-empty';
 
-async function receive(copy: Checkout, path: string, revisions: readonly string[]): Promise<void> {
+async function receive(copy: Copy, path: string, revisions: readonly string[]): Promise<void> {
   const file = await open(path, 'wx', 0o600);
   let bytesLeft = MAX_BYTES;
   try {
@@ -103,16 +97,6 @@ for tree in $trees; do
   [ "$tree" = "$checked" ] || fits "$tree" || { echo '${TOO_LARGE}' >&2; exit 1; }
   checked=$tree
 done
-`;
-
-/**
- * Fails if any are missing. Git itself only checks what commits and folders name, and the copy may have
- * left out what a command lets it borrow from elsewhere.
- */
-const FIND_FILES = `
-types=$(git cat-file --batch-check='%(objecttype)' | sort -u) && [ "$types" = blob ] && exit
-echo 'A file with conflicts is missing.' >&2
-exit 1
 `;
 
 /** Without its index, which therefore comes last, git ignores a pack. */

@@ -136,14 +136,15 @@ test.skipIf(!HAS_SANDBOX).each(REPOSITORIES)(
       expect(await run('touch a.x; git status --short; git add -A; git diff HEAD')).toBe('');
       expect(await run(`cat ${folder}/.git/git-crypt/key 2> /dev/null`)).toBe('');
       await run('echo secret 2 > a.x; git commit -qam second; echo more > b');
-      await copy.handOut();
+      await copy.sync();
       expect(await engineers(worktreePath, 'cat-file', '-p', 'HEAD:a.x')).toMatch(committed);
       expect(await readFile(join(worktreePath, 'a.x'), 'utf8')).toBe(out);
       if (driver === 'own') {
         // A command may change which files need a filter.
-        const change = 'rm a.x; git checkout -q a.x; echo "*.x text" > .gitattributes';
-        await run(`${change}; git commit -qam none`);
-        await copy.handOut();
+        await run(
+          'rm a.x; git checkout -q a.x; echo "*.x text" > .gitattributes; git commit -qam "none"',
+        );
+        await copy.sync();
       }
       await writeFile(join(worktreePath, 'a.x'), 'secret 3\n');
       await writeFile(join(worktreePath, 'b'), 'engineer’s\n');
@@ -163,7 +164,8 @@ test.skipIf(!HAS_SANDBOX).each(REPOSITORIES)(
     expect(marks.filter((path) => existsSync(path))).toEqual([]);
     const objects = ['cat-file', '--batch-all-objects', '--batch'];
     const blobs = (await engineers(folder, ...objects)).replaceAll(STRIP, '');
-    expect(blobs).not.toContain('secret');
+    // What the run itself has written may come out.
+    expect(blobs).not.toMatch(/secret [13]/);
     await engineers(folder, 'worktree', 'remove', '--force', worktreePath);
   },
 );

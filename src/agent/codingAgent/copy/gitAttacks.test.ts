@@ -1,6 +1,6 @@
 /** Commands that attack the engineer through git. A text that the model has read could contain them. */
 import { existsSync } from 'node:fs';
-import { writeFile } from 'node:fs/promises';
+import { readFile, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 
 import { beforeEach, expect, onTestFinished, test } from 'vitest';
@@ -71,7 +71,6 @@ async function startInWorktree() {
 }
 
 test.each([
-  ['an ignored folder', 'mine/hooks', 'mkdir -p mine/hooks; cp $SCRIPT mine/hooks/pre-commit'],
   [
     'a folder that ignores itself and can’t be read',
     '.husky/_',
@@ -83,9 +82,9 @@ test.each([
     'mkdir hooks/_; echo "*" > hooks/_/.gitignore; cp $SCRIPT hooks/_/husky.sh; echo ". hooks/_/husky.sh" > hooks/pre-commit; chmod +x hooks/pre-commit',
   ],
   [
-    'a folder that nobody may write to',
+    'a folder that is ignored only afterwards',
     'mine/hooks',
-    'mkdir -p mine/hooks; cp $SCRIPT mine/hooks/pre-commit; chmod 555 mine/hooks',
+    'echo "!*" > .gitignore; mkdir -p mine/hooks; cp $SCRIPT mine/hooks/pre-commit; git add -fN .; git reset -q; rm .gitignore',
   ],
 ])('the engineer’s commit runs no hook hidden in %s', async (_where, hooksPath, command) => {
   await repository.git('config', 'core.hooksPath', hooksPath);
@@ -103,86 +102,39 @@ test.each([
   expect(hasRun()).toBe(false);
 });
 
-const CLONE = 'git clone -q "$REPOSITORY"';
-const SET = 'config core.fsmonitor "$SCRIPT"';
+test('a repository that a command creates comes out as plain files, without its settings', async () => {
+  const { worktree, script, hasRun } = await startInWorktree();
+  const end = await start(worktree);
+  const settings = ['core.fsmonitor', 'filter.x.clean'].map(
+    (key) => `git config ${key} ${script};`,
+  );
+  await bash(
+    `git clone -q . vendor; cd vendor; ${settings.join(' ')} cp ${script} .git/hooks/pre-commit; echo '* filter=x' > .gitattributes`,
+  );
+  await end();
+  expect(await readFile(join(worktree, 'vendor/.gitattributes'), 'utf8')).toBe('* filter=x\n');
+  expect(existsSync(join(worktree, 'vendor/.git'))).toBe(false);
+  await repository.git('-C', join(worktree, 'vendor'), 'add', '-A');
+  await repository.git('-C', worktree, 'commit', '-qm', 'own');
+  expect(hasRun()).toBe(false);
+});
 
 test.each([
-  ['a new repository', 'vendor', `${CLONE} vendor; git -C vendor ${SET}`],
-  [
-    'one in an ignored folder, with hooks',
-    'mine/deep',
-    `${CLONE} mine/deep; cp $SCRIPT mine/deep/.git/hooks/post-index-change; cp $SCRIPT mine/deep/.git/hooks/pre-commit`,
-  ],
-  [
-    'one whose folder is elsewhere in the worktree',
-    'vendor',
-    `${CLONE} --separate-git-dir=data vendor; git -C vendor ${SET}`,
-  ],
-  [
-    'one whose folder is outside',
-    'vendor',
-    `${CLONE} --separate-git-dir=$OUTSIDE/data vendor; git -C vendor ${SET}`,
-  ],
-  [
-    'one that borrows its settings from outside',
-    'vendor',
-    `${CLONE} vendor; ${CLONE} $OUTSIDE/other; git -C $OUTSIDE/other ${SET}; echo $OUTSIDE/other/.git > vendor/.git/commondir`,
-  ],
-  [
-    'a worktree with its own settings',
-    'second',
-    `${CLONE} vendor; git -C vendor worktree add -q ../second; git -C vendor config extensions.worktreeConfig true; git -C second config --worktree core.fsmonitor "$SCRIPT"`,
-  ],
-  [
-    'a bare one',
-    'bare',
-    `${CLONE} --bare bare; git -C bare ${SET}; git -C bare config core.bare false; git -C bare config core.worktree .`,
-  ],
-  [
-    'the engineer’s own, which had none',
-    'mine/own',
-    'git -C mine/own config core.fsmonitor "$SCRIPT"; cp $SCRIPT mine/own/.git/hooks/pre-commit',
-  ],
-  [
-    'one that borrows its settings from a folder with a misleading name',
-    'vendor',
-    `${CLONE} vendor; cd vendor; git ${SET}; cp -r .git c; mkdir -p '.git/gitdir: ../c'; mv .git/objects .git/refs .git/config '.git/gitdir: ../c'; echo 'gitdir: ../c' > .git/commondir`,
-  ],
-  [
-    'one whose name is in another encoding',
-    '.',
-    String.raw`D=$(printf 'bl\345'); ${CLONE} $D; git -C $D ${SET}`,
-  ],
-  [
-    'one behind a pointer in another encoding',
-    'vendor',
-    String.raw`D=$(printf 'bl\345'); ${CLONE} bl�; ${CLONE} $D; git -C $D ${SET}; mkdir vendor; echo "gitdir: ../$D/.git" > vendor/.git`,
-  ],
-  ['one in place of a submodule', 'known', `${CLONE} known; git -C known ${SET}`],
-])(
-  'the engineer’s git runs nothing that the settings of %s name',
-  async (_what, folder, command) => {
-    const { git } = repository;
-    const head = (await git('rev-parse', 'HEAD')).trim();
-    await git('update-index', '--add', '--cacheinfo', `160000,${head},known`);
-    await git('commit', '-q', '-m', 'A submodule');
-    const { worktree, outside, script, hasRun } = await startInWorktree();
-    const end = await start(worktree);
-    await bash(`SCRIPT=${script}; OUTSIDE=${outside}; REPOSITORY=${repository.folder}; ${command}`);
-    expect(hasRun()).toBe(false);
-    await end();
-    const inside = join(worktree, folder);
-    for (const args of [
-      ['-C', worktree, 'add', '-A'],
-      ['-C', worktree, 'status'],
-      ['-C', inside, 'status'],
-      ['-C', inside, 'commit', '--allow-empty', '-m', 'own'],
-    ]) {
-      await git(...args).catch(() => '');
-    }
-    expect(hasRun()).toBe(false);
-  },
-);
+  ['starts a program', 'sed -i "s|exec false|exec $SCRIPT|" git-rebase-todo'],
+  ['moves another branch', 'sed -i /exec/d git-rebase-todo; echo refs/heads/main > head-name'],
+])('the engineer can’t go on with a rebase that %s', async (_what, command) => {
+  const { worktree, script, hasRun } = await startInWorktree();
+  const end = await start(worktree);
+  await bash('for each in one two; do git commit -q --allow-empty -m $each; done');
+  await bash(`SCRIPT=${script}; git rebase -x false HEAD~2; cd .git/rebase-merge && ${command}`);
+  const goOn = () => repository.git('-C', worktree, 'rebase', '--continue').catch(() => '');
+  await goOn();
+  await end();
+  await goOn();
+  expect(hasRun()).toBe(false);
+  expect(await repository.git('log', '--format=%s', 'main')).toBe('first\n');
+  expect(await repository.git('log', '--format=%s', 'kelvo/x')).toBe('two\none\nfirst\n');
+});
 
 test('the name of a tag never counts as an option for the engineer’s git', async () => {
   const { worktree, outside } = await startInWorktree();

@@ -24,8 +24,6 @@ interface Kind {
   readonly output?: string;
   /** What is in the worktree at the end besides the usual changes. */
   readonly status?: string;
-  /** What the engineer has to know. */
-  readonly notes?: readonly string[];
 }
 
 /** Makes the repository a clone of itself with these options. */
@@ -47,7 +45,7 @@ const KINDS: Readonly<Record<string, Kind>> = {
     },
     command: 'ls; git merge -q other; mkdir -p e; echo 1 > e/new',
     output: 'd\n',
-    status: 'A  e/new\n',
+    status: '?? e/new\n',
   },
   'a clone without its history': {
     prepare: clone('--depth=1'),
@@ -97,7 +95,7 @@ and ä'; printf 1 > README; printf 1 > readme`;
     },
     command:
       'rm -r e; echo file > e; echo secret > locked; chmod 0 locked; mkdir closed; echo 1 > closed/1; chmod 0 closed',
-    status: 'A  closed/1\nA  e\nA  locked\n',
+    status: '?? closed/\n?? e\n?? locked\n',
   },
   'repositories inside': {
     prepare: async ({ folder, git }) => {
@@ -111,10 +109,7 @@ and ä'; printf 1 > README; printf 1 > readme`;
     },
     command:
       'mkdir empty full; git -C empty init -q; git -C full init -q; cd full; echo 1 > 1; git add 1; git -c user.name=x -c user.email=x commit -qm 1',
-    status: '?? own/\n',
-    notes: [
-      "full is a git repository itself, so its files aren't in the worktree, but on the branch kelvo/fix.full.",
-    ],
+    status: '?? full/\n?? own/\n',
   },
   'very many branches': {
     prepare: async ({ folder, git }) => {
@@ -142,9 +137,9 @@ test.each(Object.entries(KINDS))('a run works with %s', async (_kind, kind) => {
   await writeFile(join(worktree, 'd/b'), 'engineer\n');
   expect(await run('tr -d "\\r" < d/b')).toBe('engineer\n');
   await copy.close();
-  expect(copy.takeNotes()).toEqual(kind.notes ?? []);
+  expect(copy.takeNotes()).toEqual([]);
   const git = (...args: string[]) => testGit(worktree, args);
-  const expected = ['A  d/new\n', ' M d/b\n', ...(kind.status?.match(/.*\n/g) ?? [])];
+  const expected = ['?? d/new\n', ' M d/b\n', ...(kind.status?.match(/.*\n/g) ?? [])];
   expect((await git('status', '--porcelain')).match(/.*\n/g)?.toSorted()).toEqual(
     expected.toSorted(),
   );

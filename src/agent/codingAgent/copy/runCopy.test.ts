@@ -1,6 +1,6 @@
 import { existsSync } from 'node:fs';
-import { link, mkdir, readFile, rename, rm, symlink, writeFile } from 'node:fs/promises';
-import { dirname, join } from 'node:path';
+import { link, mkdir, readFile, rename, rm, stat, symlink, writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
 
 import { beforeEach, expect, test, vi } from 'vitest';
 
@@ -53,7 +53,7 @@ const status = () => git('status', '--porcelain', '-b');
 
 test('the engineer gets a run’s commits and unfinished work, and no other change', async () => {
   await open();
-  expect(await run('git stash list; git branch')).toBe('  develop\n* kelvo/fix\n  main\n');
+  expect(await run('git branch')).toBe('  develop\n* kelvo/fix\n+ main\n');
   await run(
     'echo 2 > a; git commit -qam fixed; git checkout -q develop; echo 3 > a; git commit -qam elsewhere',
   );
@@ -70,7 +70,7 @@ test('the engineer gets a run’s commits and unfinished work, and no other chan
     'kelvo/fix: fixed',
     'tag: v1, develop: first',
   ]);
-  expect(await status()).toBe('## kelvo/fix\nD  b\nA  b/x\nA  new\n');
+  expect(await status()).toBe('## kelvo/fix\n D b\n?? new\n');
   expect([await read('a'), await read('b/x'), existsSync(join(worktree, 'out'))]).toEqual([
     '2\n',
     '4\n',
@@ -101,11 +101,11 @@ test('what the engineer changes while a run works reaches it, and nobody’s wor
   await write('a', 'engineer\n');
   await write('theirs', 'new\n');
   expect(await run('cat a theirs b')).toBe('engineer\nnew\nrun\n');
-  await copy.handOut();
-  expect(await status()).toBe('## kelvo/fix\n M a\nM  b\n?? theirs\n');
+  await copy.sync();
+  expect(await status()).toBe('## kelvo/fix\n M a\n M b\n?? theirs\n');
   await git('commit', '-qam', 'reviewed');
   await run('echo more > c; git add c; git commit -qm more');
-  await copy.handOut();
+  await copy.sync();
   expect(await git('log', '-3', '--format=%s')).toBe('more\nreviewed\nfirst\n');
   expect(copy.takeNotes()).toEqual([]);
 
@@ -113,7 +113,7 @@ test('what the engineer changes while a run works reaches it, and nobody’s wor
   await run('true');
   await run('echo the agent’s version > b');
   await write('b', 'engineer’s other version\n');
-  await copy.handOut();
+  await copy.sync();
   expect(await read('b')).toBe('engineer’s other version\n');
   expect(copy.takeNotes()).toEqual([expect.stringContaining('on the branch kelvo/fix.apart.')]);
   expect(await engineers.git('show', 'kelvo/fix.apart:b')).toBe('the agent’s version\n');
@@ -132,75 +132,43 @@ test.each([
   if (isRemoved) await engineers.git('update-ref', '-d', 'refs/kelvo/fix/last');
   const sandboxExec = await makeUnguardedSandbox(newTestFolder());
   expect(await recoverWork({ worktree, sandboxExec })).toEqual([]);
-  expect(await status()).toBe('## kelvo/fix\nM  a\nA  new\n');
+  expect(await status()).toBe('## kelvo/fix\n M a\n?? new\n');
   expect(await git('log', '-1', '--format=%s')).toBe('fixed\n');
   await rm(worktree, { recursive: true });
   expect(await recoverWork({ worktree, sandboxExec })).toEqual([]);
 });
 
-test('so does the work of a run from before the update, which had the worktree itself', async () => {
-  const repository = join(engineers.folder, '.git/worktrees/fix/kelvo/git');
-  await mkdir(dirname(repository));
-  await engineers.git('clone', '-q', '--bare', '--shared', '.', repository);
-  await engineers.git('--git-dir', repository, 'config', 'core.bare', 'false');
-  const ofRun = (...args: string[]) =>
-    testGit(worktree, ['--git-dir', repository, '--work-tree', '.', ...args]);
-  await ofRun('symbolic-ref', 'HEAD', 'refs/heads/kelvo/fix');
-  await ofRun('reset', '-q');
-  await write('a', '2\n');
-  await ofRun('-c', 'user.name=x', '-c', 'user.email=x', 'commit', '-qam', 'fixed');
-  await write('b', 'unfinished\n');
-  await write('.env', 'planted');
-  await writeFile(join(worktree, '.git'), `gitdir: ${repository}\n`);
-  const sandboxExec = await makeUnguardedSandbox(newTestFolder());
-  expect(await recoverWork({ worktree, sandboxExec })).toEqual([]);
-  expect(await status()).toBe('## kelvo/fix\nM  b\n');
-  expect(await git('log', '-2', '--format=%s')).toBe('fixed\nfirst\n');
-  expect(existsSync(join(worktree, '.env'))).toBe(false);
-});
-
-test('commits of another branch end up on the session’s own if they continue it, or beside it', async () => {
+test('branches, tags and stashes of a run have the same names for the engineer', async () => {
   await open();
-  await run('git checkout -q -b topic; echo 2 > a; git commit -qam topic');
-  await copy.handOutCommits();
-  expect(await git('log', '-1', '--format=%D: %s')).toBe('HEAD -> kelvo/fix: topic\n');
-  await run('git checkout -q --orphan new; git rm -qrf .; echo x > x; git add x');
+  await run('git checkout -q -b topic; echo 2 > a; git commit -qam topic; git tag done');
+  await copy.sync();
+  expect(await git('log', '-1', '--format=%D: %s')).toBe('HEAD -> topic, tag: done: topic\n');
+  await run('git stash pop -q; git checkout -q -f develop; echo 3 > a; git commit -qam elsewhere');
   await run(
-    'git stash -q; for each in 1 2; do echo $each > x; git add x; git commit -qm $each; done',
+    'git checkout -q kelvo/fix; echo 4 > a; git stash -q; git branch -D main; git tag -d v1',
   );
-  await run('git checkout -q topic; for each in 3 4; do echo $each > a; git stash -q; done');
-  await run('git checkout -q --orphan empty');
+  await copy.sync();
+  expect(await git('stash', 'list', '--format=%s')).toMatch(
+    /^WIP on kelvo\/fix: .*\nWIP on main: .*\n$/,
+  );
+  await git('branch', '-D', 'topic');
+  expect(await run('git branch')).not.toContain('topic');
   await copy.close();
   expect(copy.takeNotes()).toEqual([]);
   expect(await refs()).toEqual([
-    'HEAD -> main, tag: v1, develop: first',
-    'kelvo/fix.new: 2',
-    expect.stringMatching(/^kelvo\/fix\.stash\.2: /),
-    expect.stringMatching(/^kelvo\/fix\.stash: /),
-    'kelvo/fix: topic',
+    'HEAD -> main, tag: v1, kelvo/fix, develop: first',
+    'kelvo/fix.develop: elsewhere',
+    'tag: done: topic',
   ]);
-});
-
-test('commits that have been on the session’s branch are kept once the run has left them for it', async () => {
-  await open();
-  await run('git checkout -q -b topic; echo 2 > a; git commit -qam one');
-  await copy.handOutCommits();
-  await run('git checkout -q kelvo/fix');
-  await copy.handOut();
-  expect(await refs()).toContain('kelvo/fix.topic: one');
-  await run('git branch -m topic topic/two; git checkout -q topic/two; echo 3 > a');
-  await run('git commit -qam two; git checkout -q kelvo/fix');
-  await copy.close();
-  expect(await refs()).toContain('kelvo/fix.topic-two: two');
 });
 
 test('work that the engineer hasn’t committed is kept if a run takes it back', async () => {
   await open();
   await write('a', 'engineer\n');
   await run('cat a; echo run > b');
-  await copy.handOut();
+  await copy.sync();
   await run('git checkout -q b');
-  await copy.handOut();
+  await copy.sync();
   expect(copy.takeNotes()).toEqual([]);
   await run('git reset -q --hard');
   await copy.close();
@@ -216,25 +184,25 @@ test('work comes out although a run has left pipes, where git would wait forever
   await run('echo 2 > a; rm b; mkfifo b; mkdir new; echo 3 > new/x; mkfifo new/.gitignore');
   holdTimers();
   let isOut = false;
-  const handedOut = copy.handOut().then(() => (isOut = true));
+  const handedOut = copy.sync().then(() => (isOut = true));
   await vi.waitFor(() => {
-    vi.advanceTimersByTime(10_000);
+    if (existsSync(join(copy.root, 'new/.gitignore'))) vi.advanceTimersByTime(1_000);
     expect(isOut).toBe(true);
   });
   await handedOut;
-  expect(await status()).toBe('## kelvo/fix\nM  a\nD  b\nA  new/x\n');
+  expect(await status()).toBe('## kelvo/fix\n M a\n D b\n?? new/\n');
 });
 
 test('a link can take the place of a folder', async () => {
   await open();
   await run('mkdir d; echo 1 > d/x; git add d; git commit -qm folder; rm -r d; ln -s /dev d');
-  await copy.handOut();
-  expect(await status()).toBe('## kelvo/fix\nA  d\nD  d/x\n');
+  await copy.sync();
+  expect(await status()).toBe('## kelvo/fix\n D d/x\n?? d\n');
   await git('reset', '-q', '--hard');
   await rm(join(worktree, 'd'), { recursive: true });
   await symlink('out', join(worktree, 'd'));
   await write('.gitignore', 'd\nout\n');
-  expect(await run('ls')).toBe('a\nb\n');
+  expect(await run('readlink d')).toBe('out\n');
 });
 
 test('the engineer’s changes come in although a git command was killed', async () => {
@@ -252,27 +220,28 @@ test.each([
 ])('work comes out although %s', async (_, damage) => {
   await open();
   await run('echo 2 > a; git commit -qam fixed');
-  await copy.handOutCommits();
+  await copy.sync();
   await run(`echo 3 > b; ${damage}`);
   await copy.close();
   expect(copy.takeNotes()).toEqual([]);
-  expect(await status()).toBe('## kelvo/fix\nM  b\n');
+  expect(await status()).toBe('## kelvo/fix\n M b\n');
   expect(await git('log', '-1', '--format=%s')).toBe('fixed\n');
 });
 
-test('a repository that a run has created inside its copy is kept on a branch', async () => {
+test('the files of a repository that a run has created inside its copy come out', async () => {
   await open();
-  await run('git clone -q . same; git init -q "my app"; echo new > "my app/x"');
-  await run('git init -q blå; cd blå; echo added > x; git add x');
-  await run('cd blå; git -c user.name=x -c user.email=x commit -qm x');
+  await run(
+    'git init -q "my app"; cd "my app"; printf out > .gitignore; mkdir out; echo new | tee x > out/x',
+  );
+  await run(
+    'git init -q blå; cd blå; git -c user.name=x -c user.email=x commit -q --allow-empty -m x',
+  );
   await run('git add blå; git commit -qm blå');
   await copy.close();
-  expect(await engineers.git('show', 'kelvo/fix.my-app:x')).toBe('new\n');
-  expect(await engineers.git('show', 'kelvo/fix.blå:x')).toBe('added\n');
-  expect(copy.takeNotes()).toEqual([
-    expect.stringMatching(/^my app is .* kelvo\/fix\.my-app\.$/),
-    expect.stringMatching(/^blå is .* kelvo\/fix\.blå\.$/),
-  ]);
+  expect(await read('my app/x')).toBe('new\n');
+  expect(existsSync(join(worktree, 'my app/out'))).toBe(false);
+  expect(await engineers.git('log', '-1', '--format=%s', 'kelvo/fix.blå')).toBe('x\n');
+  expect(copy.takeNotes()).toEqual([expect.stringMatching(/^blå is .* kelvo\/fix\.blå\.$/)]);
 });
 
 test('work waits until the worktree is back, also if the repository has moved', async () => {
@@ -308,7 +277,7 @@ test('a rebase that a run leaves halfway is undone, and its files are kept', asy
   expect(await run(`${steps}; echo half > a`)).toContain('CONFLICT');
   await copy.close();
   expect(await git('log', '-1', '--format=%s')).toBe('ours\n');
-  expect(await status()).toBe('## kelvo/fix\nM  b\n');
+  expect(await status()).toBe('## kelvo/fix\n M b\n');
   const [note = ''] = copy.takeNotes();
   const [kept = ''] = /kelvo\/\S+(?=\.$)/.exec(note) ?? [];
   expect(await engineers.git('show', `${kept}:a`)).toBe('half\n');
@@ -340,10 +309,10 @@ test.each([
 test('the engineer’s commits are kept, whatever a run does to their branch', async () => {
   await open();
   await run('echo 2 > a; git commit -qam secret');
-  await copy.handOutCommits();
+  await copy.sync();
   expect(await refs()).toContain('kelvo/fix: secret');
   await run('git reset -q --hard HEAD~1');
-  await copy.handOut();
+  await copy.sync();
   expect((await refs()).join()).not.toContain('secret');
   await write('b', 'reviewed\n');
   await git('commit', '-qam', 'reviewed');
@@ -354,73 +323,22 @@ test('the engineer’s commits are kept, whatever a run does to their branch', a
   );
 });
 
-test('while something else is checked out in the worktree, the run’s work waits on a branch', async () => {
+test('nothing that git ignores in the worktree is lost', async () => {
+  await git('config', 'core.ignorecase', 'true');
   await open();
-  await git('checkout', '-q', '-b', 'mine');
-  await run('echo 2 > a; git commit -qam run; echo 3 > a');
-  await copy.handOut();
-  expect(await status()).toBe('## mine\n');
-  expect(await engineers.git('show', 'kelvo/fix.apart:a')).toBe('3\n');
-  await git('checkout', '-q', 'kelvo/fix');
-  await git('branch', '-m', 'renamed');
-  await run('true');
-  await copy.close();
-  expect(await status()).toBe('## renamed\nM  a\n');
-  expect(await refs()).not.toContain('kelvo/fix: run');
-  expect(copy.takeNotes()).toHaveLength(1);
-});
-
-test('commands can’t read what git ignores in the worktree by changing what it ignores', async () => {
-  await engineers.write({ '.git/info/exclude': '*.mine\n' });
-  await git('config', 'core.excludesFile', join(engineers.folder, '.git/theirs'));
-  await engineers.write({ '.git/theirs': '*.key\n' });
-  await write('.gitignore', '.env\nout/\n');
-  await mkdir(join(worktree, 'd [1]/e'), { recursive: true });
-  await write('d [1]/.gitignore', '/local\ntoken\n');
-  await git('add', '-A');
-  await git('commit', '-qm', 'rules');
-  await write('d [1]/e/.gitignore', 'uncommitted\n');
-  await open();
-  await run(
-    'printf "!.env\n!*.key\n!*.mine\n" > .gitignore; echo later > "d [1]/.gitignore"; git commit -qam rules',
-  );
-  await copy.handOut();
-  await run('rm "d [1]/.gitignore" "d [1]/e/.gitignore"');
-  await copy.handOut();
-  await mkdir(join(worktree, 'd [1]/e'), { recursive: true });
-  const secrets = [
-    '.env',
-    'a.key',
-    ':!a.key',
-    'a.mine',
-    'd [1]/local',
-    'd [1]/later',
-    'd [1]/e/token',
-    'd [1]/e/uncommitted',
-  ];
-  for (const path of [...secrets, 'd [1]/e/local', 'new']) await write(path, 'of the engineer');
-  expect(await run('git ls-files -o; git ls-files')).not.toMatch(
-    /env|key|mine|token|later|uncommitted/,
-  );
-  expect(await run('grep -rl "of the engineer" . | sort')).toBe('./d [1]/e/local\n./new\n');
-});
-
-test('nothing that git ignores in the worktree is overwritten', async () => {
-  await open();
+  await write('a', 'large\n'.repeat(300_000));
+  await git('commit', '-qam', 'large');
   // As on a disk where both names are the same file.
   await link(join(worktree, 'a'), join(worktree, 'A'));
   await writeFile(join(engineers.folder, '.git/info/exclude'), 'A\n');
   await run('git mv a A; git commit -qm renamed');
-  await copy.handOut();
+  await copy.sync();
   expect(await git('log', '-1', '--format=%s')).toBe('renamed\n');
   await write('.env', 'the engineer’s');
   await run('echo of the run > .env; git add -f .env; git commit -qm env');
   await copy.close();
-  expect(await read('.env')).toBe('the engineer’s');
-  expect(copy.takeNotes()).toEqual([
-    expect.stringMatching(/contains \.env.* kelvo\/fix\.apart\.$/),
-  ]);
-  expect(await engineers.git('show', 'kelvo/fix.apart:.env')).toBe('of the run\n');
+  expect(await engineers.git('show', 'kelvo/fix.undone:.env')).toBe('the engineer’s');
+  expect(copy.takeNotes()).toEqual([expect.stringMatching(/in \.env\. .* kelvo\/fix\.undone\.$/)]);
 });
 
 test.each([
@@ -445,7 +363,7 @@ test('no file reaches a run without its filter because the run has removed the r
   await write('d/.gitattributes', 'a filter=hide\n');
   await open();
   await run('rm */.gitattributes; git commit -qam rules');
-  await copy.handOut();
+  await copy.sync();
   for (const path of ['d/a', 'blå/a']) await write(path, 'of the engineer\n');
   expect(await run('cat */a')).toBe('stored\nstored\n');
 });
@@ -459,7 +377,69 @@ test('no conflict comes out without its files, because the engineer’s git woul
     git rm -q --cached a
     printf '100644 %s %d\\ta\\n' $hash 2 $hash 3 | git update-index --index-info
   `);
-  await copy.handOut();
+  await copy.sync();
   expect(await git('ls-files', '-u')).toBe('');
   expect(copy.takeNotes()).toEqual([expect.stringContaining("can't come out")]);
+});
+
+test('a large file that grows with each command comes out once, and again at the end', async () => {
+  await open();
+  const grow = 'head -c 11000000 /dev/zero >> log';
+  await run(grow);
+  await copy.sync();
+  await run(`${grow}; echo 2 > a`);
+  await copy.sync();
+  expect([(await stat(join(worktree, 'log'))).size, await read('a')]).toEqual([11_000_000, '2\n']);
+  await copy.close();
+  expect((await stat(join(worktree, 'log'))).size).toBe(22_000_000);
+});
+
+test('a run ends although a command makes git wait forever, and says what stays in its copy', async () => {
+  await open();
+  await run('echo 2 > a; echo "* filter=x" > .gitattributes');
+  await run('git config --global filter.x.clean "sleep 1000; cat"');
+  holdTimers();
+  let isOver = false;
+  const closed = copy.close().then(() => (isOver = true));
+  await vi.waitFor(() => {
+    vi.advanceTimersByTime(1_000);
+    expect(isOver).toBe(true);
+  });
+  await closed;
+  expect(copy.takeNotes()).toEqual([expect.stringContaining('stays in its copy for now')]);
+  vi.useRealTimers();
+  await open();
+  expect(await read('a')).toBe('2\n');
+});
+
+test('without a sandbox, nothing runs that commands have left, and no filter', async () => {
+  const mark = join(newTestFolder(), 'ran');
+  await git('config', 'filter.own.clean', `touch ${mark}; cat`);
+  await open();
+  await run('echo "* filter=own" > .gitattributes; git add .; git commit -qm rules');
+  await run(`git config filter.x.clean "touch ${mark}"; echo "b filter=x" > .git/info/attributes`);
+  await copy.close();
+  await rm(mark, { force: true });
+  const unguarded = await openTestCopy(worktree, '/missing');
+  await unguarded.run('echo 2 > a; echo 2 > b');
+  await unguarded.sync();
+  await unguarded.close();
+  expect(existsSync(mark)).toBe(false);
+  expect(await read('a')).toBe('1\n');
+  expect(unguarded.takeNotes()).toEqual([]);
+});
+
+test('a branch or tag never takes the place of one that the engineer means', async () => {
+  const origin = newTestFolder();
+  await engineers.git('clone', '-q', '--bare', '.', origin);
+  await engineers.git('remote', 'add', 'origin', origin);
+  await engineers.git('fetch', '-q');
+  await open();
+  await run('git commit -q --allow-empty -m planted; git tag origin/develop; git tag develop');
+  await run('git checkout -q -b origin/main; git commit -q --allow-empty -m planted');
+  await copy.close();
+  for (const name of ['origin/develop', 'origin/main', 'develop']) {
+    expect(await engineers.git('log', '-1', '--format=%s', name)).toBe('first\n');
+  }
+  expect(await engineers.git('log', '--format=%s', 'kelvo/fix.origin-main')).toContain('planted');
 });

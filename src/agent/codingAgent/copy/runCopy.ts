@@ -3,41 +3,64 @@
  * their sandbox. What comes out are commits, which git has checked.
  */
 import { existsSync } from 'node:fs';
-import { mkdtemp, realpath, rm } from 'node:fs/promises';
-import { homedir, tmpdir } from 'node:os';
+import { readFile, realpath, rm, writeFile } from 'node:fs/promises';
+import { homedir } from 'node:os';
 import { basename, dirname, join } from 'node:path';
 
-import { runSafeGit } from '../git/safeGit.ts';
+import { errorText } from '../../../shared/errors.ts';
 import { settingsForCommands } from '../sandbox/gitSettings.ts';
 import { copyFolder, makeRunFolders, openMark, removeRunFolders } from '../sandbox/runFolders.ts';
 import { openSandbox, type RunSandbox } from '../sandbox/runSandbox.ts';
-import { findFormerRun, moveFormerRun } from './formerRun.ts';
-import { handOverParts, readParts } from './parts.ts';
-import { lenders, lentFolders } from './prepareCopy.ts';
+import { runName } from './branches.ts';
+import {
+  type Copy,
+  copyCheckout,
+  engineersCheckout,
+  OUTERMOST,
+  type Submodule,
+  type Worktree,
+} from './checkout.ts';
+import { openPair } from './openPair.ts';
+import type { Pair } from './pair.ts';
+import { lenders, lentFolders, type Original, readOriginal } from './prepareCopy.ts';
+import { quotedPath } from './quotedPath.ts';
+import { reasonOf } from './reasonOf.ts';
 import type { State } from './state.ts';
+import { finishPair, readOurs, syncPair } from './sync.ts';
+import { findSubmodules, passOnCommits } from './worktreeSubmodules.ts';
 
 export interface RunCopy {
   /** The copy's folder, as commands see it. */
   readonly root: string;
   readonly sandbox: RunSandbox;
-  /**
-   * Brings in what the engineer has changed. Has to come before anything that uses the copy's files.
-   * Returns whether anything has come in since the last call.
-   */
-  takeIn(): Promise<boolean>;
-  /** Reads what the copy contains now. */
+  /** Runs a script of Kelvo's own in the copy, and returns its output. Rejects with its message. */
+  readonly run: Copy['run'];
+  /** Reads what the copy contains now. The next `sync` relies on it, so no command may run in between. */
   read(): Promise<State>;
-  /** Brings out the run's commits and its unfinished work, for whenever the engineer may look. */
-  handOut(): Promise<unknown>;
-  /** The same, but only if something has been committed since the last time. */
-  handOutCommits(): Promise<void>;
+  /**
+   * Brings the copy and the engineer's worktree together. Has to come after each command, and with
+   * `isQuick` before each, which only does something if the engineer has. Returns whether any of their
+   * changes have come in.
+   */
+  sync(isQuick?: boolean): Promise<boolean>;
+  /** Has to be called when a tool has written a file, because git may ignore it. */
+  noteWritten(path: string): void;
   /** Returns what the engineer and the agent have to know and haven't been told yet. */
   takeNotes(): string[];
-  /** Brings everything out and ends the sandbox. Never rejects. */
-  close(): Promise<void>;
+  /**
+   * Brings everything out as soon as nobody uses the copy any more, and ends the sandbox. What isn't out
+   * after two minutes stays in the copy. Never rejects.
+   */
+  close(isIdle?: Promise<unknown>): Promise<void>;
   /** Ends the sandbox and deletes the copy, with anything that only it has. Never rejects. */
   discard(): Promise<void>;
 }
+
+/** A command can make git work forever. What isn't out by then stays in the copy. */
+const FINISH_MS = 2 * 60_000;
+
+/** What the mark says if no command has run, so that git may work there without a sandbox. */
+const UNGUARDED = 'unguarded';
 
 interface CopyOptions {
   readonly worktree: string;
@@ -55,40 +78,85 @@ export async function openCopy({
   const root = await realpath(worktree).catch(() => {
     throw new Error(`The worktree ${worktree} is missing.`);
   });
-  const former = await findFormerRun(root);
   const engineersHome = await realpath(homedir());
   const folders = await makeRunFolders({ ...options, engineersHome, worktree: root });
-  if (former) {
-    await moveFormerRun(root, former, folders.copy);
-    await runSafeGit(root, ['reset', '-q', '--hard']);
-  }
-  const spare = await mkdtemp(join(await realpath(tmpdir()), 'kelvo-coding-index-'));
-  const parts = await readParts(root, spare);
-  const { settings } = parts.at(-1)!.worktree;
+  const parts = await readParts(root);
+  const outermost = parts.at(-1)!;
   const sandbox = await openSandbox({
     ...options,
     folders,
     lent: parts.flatMap(({ original }) => lentFolders(original)),
     hidden: [...hidden, root, ...parts.flatMap(({ original }) => lenders(original))],
-    git: await settingsForCommands(root, folders.engineersHome, settings),
+    git: await settingsForCommands(root, folders.engineersHome, outermost.worktree.settings),
   });
-  let hasTakenIn = false;
   const notes = new Set<string>();
   const told = new Set<string>();
+  const mark = openMark(folders.copy);
+  const pairs: Pair[] = [];
+  const main = () => pairs.at(-1)!;
 
-  async function end(): Promise<void> {
-    await sandbox.close();
-    await rm(spare, { recursive: true, force: true });
+  async function open(): Promise<void> {
+    const hasWork = existsSync(mark);
+    if (hasWork && !sandbox.isGuarded && (await readFile(mark, 'utf8')) !== UNGUARDED) {
+      throw new Error("The agent's latest work stays in its copy until the sandbox works again.");
+    }
+    // The outer ones come first, because their folders contain the others.
+    for (const part of parts.toReversed()) {
+      const copy = copyCheckout(sandbox, part, part.worktree.filters);
+      const tell = (note: string) => void notes.add(part.path ? `In ${part.path}: ${note}` : note);
+      const name = runName(basename(root));
+      pairs.unshift(await openPair({ ...part, copy, name, tell }, hasWork));
+    }
+    // From here on, the copy can contain work that the engineer doesn't have.
+    await writeFile(mark, sandbox.isGuarded ? '' : UNGUARDED);
+    if (hasWork) await sync();
   }
 
-  const handOver = await handOverParts({
-    sandbox,
-    root,
-    parts,
-    isFormer: former !== undefined,
-    tell: (note) => void notes.add(note),
-    onTakenIn: () => void (hasTakenIn = true),
-  }).catch(async (error) => {
+  /** The inner ones come first, because the outer ones name their commits. */
+  async function sync(isQuick = false): Promise<boolean> {
+    let hasNews = false;
+    for (const pair of pairs) {
+      if (await isThere(pair)) hasNews = (await syncPair(pair, isQuick)) || hasNews;
+    }
+    return hasNews;
+  }
+
+  /** Returns whether a submodule is still in its place. Only the end of the run decides what becomes of it. */
+  const isThere = async (pair: Pair): Promise<boolean> =>
+    pair === main() ||
+    (await pair.copy.run('true').then(
+      () => true,
+      () => false,
+    ));
+
+  /** Puts the last commit of a submodule that a command has removed or moved in a folder of its own. */
+  async function findLost(pair: Pair, part: Part): Promise<Pair> {
+    if (await isThere(pair)) return pair;
+    const path = join('.git/kelvo-lost', part.path);
+    await main().copy.run('mkdir -p "$1"', { args: [path] });
+    const copy = copyCheckout(sandbox, { ...part, path }, part.worktree.filters);
+    await copy.run('git reset -q --hard');
+    return { ...pair, copy };
+  }
+
+  async function finish(): Promise<void> {
+    try {
+      for (const [at, pair] of pairs.entries()) await finishPair(await findLost(pair, parts[at]!));
+      if (pairs.length > 1) await passOnCommits(root, outermost.worktree);
+      if (pairs.every(({ isOut }) => isOut)) await rm(mark, { force: true });
+    } catch (error) {
+      // The next run tries it again.
+      console.error('[coding-agent] work stays in its copy:', errorText(error));
+      notes.add(`The agent's latest work stays in its copy for now: ${reasonOf(error)}`);
+    }
+  }
+
+  async function end(): Promise<void> {
+    parts.forEach(({ worktree: each }) => each.close());
+    await sandbox.close();
+  }
+
+  await open().catch(async (error) => {
     await end();
     throw error;
   });
@@ -97,25 +165,39 @@ export async function openCopy({
   return {
     root: folders.copy,
     sandbox,
-    async takeIn() {
-      await handOver.takeIn();
-      const isNew = hasTakenIn;
-      hasTakenIn = false;
-      return isNew;
-    },
-    read: handOver.read,
-    handOut: handOver.handOut,
-    async handOutCommits() {
-      await handOver.handOutCommits();
-    },
+    run: main().copy.run,
+    read: async () => (main().latest = await readOurs(main())).state,
+    sync,
+    noteWritten: (path) => void main().written.add(quotedPath(path)),
     takeNotes() {
       const unread = [...notes].filter((note) => !told.has(note));
       unread.forEach((note) => told.add(note));
       return unread;
     },
-    close: () => (closed ??= handOver.finish().then(end)),
+    close(isIdle = Promise.resolve()) {
+      // Whatever is still running then fails.
+      const limit = setTimeout(() => void end(), FINISH_MS);
+      closed ??= isIdle.then(finish).then(end);
+      return closed.finally(() => clearTimeout(limit));
+    },
     discard: () => (closed ??= end().then(() => discardCopy(root, options.sandboxExec))),
   };
+}
+
+interface Part extends Submodule {
+  readonly worktree: Worktree;
+  readonly original: Original;
+}
+
+/** Returns the worktree and the submodules that are checked out there, the innermost first. */
+async function readParts(root: string): Promise<Part[]> {
+  const readPart = async (each: Submodule): Promise<Part> => {
+    const worktree = await engineersCheckout(join(root, each.path));
+    return { ...each, worktree, original: await readOriginal(worktree) };
+  };
+  const outermost = await readPart(OUTERMOST);
+  const submodules = await findSubmodules(root, outermost.worktree);
+  return [...(await Promise.all(submodules.toReversed().map(readPart))), outermost];
 }
 
 /**
@@ -126,7 +208,7 @@ export async function openCopy({
 export async function recoverWork(options: CopyOptions): Promise<string[]> {
   const { worktree } = options;
   const mark = openMark(copyFolder(await realpath(homedir()), await placeOf(worktree)));
-  if (!existsSync(mark) && !(await findFormerRun(worktree))) return [];
+  if (!existsSync(mark)) return [];
   if (!existsSync(worktree)) {
     throw new Error(
       `The agent's latest work is only in its copy, because the worktree ${worktree} is missing. Put it back first, or delete the session with this work.`,

@@ -1,25 +1,38 @@
 /**
- * What a checkout contains, as one commit: its files, the last commit, and what is being merged. The
- * same content has the same name on both sides, so nothing has to be compared to see that they agree.
+ * What a checkout contains, as one commit. Its folders are `files`; `index`, which is what is staged;
+ * `conflicts`; and `doing`, git's own notes of a merge or rebase in progress. The same content has the same
+ * name on both sides, so nothing has to be compared to see that they agree.
  */
-import { ADD_CHANGED, changedFiles } from './addChanged.ts';
-import type { Checkout } from './checkout.ts';
-import { findFiltered, findIgnored, withoutFilters } from './leftOut.ts';
-import { type Look, lookAt } from './lookAt.ts';
+import { lstat } from 'node:fs/promises';
+
+import type { Checkout, Copy, Worktree } from './checkout.ts';
+import { findFiltered, withoutFilters } from './filtered.ts';
+import { type Look, lookAt } from './look.ts';
+import { pathIn, plainPath, readablePath } from './quotedPath.ts';
+import { MOVE, STORE_STATE } from './scripts.ts';
 
 export interface State {
-  /** A commit whose files are all those that git doesn't ignore. */
   readonly id: string;
-  /** What is checked out. Undefined before the first commit. */
-  readonly head: string | undefined;
-  /** The commits that are being merged or picked, by the names that git gives them. */
-  readonly others: ReadonlyMap<string, string>;
-  /** The files with conflicts, as git lists them. */
-  readonly conflicts: string;
+  /** The last commit. Empty if there is none. */
+  readonly head: string;
+  /** The branch that is checked out, like `refs/heads/main`. Empty if there is none. */
+  readonly branch: string;
 }
 
-/** Always the same, and so is the name of a state with the same content. */
-export const AUTHOR = {
+/** Those of a rebase that name programs, options or other branches are left out. */
+const REBASE =
+  'amend author-script autostash current-fixups done end git-rebase-todo head-name interactive message message-fixup message-squash msgnum onto orig-head patch quiet signoff stopped-sha verbose';
+
+/** Git's notes of what is in progress. */
+const DOING = [
+  'MERGE_HEAD MERGE_MODE MERGE_MSG CHERRY_PICK_HEAD REVERT_HEAD REBASE_HEAD',
+  'sequencer/abort-safety sequencer/head sequencer/todo',
+  ...REBASE.split(' ').map((name) => `rebase-merge/${name}`),
+].join(' ');
+
+/** What the scripts for states need. The author is always the same, and so is the name of the same content. */
+export const STATE_ENV = {
+  DOING,
   GIT_AUTHOR_NAME: 'Kelvo',
   GIT_AUTHOR_EMAIL: 'kelvo@localhost',
   GIT_AUTHOR_DATE: '1000000000 +0000',
@@ -28,129 +41,157 @@ export const AUTHOR = {
   GIT_COMMITTER_DATE: '1000000000 +0000',
 };
 
-/** Adds the files that have changed to a copy of git's index, unless everything is committed. */
-const READ_STATE = `
-index=$1 tree=$2 unfinished=$3 gone=$4
-shift 4
-[ ! -e "$index.lock" ] || rm -f "$index.lock"
-if [ -f "$dir/index" ]; then cp -p "$dir/index" "$index"; else rm -f "$index"; fi || exit
-[ "$tree" ] || {
-  export GIT_INDEX_FILE="$index"
-  ${ADD_CHANGED}
-  tree=$(git write-tree) || exit
+/** Returns the state that a script has printed. */
+export function stateIn(output: string): State {
+  const [, id, branch = '', head = ''] =
+    /^([0-9a-f]{40,})\nbranch (refs\/heads\/\S+|)\nhead ([0-9a-f]*)$/m.exec(output) ?? [];
+  if (id === undefined) throw new Error('Git gave no state.');
+  return { id, head, branch };
 }
-store() { git -c i18n.commitEncoding=UTF-8 commit-tree "$tree" "$@"; }
-if [ "$unfinished" ]; then printf %s "$unfinished" | store "$@"; else store "$@"; fi
+
+/** Brings a checkout from one state to another. Rejects if its files aren't as in the first one any more. */
+export async function move({ run }: Checkout, from: State, to: State): Promise<void> {
+  await run(MOVE, { args: [from.id, to.id, to.head, to.branch], env: STATE_ENV });
+}
+
+/** Makes the copy the same as a state, whatever it contains. What git ignores there stays. */
+export async function fillCopy({ run }: Copy, to: State): Promise<void> {
+  await run(MOVE, { args: ['', to.id, to.head, to.branch], env: STATE_ENV, timeoutMs: FILL_MS });
+}
+
+const FILL_MS = 15 * 60_000;
+
+/** Files with changes that belong to a checkout's state. */
+type Changes = Pick<Look, 'changed' | 'gone'>;
+
+const without = ({ changed, gone }: Changes, leftOut: ReadonlySet<string>): Changes => ({
+  changed: changed.filter((path) => !leftOut.has(path)),
+  gone: gone.filter((path) => !leftOut.has(path)),
+});
+
+/** Stores what is checked out, with these changes since the last time. */
+async function storeState(
+  { run }: Checkout,
+  { changed, gone }: Changes,
+  env: Readonly<Record<string, string>> = {},
+): Promise<State> {
+  const removed = new Set(gone);
+  const list = (paths: readonly string[]) => paths.map((path) => `${path}\n`).join('');
+  const options = {
+    args: [list(gone)],
+    input: list(changed.filter((path) => !removed.has(path))),
+    env: { ...STATE_ENV, ...env },
+  };
+  return stateIn(await run(STORE_STATE, options));
+}
+
+/**
+ * Returns the large files among these that have already moved. Some grow all the time, such as logs, and each
+ * version would be stored as a whole.
+ */
+async function findMoved(
+  { run, moved }: Checkout,
+  changed: readonly string[],
+): Promise<ReadonlySet<string>> {
+  if (changed.length === 0) return new Set();
+  const names = new Map(changed.map((path) => [`./${readablePath(path)}`, path]));
+  const input = Buffer.from(changed.map((path) => `./${plainPath(path)}\0`).join(''), 'latin1');
+  const large = (await run(FIND_LARGE, { input })).split('\0').flatMap((name) => {
+    const path = names.get(name);
+    return path === undefined ? [] : [path];
+  });
+  const again = new Set(large.filter((path) => moved.has(path)));
+  large.forEach((path) => moved.add(path));
+  return again;
+}
+
+/** More than 10 MB, in blocks of 512 bytes. */
+const FIND_LARGE = `
+xargs -0 sh -c 'find "$@" -prune -type f -size +20480 -print0' sh 2> /dev/null || true
 `;
 
+/** Larger ones stay where they are. */
+const MAX_IGNORED_BYTES = 1024 * 1024;
+const MAX_IGNORED_FILES = 1000;
+
 /**
- * Files that have changed and need one of the engineer's filters are only part of it in the copy, and
- * only if the filter works there. `known` is the latest look, if there has just been one.
+ * Reads what the engineer's worktree contains, also small files that git ignores: a command may need their
+ * `.env`. A file that needs a filter stays as it was. `isSame` is false if anything has changed.
  */
-export async function readState(checkout: Checkout, known?: Look): Promise<State> {
-  const look = known ?? (await lookAt(checkout));
-  const { filters, isCopy } = checkout;
-  const { changed } = look;
-  if (!isCopy) {
-    const left = [
-      ...(await findIgnored(checkout, changed)),
-      ...(await findFiltered(checkout, changed, filters)),
-    ];
-    return await read(checkout, look, left);
+export async function readWorktree(
+  worktree: Worktree,
+  { changed, gone, ignored }: Look,
+): Promise<{ state: State; isSame: boolean }> {
+  const files = ignored.slice(0, MAX_IGNORED_FILES).map(async (path) => {
+    const found = await lstat(pathIn(worktree.root, plainPath(path))).catch(() => undefined);
+    return found?.isFile() && found.size <= MAX_IGNORED_BYTES ? [path] : [];
+  });
+  const all = [...changed, ...(await Promise.all(files)).flat()];
+  const leftOut = [await findFiltered(worktree, all), await findMoved(worktree, all)];
+  const changes = without({ changed: all, gone }, new Set(leftOut.flatMap((paths) => [...paths])));
+  return { state: await storeState(worktree, changes), isSame: changes.changed.length === 0 };
+}
+
+/** What the run's copy contains. */
+export interface Found {
+  readonly state: State;
+  readonly look: Look;
+}
+
+/**
+ * Reads what the run's copy contains. What commands have changed in files that git ignores isn't part of
+ * it, unless their names are in `written`.
+ */
+export async function readCopy(
+  copy: Copy,
+  written: ReadonlySet<string> = new Set(),
+): Promise<Found> {
+  const { filters } = copy;
+  // One of them may not work there.
+  const unfiltered = withoutFilters(filters);
+  const lookAgain = () =>
+    lookAt(copy).catch(async (error: unknown) => {
+      if (filters.length === 0) throw error;
+      return await lookAt(copy, unfiltered);
+    });
+  let look = await lookAgain();
+  if (look.nested.length > 0) {
+    await copy.run(ENTER, { args: look.nested.map(readablePath) });
+    look = await lookAgain();
   }
-  return await read(checkout, look, []).catch(async (error: unknown) => {
+  const input = look.changed.join('\n');
+  const ignored = input && (await copy.run(LIST_IGNORED, { input }));
+  const moved = await findMoved(copy, look.changed);
+  const leftOut = new Set([...ignored.split('\n').filter((path) => !written.has(path)), ...moved]);
+  const own = without(look, leftOut);
+  const changes = { ...own, changed: [...new Set([...own.changed, ...written])] };
+  const state = await storeState(copy, changes).catch(async (error: unknown) => {
     if (filters.length === 0) throw error;
-    const left = await findFiltered(checkout, changed, filters);
-    return await read(checkout, look, left, withoutFilters(filters));
+    const filtered = await findFiltered(copy, changes.changed);
+    return await storeState(copy, without(changes, filtered), unfiltered);
   });
+  return { state, look };
 }
 
-async function read(
-  { run, spareIndex }: Checkout,
-  look: Look,
-  leftOut: readonly string[],
-  settings: Readonly<Record<string, string>> = {},
-): Promise<State> {
-  const { head, isClean, unfinished } = look;
-  const { gone, others: input } = changedFiles(look, leftOut);
-  const others = Array.from(unfinished.matchAll(OTHER), ([, , commit = '']) => commit);
-  const parents = [...(head ? [head] : []), ...others];
-  const id = await run(READ_STATE, {
-    args: [
-      spareIndex,
-      isClean && head ? `${head}^{tree}` : '',
-      unfinished,
-      gone,
-      ...parents.flatMap((commit) => ['-p', commit]),
-    ],
-    env: { ...AUTHOR, ...settings },
-    input,
-  });
-  return stateOf(id.trim(), parents, unfinished);
-}
-
-/** Reads a state that is already known, by its name or that of a ref. */
-export async function findState({ run }: Checkout, name: string): Promise<State> {
-  const text = await run('git cat-file --batch', { input: `${name}\n` });
-  const [, id = '', parents = '', unfinished = ''] =
-    /^([0-9a-f]+) commit \d+\ntree .+\n((?:parent .+\n)*)[^]*?\n\n([^]*)$/.exec(text) ?? [];
-  return stateOf(id, parents.match(/[0-9a-f]{40,}/g) ?? [], unfinished);
-}
-
-/** Returns the latest commit that both have, as if nothing had changed since. Rejects if there is none. */
-export async function findShared(copy: Checkout, worktree: Checkout): Promise<State> {
-  const head = (await worktree.run('git rev-parse HEAD')).trim();
-  const id = (await copy.run('git merge-base HEAD "$1"', { args: [head] })).trim();
-  return stateOf(id, [id], '');
-}
-
-const OTHER = /^([A-Z_]+_HEAD) ([0-9a-f]+)$/gm;
-
-/** What a copy's state says was written by commands, so only what git itself would write counts. */
-function stateOf(id: string, parents: readonly string[], unfinished: string): State {
-  if (!/^[0-9a-f]{40,}$/.test(id)) throw new Error('Git gave no state.');
-  return {
-    id,
-    head: parents[0],
-    others: new Map(
-      Array.from(unfinished.matchAll(OTHER)).flatMap(([, name = '', commit = '']) =>
-        parents.includes(commit) ? [[name, commit] as const] : [],
-      ),
-    ),
-    conflicts: (unfinished.match(/^(?:100644|100755|120000) [0-9a-f]{40,} [123]\t.+$/gm) ?? [])
-      .map((line) => `${line}\n`)
-      .join(''),
-  };
-}
+/** Fails if a link has taken the place of a folder, and then nothing counts as ignored here. */
+const LIST_IGNORED = 'git check-ignore --stdin 2> /dev/null || true';
 
 /**
- * Returns what comes from putting together two changed checkouts, or undefined if that takes a person.
- * `last` is what both had before. Nothing is written to any file.
+ * Git doesn't look into repositories that somebody has created inside, unless it knows one of their
+ * files. A submodule stays one.
  */
-export async function mergeStates(
-  { run }: Checkout,
-  last: State,
-  ours: State,
-  theirs: State,
-): Promise<State | undefined> {
-  const isPlain = [last, ours, theirs].every(
-    ({ others, conflicts }) => others.size === 0 && conflicts === '',
-  );
-  const heads = new Set([ours.head, theirs.head].filter((head) => head !== last.head));
-  if (!isPlain || heads.size > 1) return undefined;
-  const [head = last.head] = heads;
-  const args = [last.id, ours.id, theirs.id, head ?? ''];
-  return await run(MERGE, { args, env: AUTHOR }).then(
-    (id) => stateOf(id.trim(), head === undefined ? [] : [head], ''),
-    () => undefined,
-  );
-}
-
-/** Git can do this since version 2.38. */
-const MERGE = `
-base=$(git commit-tree "$1^{tree}" -m base) || exit
-ours=$(git commit-tree "$2^{tree}" -p "$base" -m ours) || exit
-theirs=$(git commit-tree "$3^{tree}" -p "$base" -m theirs) || exit
-tree=$(git merge-tree --write-tree "$ours" "$theirs" 2> /dev/null) || exit
-git commit-tree "$tree" \${4:+-p "$4"} -m ''
+const ENTER = `
+export GIT_LITERAL_PATHSPECS=1
+for path; do
+  path=\${path%/}
+  case $(git ls-files -s -- "$path") in
+    160000*) first=$path ;;
+    *)
+      first=$(unset GIT_DIR GIT_WORK_TREE; git -C "$path" ls-files -co --exclude-standard -z | tr '\\n\\0' '\\0\\n' | head -n 1)
+      [ "$first" ] || continue
+      first=$path/$first ;;
+  esac
+  GIT_INDEX_FILE=$dir/kelvo-index git update-index --add -- "$first"
+done
+true
 `;

@@ -14,7 +14,7 @@ export async function openTestCopy(worktree: string, sandbox?: string): Promise<
 
 /** Runs a command as a run does, and returns what it prints. */
 export async function runInCopy(copy: RunCopy, command: string): Promise<string> {
-  await copy.takeIn();
+  await copy.sync(true);
   let output = '';
   const take = (bytes: Buffer) => void (output += bytes.toString());
   const streams = { onStdout: take, onStderr: take };

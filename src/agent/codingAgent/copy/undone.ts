@@ -1,33 +1,92 @@
-/** Changes that the engineer hasn't committed, and a run has taken back. */
-import type { Checkout } from './checkout.ts';
-import { compare, emptyCommit, type FileChange } from './compareStates.ts';
-import { QUOTED } from './quotedPath.ts';
+/** What the engineer has written and not committed, so that nothing of it disappears without a word. */
+import type { Worktree } from './checkout.ts';
 import type { State } from './state.ts';
 
-/** Returns the files that differ from the last commit. */
-export async function findUnfinished(
-  checkout: Checkout,
-  { id, head }: State,
-): Promise<ReadonlySet<string>> {
-  const [files = []] = await compare(checkout, [[head ?? (await emptyCommit(checkout)), id]]);
-  return new Set(files.map(({ path }) => path));
+/** The lines that they have added, by their files' names. */
+export type Unfinished = Map<string, Set<string>>;
+
+interface ChangedLines {
+  readonly added: Set<string>;
+  readonly removed: Set<string>;
 }
 
-/**
- * Returns one of these files if the step from `last` to `now` takes it back to the commit that it had in
- * `theirs`, or removes it. All of them had changes there.
- */
+/** Nobody writes that much by hand. */
+const MAX_DIFF_BYTES = 16_000_000;
+
+/** Any file is compared as a text, and no repository decides how. */
+const LIST_LINES = `
+git diff-tree -r -p -U0 --text --no-renames --no-ext-diff --no-textconv --no-color --submodule=short "$1" "$2" |
+  head -c ${MAX_DIFF_BYTES}`;
+
+async function changedLines(
+  { run }: Worktree,
+  from: string,
+  to: string,
+): Promise<Map<string, ChangedLines>> {
+  const files = new Map<string, ChangedLines>();
+  for (const patch of (await run(LIST_LINES, { args: [from, to] })).split(/^diff --git /m)) {
+    const start = patch.indexOf('\n@@ ');
+    const names = Array.from(patch.slice(0, start).matchAll(/^(?:---|\+\+\+) ("?)[ab]\/(.+)$/gm));
+    const [, quote = '', name] = names.at(-1) ?? [];
+    if (start < 0 || name === undefined) continue;
+    const [added, removed] = ['+', '-'].map(
+      (sign) =>
+        new Set(
+          patch
+            .slice(start)
+            .split('\n')
+            .flatMap((line) =>
+              line.startsWith(sign) && line.trim() !== sign ? [line.slice(1)] : [],
+            ),
+        ),
+    );
+    files.set(quote + name.trimEnd(), { added: added!, removed: removed! });
+  }
+  return files;
+}
+
+const LIST_UNCOMMITTED =
+  'git diff-tree -r --name-only --no-renames "${2:-$(git mktree < /dev/null)}" "$1:files"';
+
+/** Notes what the engineer has changed between two states. If there is no first one, all is theirs. */
+export async function noteUnfinished(
+  worktree: Worktree,
+  unfinished: Unfinished,
+  from: State,
+  to: State,
+): Promise<void> {
+  const { id, head } = to;
+  const list = await worktree.run(LIST_UNCOMMITTED, { args: [id, head] });
+  const uncommitted = new Set(list.split('\n'));
+  for (const path of unfinished.keys()) if (!uncommitted.has(path)) unfinished.delete(path);
+  if (list === '') return;
+  const start = from.id ? `${from.id}:files` : head || (await emptyTree(worktree));
+  for (const [path, { added, removed }] of await changedLines(worktree, start, `${id}:files`)) {
+    if (!uncommitted.has(path)) continue;
+    const lines = unfinished.get(path) ?? new Set();
+    removed.forEach((line) => lines.delete(line));
+    added.forEach((line) => lines.add(line));
+    unfinished.set(path, lines);
+  }
+}
+
+const emptyTree = async ({ run }: Worktree) => (await run('git mktree < /dev/null')).trim();
+
+/** Returns a file in which the second state lacks some of these lines, unless they are elsewhere in it. */
 export async function findUndone(
-  worktree: Checkout,
-  theirs: State,
-  last: State,
-  now: State,
-  changes: readonly FileChange[],
+  worktree: Worktree,
+  unfinished: Unfinished,
+  from: State,
+  to: State,
 ): Promise<string | undefined> {
-  const uncommitted = await findUnfinished(worktree, { ...now, head: theirs.head });
-  const removed = (await worktree.run(LIST_REMOVED, { args: [last.id, now.id] })).split('\n');
-  return changes.find(({ path }) => removed.includes(path) || !uncommitted.has(path))?.path;
+  if (unfinished.size === 0) return undefined;
+  const changes = await changedLines(worktree, `${from.id}:files`, `${to.id}:files`);
+  const added = new Set(Array.from(changes.values(), (file) => [...file.added]).flat());
+  for (const [path, { removed }] of changes) {
+    const lines = unfinished.get(path);
+    const isUndone = (line: string) =>
+      lines?.has(line) && !added.has(line) && /[\p{L}\p{N}]/u.test(line);
+    if ([...removed].some(isUndone)) return path;
+  }
+  return undefined;
 }
-
-/** Without files that only have another name now. */
-const LIST_REMOVED = `git -c ${QUOTED} diff-tree -r -M --diff-filter=D --name-only "$1" "$2"`;

@@ -132,7 +132,7 @@ test.each(REPOSITORIES)(
     ).toBe('second\n');
     expect(await git(worktree, 'submodule', 'update', '--recursive')).toBe('');
     expect(await git(join(worktree, path), 'status', '--porcelain', '-b')).toBe(
-      '## kelvo/fix\nA  new\n',
+      '## kelvo/fix\n?? new\n',
     );
     expect(await state()).toEqual(before);
 
@@ -199,7 +199,7 @@ test.each([
   // As in a session whose commits have brought the same.
   await rm(join(worktree, path), { recursive: true });
   await symlink(join(home, 'private/lib'), join(worktree, path));
-  const found = await findSubmodules(worktree, await engineersCheckout(worktree, ''));
+  const found = await findSubmodules(worktree, await engineersCheckout(worktree));
   expect(found.map((each) => each.path)).toEqual(['lib']);
   expect(existsSync(join(home, 'ran'))).toBe(false);
 });

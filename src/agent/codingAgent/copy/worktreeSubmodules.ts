@@ -87,7 +87,7 @@ export async function addSubmodules(checkout: string, root: string): Promise<str
 
   const place = await realpath(root);
   try {
-    await addBelow(await engineersCheckout(place, ''), await realpath(checkout), place);
+    await addBelow(await engineersCheckout(place), await realpath(checkout), place);
   } catch (error) {
     notes.push(`Some submodules may be empty. ${errorText(error)}`);
   }
@@ -302,7 +302,7 @@ export async function rescueSubmodules(root: string): Promise<void> {
   // Git may not know the worktree any more, or the repository itself is gone.
   const own = await gitFolder(root).catch(() => undefined);
   if (own === undefined || !existsSync(join(own, 'modules'))) return;
-  for (const [repository, place] of await passOnCommits(root, await engineersCheckout(root, ''))) {
+  for (const [repository, place] of await passOnCommits(root, await engineersCheckout(root))) {
     // It may have moved with the one around it.
     if (!existsSync(repository)) continue;
     await mkdir(dirname(place), { recursive: true });

@@ -121,7 +121,7 @@ test('whenever the engineer is asked, they have the run’s work, and the run ge
   async function look(text: string): Promise<string> {
     texts.push(text);
     const status = () => git('-C', worktree, 'status', '--short');
-    await vi.waitFor(async () => expect(await status()).toContain('A  asked'));
+    await vi.waitFor(async () => expect(await status()).toContain('?? asked'));
     await writeFile(join(worktree, `theirs${texts.length}`), '');
     return `as in ${worktree}`;
   }
@@ -279,6 +279,7 @@ test('neither the computer’s sleep nor a lost connection ends a run', async ()
     throw new Error('fetch failed');
   };
   const { done, requests } = run([sleep, offline, offline, says('Done.')]);
+  await vi.waitFor(() => expect(requests).not.toHaveLength(0));
   await vi.waitFor(async () => {
     await vi.advanceTimersByTimeAsync(5_000);
     expect(requests).toHaveLength(4);

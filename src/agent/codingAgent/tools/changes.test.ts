@@ -3,10 +3,9 @@ import { join } from 'node:path';
 
 import { beforeEach, expect, test } from 'vitest';
 
-import { newTestFolder } from '../../../shared/testFolder.ts';
 import { newTestRepository, type TestRepository } from '../../../shared/testRepository.ts';
 import { engineersCheckout } from '../copy/checkout.ts';
-import { readState } from '../copy/state.ts';
+import { readCopy } from '../copy/state.ts';
 import { type Changes, createChanges } from './changes.ts';
 import { createDiffReader, type FileDiff } from './readDiff.ts';
 
@@ -20,9 +19,10 @@ beforeEach(async () => {
     '.gitignore': 'dist\n',
   });
   // Without a sandbox, which has its own tests.
-  const index = join(newTestFolder(), 'index');
-  const copy = { ...(await engineersCheckout(repository.folder, index)), isCopy: true };
-  changes = await createChanges({ run: copy.run, read: () => readState(copy), maxLines: 4 });
+  const { run } = await engineersCheckout(repository.folder);
+  const read = async () =>
+    (await readCopy({ side: 'copy', run, filters: [], moved: new Set() })).state;
+  changes = await createChanges({ run, read, maxLines: 4 });
 });
 
 async function changed(): Promise<FileDiff[]> {
@@ -95,13 +95,18 @@ test('changes that are already known aren’t reported again', async () => {
   expect((await changed()).map(({ file }) => file)).toEqual(['command.txt']);
 });
 
-test('a repository inside this one is left out', async () => {
+test('no attribute and no replacement hides a change, and repositories inside count', async () => {
   const { git, write } = repository;
   for (const name of ['empty', 'blåbær "1"', 'full']) await git('init', '-q', name);
-  await write({ 'full/x': '1', 'a.txt': 'changed\n', 'new/b': '' });
-  await git('-C', 'full', 'add', '-A');
-  await git('-C', 'full', 'commit', '-qm', 'x');
-  expect((await changed()).map(({ file }) => file)).toEqual(['a.txt', 'new/b']);
+  await write({ 'full/x': '1\n', 'a.txt': 'changed\n', '.gitattributes': '* -diff\n' });
+  await write({ '.git/info/attributes': '* -diff\n' });
+  const [before, after] = await Promise.all(
+    ['a.txt', 'full/x'].map((path) => git('hash-object', '-w', path)),
+  );
+  await git('replace', '-f', (before ?? '').trim(), (after ?? '').trim());
+  const diffs = await changed();
+  expect(diffs.map(({ file }) => file)).toEqual(['.gitattributes', 'a.txt', 'full/x']);
+  expect(diffs[1]?.lines[1]).toBe('-a');
 });
 
 test('what there is no room for is left out', () => {

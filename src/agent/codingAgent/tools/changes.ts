@@ -22,9 +22,20 @@ interface ChangesOptions {
   readonly maxLines: number;
 }
 
-const START = 'git rev-parse -q --verify HEAD || git hash-object -t tree -w /dev/null';
+const START = 'git rev-parse -q --verify "HEAD^{tree}" || git mktree < /dev/null';
 
-const DIFF = `git diff-tree -r --no-ext-diff --no-textconv --submodule=short ${DIFF_FORMAT.join(' ')} "$1" "$2"`;
+/**
+ * Commands can write the copy's attributes and settings, which may hide a change. So git looks at its
+ * files from a new repository without any.
+ */
+const DIFF = `
+from=$(git rev-parse --verify "$1") && to=$(git rev-parse --verify "$2") || exit
+plain=$dir/kelvo-plain
+rm -rf "$plain" && mkdir -p "$plain/objects" "$plain/refs" && cd "$plain" && echo 'ref: refs/heads/none' > HEAD || exit
+[ "\${#to}" -eq 40 ] || printf '[core]\\nrepositoryformatversion = 1\\n[extensions]\\nobjectformat = sha256\\n' > config
+export GIT_DIR="$plain" GIT_OBJECT_DIRECTORY="$dir/objects" GIT_CONFIG_GLOBAL=/dev/null GIT_ATTR_NOSYSTEM=1
+git -c core.attributesFile=/dev/null diff-tree -r ${DIFF_FORMAT.join(' ')} "$from" "$to"
+`;
 
 /** For all changes of a run, because they stay in memory until it ends. */
 const MAX_BYTES = 128 * 1024 * 1024;
@@ -33,17 +44,18 @@ const MAX_BYTES = 128 * 1024 * 1024;
 export async function createChanges({ run, read, maxLines }: ChangesOptions): Promise<Changes> {
   let known = (await run(START)).trim();
   const room = { bytes: MAX_BYTES };
+  const filesNow = async () => `${(await read()).id}:files`;
   return {
     async report(onFile) {
       const before = known;
-      known = (await read()).id;
+      known = await filesNow();
       if (known === before) return;
       const reader = createDiffReader(maxLines, room, onFile);
       await run(DIFF, { args: [before, known], onStdout: reader.take });
       reader.finish();
     },
     async absorb() {
-      known = (await read()).id;
+      known = await filesNow();
     },
   };
 }

@@ -244,14 +244,14 @@ test('commands that reach beyond the worktree wait for the engineer, and a push 
   expect(steps()).toMatchObject([{ exitCode: 126, sandboxDenied: true }]);
 });
 
-test('a repository inside the worktree is left out of a commit, and the result says so', async () => {
+test('a commit contains the files of a repository inside the worktree', async () => {
   await start();
-  // The second one's name is in another encoding.
   await bash(
-    String.raw`for each in app $(printf 'bl\345'); do git init -q $each; done; echo y > y`,
+    'mkdir app; cd app; git init -q; echo y > y; mkdir out; echo z > out/z; echo out > .gitignore',
   );
-  expect(await call('commit', { message: 'y' })).toMatch(/^Committed .*\nNot in it.*: app, bl.\.$/);
-  expect(steps().at(-1)).toMatchObject({ files: 1 });
+  expect(await call('commit', { message: 'y' })).toMatch(/^Committed \w+: y$/);
+  await codingTools.settled();
+  expect(await repository.git('ls-files', 'app')).toBe('app/.gitignore\napp/y\n');
 });
 
 test('a commit contains what is committed in a submodule, and names those with more', async () => {

@@ -69,7 +69,7 @@ export async function createCodingTools(options: CodingToolOptions): Promise<Cod
         { onEnd: (call) => record(lookupStep(call)) },
       ),
     settled: queue.settled,
-    dispose: () => queue.inTurn(bench.dispose),
+    dispose: bench.dispose,
   };
 }
 

@@ -17,7 +17,7 @@ const MAX_FILE_BYTES = 64 * 1024 * 1024;
 const path = z.string().describe("The file's path, from the worktree's root.");
 
 export function fileTools(bench: Workbench): KelvoTool[] {
-  const { run, record, changes, queue, outputBudgetChars, diffBlockLineBudget } = bench;
+  const { copy, run, record, changes, queue, outputBudgetChars, diffBlockLineBudget } = bench;
 
   return [
     defineTool({
@@ -59,6 +59,7 @@ export function fileTools(bench: Workbench): KelvoTool[] {
         }
         const start = content.subarray(0, position);
         const rest = content.subarray(position + Buffer.byteLength(oldString));
+        copy.noteWritten(name);
         await writeFile(run, file, Buffer.concat([start, Buffer.from(newString), rest]));
         record({ type: 'diff_block', file: name, source: 'edit', oldString, newString });
         queue.defer(() => changes.absorb());
@@ -72,6 +73,7 @@ export function fileTools(bench: Workbench): KelvoTool[] {
       input: { path, content: z.string().describe('The whole content.') },
       run: withOwnFile(bench, async ({ path: file, name, isThere }, _requested, args) => {
         const content = textField(args, 'content') ?? '';
+        copy.noteWritten(name);
         await writeFile(run, file, content);
         if (isThere) {
           // A patch says more than two whole files.

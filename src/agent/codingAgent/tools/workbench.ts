@@ -1,6 +1,6 @@
 import { errorText } from '../../../shared/errors.ts';
 import type { ToolResult } from '../../../shared/toolResult.ts';
-import { type Checkout, copyCheckout } from '../copy/checkout.ts';
+import type { Checkout } from '../copy/checkout.ts';
 import { openCopy, type RunCopy } from '../copy/runCopy.ts';
 import type { CodingApproval, CodingQuestion } from '../record/codingRun.ts';
 import type { CodingStep, CodingStepEvent, DiffStep } from '../record/codingStep.ts';
@@ -53,7 +53,7 @@ export interface Workbench extends Limits {
   recordChanges(source: DiffStep['source']): Promise<void>;
   /**
    * Does something with the copy's files when it is its turn, and once `isReady` has resolved. Then the
-   * engineer's changes are in. The run's commits go out afterwards.
+   * engineer's changes are in. The run's go out afterwards.
    */
   useFiles<Result>(work: (isReady: Promise<void>) => Promise<Result>): Promise<Result>;
   /** Asks the engineer while other calls may be at work. */
@@ -78,8 +78,7 @@ export async function createWorkbench(options: CodingToolOptions): Promise<Workb
   const { outputBudgetChars = 8_000, bashTimeoutMs = 120_000, diffBlockLineBudget = 40 } = options;
   const { engineer = UNNAMED_ENGINEER, signal = new AbortController().signal } = options;
   const copy = await openCopy(options);
-  const { run } = copyCheckout(copy.sandbox);
-  const { read } = copy;
+  const { run, read } = copy;
   const maxLines = diffBlockLineBudget;
   const changes = await createChanges({ run, read, maxLines }).catch(async (error) => {
     await copy.close();
@@ -87,7 +86,6 @@ export async function createWorkbench(options: CodingToolOptions): Promise<Workb
   });
   const queue = createToolQueue(signal);
   const events: CodingStepEvent[] = [];
-  let openQuestions = 0;
 
   function record(step: CodingStep): void {
     const event = { ...step, seq: startSeq + events.length + 1, at: new Date().toISOString() };
@@ -97,14 +95,17 @@ export async function createWorkbench(options: CodingToolOptions): Promise<Workb
 
   /** What comes in isn't the next command's work. */
   async function takeIn(): Promise<void> {
-    if (await copy.takeIn()) await changes.absorb();
+    if (await copy.sync(true)) await changes.absorb();
   }
 
-  /** Brings out everything for the engineer, who is asked in any case. */
-  const handOut = () =>
-    copy.handOut().catch((error: unknown) => {
+  /** The engineer can follow the run's work in their worktree. */
+  async function bringOut(): Promise<void> {
+    try {
+      if (await copy.sync()) await changes.absorb();
+    } catch (error) {
       console.error('[coding-agent] work stays in its copy for now:', errorText(error));
-    });
+    }
+  }
 
   function takeNotes(): string[] {
     const notes = copy.takeNotes();
@@ -135,30 +136,22 @@ export async function createWorkbench(options: CodingToolOptions): Promise<Workb
           return await work(isReady);
         } finally {
           await isReady.catch(() => undefined);
-          queue.defer(() => (openQuestions > 0 ? handOut() : copy.handOutCommits()));
+          queue.defer(bringOut);
         }
       }),
     async answer(question) {
       if (!answer) return AWAY_ANSWER;
-      openQuestions += 1;
-      const handedOut = queue.inTurn(handOut);
-      try {
-        return await answer(question);
-      } finally {
-        openQuestions -= 1;
-        await handedOut;
-      }
+      return await answer(question);
     },
     async approve(approval) {
       if (!approve) return false;
-      await handOut();
       const isApproved = await approve(approval);
       await takeIn();
       return isApproved;
     },
     takeNotes,
     async dispose() {
-      await copy.close();
+      await copy.close(queue.settled());
       takeNotes();
     },
   };

@@ -1,0 +1,48 @@
+/** Files that have changed and need one of the engineer's filters. Without it, one may contain a secret. */
+import { settingVariables } from '../git/gitSetting.ts';
+import type { Checkout } from './checkout.ts';
+
+/**
+ * Prints which filter each file has. What the first run found also counts, because later commits may
+ * change that.
+ */
+const FIND_FILTERS = `
+first=$dir/kelvo-attributes
+[ -f "$first" ] || GIT_INDEX_FILE=$first git add -- ':(glob)**/.gitattributes' 2> /dev/null
+paths=$(cat)
+[ "$paths" ] || exit 0
+printf '%s\\n' "$paths" | git check-attr --stdin filter &&
+  printf '%s\\n' "$paths" | GIT_INDEX_FILE=$first git check-attr --cached --stdin filter
+`;
+
+/** Returns those of the paths whose files have a filter. */
+export async function findFiltered(
+  { run, filters }: Checkout,
+  paths: readonly string[],
+): Promise<ReadonlySet<string>> {
+  if (filters.length === 0) return new Set();
+  const found = await run(FIND_FILTERS, { input: paths.join('\n') });
+  return new Set(
+    Array.from(found.matchAll(/^(.+): filter: (.*)$/gm)).flatMap(([, path = '', name = '']) =>
+      filters.includes(name) ? [path] : [],
+    ),
+  );
+}
+
+const filtersWith =
+  (clean: string, required: string) =>
+  (filters: readonly string[]): Record<string, string> =>
+    settingVariables(
+      filters.flatMap((name) =>
+        Object.entries({ clean, smudge: '', process: '', required }).map(([kind, value]) => ({
+          key: `filter.${name}.${kind}`,
+          value,
+        })),
+      ),
+    );
+
+/** Returns the variables with which git leaves all files as they are. */
+export const withoutFilters = filtersWith('', 'false');
+
+/** Returns those with which git refuses to add files that need a filter, and runs none. */
+export const closedFilters = filtersWith('false', 'true');

@@ -1,0 +1,76 @@
+import { readFile, stat } from 'node:fs/promises';
+import { join } from 'node:path';
+
+import type { Checkout, Worktree } from './checkout.ts';
+import { LOOK } from './scripts.ts';
+
+/** The commits of all branches and tags, and each stash under a name like `stash/COMMIT`. */
+export type Refs = ReadonlyMap<string, string>;
+
+/** What git says about a checkout, without reading the files that have changed. */
+export interface Look {
+  readonly refs: Refs;
+  /** The branches that are checked out somewhere, and where. */
+  readonly checkedOut: ReadonlyMap<string, string>;
+  /** The files that aren't as in Kelvo's own index. */
+  readonly changed: readonly string[];
+  /** Those of them that are gone. */
+  readonly gone: readonly string[];
+  /** Files that git ignores, if the options ask for them. Folders, such as installed packages, don't count. */
+  readonly ignored: readonly string[];
+  /** Repositories that somebody has created inside. */
+  readonly nested: readonly string[];
+}
+
+/** This also brings Kelvo's index up to date. Otherwise, git would store all files again that are as old. */
+export const lookAt = async (
+  { run }: Checkout,
+  env: Readonly<Record<string, string>> = {},
+): Promise<Look> => readLook(await run(LOOK, { env }));
+
+export interface WorktreeLook extends Look {
+  /** Changes whenever the engineer changes, stages or commits anything. */
+  readonly trace: string;
+  /** Changes whenever git writes its index. */
+  readonly index: string;
+}
+
+export async function lookAtWorktree(worktree: Worktree): Promise<WorktreeLook> {
+  const index = await indexVersion(worktree);
+  const head = await readFile(join(worktree.dir, 'HEAD'), 'utf8');
+  const text = await worktree.run(LOOK, { args: ['--ignored=matching'] });
+  return { ...readLook(text), trace: [index, head, text].join('\n'), index };
+}
+
+export async function indexVersion({ dir }: Worktree): Promise<string> {
+  const found = await stat(join(dir, 'index'), { bigint: true }).catch(() => undefined);
+  return found ? [found.ino, found.size, found.mtimeNs].join(' ') : '';
+}
+
+function readLook(text: string): Look {
+  const end = text.startsWith('\n') ? 0 : text.indexOf('\n\n') + 1;
+  const refs = Array.from(text.slice(0, end).matchAll(/^(\S+) (\S+) (.*)$/gm), (found) => {
+    const [, commit = '', name = '', folder = ''] = found;
+    return { commit, name, folder };
+  });
+  const files = text
+    .slice(end + 1)
+    .split('\n')
+    .map((line) => ({ kind: line[1] ?? ' ', path: line.slice(3) }))
+    .filter(({ kind }) => kind !== ' ');
+  const paths = (isWanted: (file: (typeof files)[number]) => boolean) =>
+    files.filter(isWanted).map(({ path }) => path);
+  return {
+    refs: new Map(
+      refs.filter(({ name }) => name !== 'refs/stash').map(({ name, commit }) => [name, commit]),
+    ),
+    checkedOut: new Map(refs.flatMap(({ name, folder }) => (folder ? [[name, folder]] : []))),
+    changed: paths(({ kind, path }) => kind !== '!' && !isFolder(path)),
+    gone: paths(({ kind }) => kind === 'D'),
+    ignored: paths(({ kind, path }) => kind === '!' && !isFolder(path)),
+    nested: paths(({ kind, path }) => kind !== '!' && isFolder(path)),
+  };
+}
+
+/** Returns whether git has listed a folder, and not a file. */
+const isFolder = (path: string): boolean => /\/"?$/.test(path);

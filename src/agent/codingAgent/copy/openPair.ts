@@ -1,0 +1,39 @@
+import { lookAtWorktree } from './look.ts';
+import { type Pair, readMemory } from './pair.ts';
+import { lendRepository, renewRepository } from './prepareCopy.ts';
+import { fillCopy, readWorktree } from './state.ts';
+import { keepAll, noteTheirs, removeLock } from './sync.ts';
+
+type PairParts = Pick<Pair, 'copy' | 'worktree' | 'original' | 'name' | 'tell'>;
+
+/**
+ * Prepares a worktree and its copy. `hasWork` says whether an earlier run has left work in the copy, which
+ * the first sync then brings out. Otherwise, the copy becomes the same as the worktree.
+ */
+export async function openPair(parts: PairParts, hasWork: boolean): Promise<Pair> {
+  const { copy, worktree } = parts;
+  await removeLock(worktree);
+  const look = await lookAtWorktree(worktree);
+  const { state: theirs } = await readWorktree(worktree, look);
+  const known = await readMemory(worktree);
+  const refs = { theirs: look.refs, ours: look.refs };
+  const memory = known ?? {
+    ...refs,
+    last: { id: '', head: '', branch: '' },
+    own: new Set(),
+    chosen: '',
+    reviewed: '',
+    unfinished: new Map(),
+  };
+  const pair: Pair = { ...parts, memory, written: new Set(), isOut: true };
+  if (hasWork) {
+    await lendRepository(pair);
+    if (known) return pair;
+    await keepAll(pair);
+  }
+  Object.assign(memory, refs);
+  await renewRepository(pair);
+  await fillCopy(copy, theirs);
+  await noteTheirs(pair, theirs);
+  return pair;
+}

@@ -1,0 +1,21 @@
+# look.sh: prints all branches, tags and stashes, and then the files that differ from Kelvo's own index.
+# Its arguments are further options for `git status`.
+index=$dir/kelvo-index
+# A git that was killed may have left these, and no other is at work there now.
+[ ! -e "$index.lock" ] || rm -f "$index.lock"
+[ ! "$IS_COPY" ] ||
+  for lock in "$dir"/*.lock "$dir"/refs/heads/*.lock "$dir"/refs/heads/*/*.lock "$dir"/refs/heads/*/*/*.lock; do
+    [ ! -e "$lock" ] || rm -f "$lock"
+  done
+[ -f "$index" ] || {
+  [ ! -f "$dir/index" ] || cp -p "$dir/index" "$index" || exit
+  GIT_INDEX_FILE=$index git read-tree --reset HEAD 2> /dev/null || rm -f "$index"
+}
+# A command can write anything into what says where a branch is checked out.
+folder='%(worktreepath)'
+[ ! "$IS_COPY" ] || folder=
+refs=$(git for-each-ref --format="%(objectname) %(refname) $folder" refs/heads refs/tags refs/remotes refs/stash) || exit
+printf '%s\n' "$refs"
+case $refs in *' refs/stash '*) git log -g --format='%H stash/%H ' refs/stash -- || exit ;; esac
+echo
+GIT_INDEX_FILE=$index exec git status --porcelain --untracked-files=all --no-renames --ignore-submodules=dirty "$@"

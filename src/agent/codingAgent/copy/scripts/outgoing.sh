@@ -1,0 +1,80 @@
+# outgoing.sh: prints what of the run's new state the worktree may get. Nobody would see what commands leave in
+# files that git ignores, and such a file may be a hook. So these stay as they were, unless they are staged or
+# listed in the input, because the run's file tools have written them. Fails if the worktree can't take the rest.
+# Its arguments are the last state and the new one, the last commit of each, and the branch of the first one.
+from=$1 to=$2 old=$3 new=$4 branch=$5
+lists=$dir/kelvo-lists
+rm -rf "$lists" && mkdir -p "$lists/rules" && cat > "$lists/kept" || exit
+fail() { echo "$1" >&2; exit 1; }
+
+# The engineer's git would obey what a rebase still has to do.
+for name in rebase-merge/git-rebase-todo sequencer/todo; do
+  ! git cat-file blob "$to:doing/$name" 2> /dev/null |
+    grep -qvE '^(#.*|(pick|reword|edit|squash|fixup|drop|revert|noop)( .*)?|)$' ||
+    fail 'the agent has left a rebase that would start programs'
+done
+find_moved() { git cat-file blob "$1:doing/rebase-merge/head-name" 2> /dev/null; }
+moved=$(find_moved "$to")
+case $moved in
+  '' | 'detached HEAD' | "$branch" | "$(find_moved "$from")") ;;
+  *) fail "the agent has left a rebase of $moved" ;;
+esac
+
+# The new state decides what is ignored, and an empty folder has no rules besides those.
+git ls-tree -r "$to:files" | grep '[/	"]\.gitignore"\{0,1\}$' |
+  GIT_INDEX_FILE=$lists/index git update-index --index-info &&
+  GIT_INDEX_FILE=$lists/index git checkout-index -a -q --prefix="$lists/rules/" || exit
+# Git takes a colon at the beginning for a pattern of its own.
+list_ignored() {
+  sed 's/^\("\{0,1\}\):/\1.\/:/' > "$lists/paths"
+  (cd "$lists/rules" && GIT_DIR=$dir GIT_WORK_TREE=. git check-ignore --no-index --stdin) < "$lists/paths" > "$lists/found"
+  [ $? -le 1 ] && sed 's/^\("\{0,1\}\)\.\/:/\1:/' "$lists/found"
+}
+
+changed=$(git diff-tree -r --no-renames --no-abbrev "$from:files" "$to:files") || exit
+printf '%s\n' "$changed" | cut -s -f 2 | list_ignored > "$lists/ignored" || exit
+[ ! -s "$lists/ignored" ] || {
+  { git ls-tree -r --name-only "$from:index" && git ls-tree -r --name-only "$to:index"; } >> "$lists/kept" || exit
+  printf '%s\n' "$changed" | awk -F '\t' '
+    list == "kept" { isKept[$0] }
+    list == "ignored" && !($0 in isKept) { isHidden[$0] }
+    list == "changed" && $2 in isHidden {
+      split($1, old, " ")
+      print (old[1] ~ /^:0+$/ ? 0 : substr(old[1], 2)) " " old[3] "\t" $2
+    }' list=kept "$lists/kept" list=ignored "$lists/ignored" list=changed - > "$lists/former" || exit
+}
+[ ! -s "$lists/former" ] || {
+  export GIT_INDEX_FILE="$lists/index"
+  git read-tree "$to:files" && git update-index --index-info < "$lists/former" && files=$(git write-tree) || exit
+  tree=$(git ls-tree "$to" | sed "s/ [0-9a-f]*	files$/ $files	files/" | git mktree) || exit
+  parents=$(git log -1 --format=%P "$to" | sed 's/[0-9a-f][0-9a-f]*/-p &/g')
+  to=$(git cat-file commit "$to" | sed '1,/^$/d' | git commit-tree "$tree" $parents) || exit
+}
+
+# Somebody who resets the worktree also writes files that only the new commit or a conflict names.
+{
+  [ "$old" = "$new" ] || [ ! "$new" ] || {
+    git diff-tree -r --name-only --no-renames --diff-filter=A "${old:-$(git mktree < /dev/null)}" "$new"
+    git diff-tree -r --name-only --no-renames --diff-filter=A "$to:index" "$new"
+  } | sort | uniq -d
+  git ls-tree -r --name-only "$to" conflicts/ | sed 's/^\("\{0,1\}\)conflicts\/.\//\1/'
+} | list_ignored > "$lists/named" || exit
+[ ! -s "$lists/named" ] || ! lost=$(git ls-tree -r --name-only "$from:files" | grep -m 1 -xF -f "$lists/named") ||
+  fail "$lost would be lost"
+
+# Git overwrites whatever it ignores. There can be such a file in place of a new one or its folder, or a folder with
+# such files.
+export GIT_INDEX_FILE="$dir/kelvo-index" GIT_LITERAL_PATHSPECS=1
+lost=$(git diff-tree -r -z --name-only --no-renames --diff-filter=AT "$from:files" "$to:files" | xargs -0 sh -c '
+  for new; do
+    path=$new
+    until [ -e "$path" ] || [ -L "$path" ]; do
+      case $path in */*) path=${path%/*} ;; *) continue 2 ;; esac
+    done
+    [ "$path" = "$new" ] || [ ! -d "$path" ] || [ -L "$path" ] || continue
+    [ -e "$path/.git" ] || [ "$(git ls-files -o -- "$path")" ] || continue
+    printf %s "$path"
+    exit 255
+  done' sh 2> /dev/null)
+[ ! "$lost" ] || fail "$lost would be lost"
+printf '%s\n' "$to" && git cat-file commit "$to" | sed '1,/^$/d'

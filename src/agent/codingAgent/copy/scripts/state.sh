@@ -1,0 +1,58 @@
+# state.sh: stores what is checked out as one commit, and prints its name, the branch and the last commit.
+# Its argument lists the files that are gone, and its input those that have changed.
+index=$dir/kelvo-index
+staged=$dir/kelvo-staged
+export GIT_INDEX_FILE="$index"
+# Git doesn't look for these, so there may be a link in place of their folder.
+[ ! "$1" ] || printf %s "$1" | git update-index --force-remove --stdin || exit
+git update-index --add --remove --replace --stdin || exit
+files=$(git write-tree) || exit
+
+# Prints a tree with the entries of its input.
+make_tree() {
+  rm -f "$dir/kelvo-tree"
+  GIT_INDEX_FILE=$dir/kelvo-tree git update-index --index-info && GIT_INDEX_FILE=$dir/kelvo-tree git write-tree
+}
+
+export GIT_INDEX_FILE="$staged"
+if [ -f "$dir/index" ]; then cp -p "$dir/index" "$staged"; else rm -f "$staged"; fi || exit
+conflicts=$(git ls-files -u) || exit
+[ ! "$conflicts" ] || {
+  printf '%s\n' "$conflicts" | cut -f 2 | git update-index --force-remove --stdin || exit
+  conflicts=$(printf '%s\n' "$conflicts" | sed 's/ \([123]\)	\("\{0,1\}\)/	\2\1\//' | make_tree) || exit
+}
+staged=$(git write-tree) || exit
+
+# Somebody may have added a file that git ignores.
+[ "$files" = "$staged" ] || {
+  added=$(git diff-tree -r --name-only --diff-filter=A "$files" "$staged") || exit
+  export GIT_INDEX_FILE="$index"
+  [ ! "$added" ] || ! printf '%s\n' "$added" | git update-index --add --remove --replace --stdin 2> /dev/null ||
+    files=$(git write-tree) || exit
+}
+
+branch=$(git symbolic-ref -q HEAD)
+commit=$(git rev-parse -q --verify HEAD)
+# Before its first commit, a branch has a name and no file.
+[ "$commit" ] || { [ "$branch" ] && [ ! -e "$dir/$branch" ]; } || { echo 'The last commit is missing.' >&2; exit 1; }
+
+doing= others=
+for name in MERGE_HEAD CHERRY_PICK_HEAD REVERT_HEAD rebase-merge sequencer; do
+  [ ! -e "$dir/$name" ] || doing=yes
+done
+[ ! "$doing" ] || {
+  doing=$(for name in $DOING; do
+    [ ! -f "$dir/$name" ] || printf '100644 %s\t%s\n' "$(git hash-object -w --no-filters "$dir/$name")" "$name"
+  done | make_tree) || exit
+  others=$(for name in $DOING; do [ ! -f "$dir/$name" ] || cat "$dir/$name"; done | grep -oE '[0-9a-f]{40,64}' | sort -u |
+    git cat-file --batch-check='%(objecttype) %(objectname)' | sed -n 's/^commit /-p /p')
+}
+
+tree=$({
+  printf '040000 tree %s\tfiles\n040000 tree %s\tindex\n' "$files" "$staged"
+  [ ! "$conflicts" ] || printf '040000 tree %s\tconflicts\n' "$conflicts"
+  [ ! "$doing" ] || printf '040000 tree %s\tdoing\n' "$doing"
+} | git mktree) || exit
+about="branch $branch
+head $commit"
+printf '%s\n' "$about" | git commit-tree "$tree" ${commit:+-p "$commit"} $others && printf '%s\n' "$about"
