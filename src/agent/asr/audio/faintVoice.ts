@@ -56,22 +56,34 @@ function voicesOn(wav: PcmAudio, channel: number): boolean[] {
     const above = Math.max(0, (high.powers[index] ?? 0) - high.noise);
     return above / Math.max(1, power - noise - above);
   });
+  const sounds = brightness.flatMap((bright, tenth) =>
+    // The start and the end of a sound are only a part of it.
+    isPitched[tenth]
+      ? { tenth, bright, isWhole: isPitched[tenth - 1] === true && isPitched[tenth + 1] === true }
+      : [],
+  );
   return isPitched.map((is, index) => {
-    if (!is) return false;
-    const from = Math.max(0, index - NEARBY_TENTHS);
-    const nearby = brightness.slice(from, index + NEARBY_TENTHS + 1);
-    return hasVowels(nearby.filter((_, at) => isPitched[from + at]));
+    return is && hasVowels(sounds.filter(({ tenth }) => Math.abs(tenth - index) <= NEARBY_TENTHS));
   });
 }
 
+interface Sound {
+  /** Its power above `VOWELS_HZ`, relative to that below. */
+  readonly bright: number;
+  /** Whether the sound fills its tenth of a second. */
+  readonly isWhole: boolean;
+}
+
 /**
- * Takes the power above `VOWELS_HZ` of each tenth of a sound, relative to that below. Typing and steps are
- * dull, and a motor always sounds the same. Speech in eleven languages passes, also over a telephone.
+ * Typing and steps are dull, and a motor always sounds the same. Speech in eleven languages passes, also
+ * over a telephone.
  */
-function hasVowels(brightness: readonly number[]): boolean {
-  if (brightness.length <= SHORT_WORD_TENTHS) return true;
-  const mean = brightness.reduce((sum, each) => sum + each, 0) / brightness.length;
-  return mean >= 0.02 && Math.max(...brightness) >= 1.15 * Math.min(...brightness) + 0.01;
+function hasVowels(sounds: readonly Sound[]): boolean {
+  if (sounds.length <= SHORT_WORD_TENTHS) return true;
+  const mean = sounds.reduce((sum, { bright }) => sum + bright, 0) / sounds.length;
+  const whole = sounds.flatMap(({ bright, isWhole }) => (isWhole ? bright : []));
+  const isSteady = whole.length >= 3 && Math.max(...whole) < 1.1 * Math.min(...whole) + 0.01;
+  return mean >= 0.02 && !isSteady;
 }
 
 function measure(band: PcmAudio) {

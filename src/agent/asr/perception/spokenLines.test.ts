@@ -59,7 +59,7 @@ test('nobody says anything in the noise of a room', () => {
 
 /** None is louder than quiet speech. */
 const SOUNDS = {
-  'a phone that buzzes': (at: number) => (at % 1 < 0.4 ? 90 * Math.sign(wave(at, 160)) : 0),
+  'a phone that buzzes': (at: number) => (at % 0.67 < 0.43 ? 450 * (((at * 130) % 1) - 0.5) : 0),
   'somebody who types': (at: number) => 300 * Math.exp((at % 0.17) / -0.03) * wave(at % 0.17, 150),
   'somebody who walks past': (at: number) =>
     300 * Math.exp((at % 0.5) / -0.05) * wave(at % 0.5, 80),
