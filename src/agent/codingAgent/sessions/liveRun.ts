@@ -1,5 +1,6 @@
 import { once } from 'node:events';
 import { existsSync } from 'node:fs';
+import { setTimeout as wait } from 'node:timers/promises';
 
 import { newRunId } from '../../../core/telemetry/runId.ts';
 import { errorText } from '../../../shared/errors.ts';
@@ -22,6 +23,7 @@ import { renderForPhone } from '../record/stepText.ts';
 import type { CodingRunFacts } from '../run/runTelemetry.ts';
 import type { PhoneRows } from './phoneRows.ts';
 import { type QuestionQueue, createQuestionQueue } from './questionQueue.ts';
+import { BRING_OUT_MS, type Repairs } from './repairs.ts';
 import type { SessionLog } from './sessionLog.ts';
 import { worktreeDiff } from './worktreeState.ts';
 
@@ -35,7 +37,7 @@ export interface RunCause {
   readonly words?: string;
 }
 
-export interface LiveRunParts {
+export interface LiveRunParts extends Pick<Repairs, 'repair' | 'giveUp'> {
   readonly log: SessionLog;
   readonly phone: PhoneRows;
   /**
@@ -45,8 +47,6 @@ export interface LiveRunParts {
    */
   readonly hearPhone: () => Promise<boolean>;
   readonly shellPath: () => Promise<string | undefined>;
-  /** Resolves once the worktree is back from an earlier run. */
-  readonly repair: (session: CodingSessionRecord) => Promise<void>;
   readonly startRun: (session: CodingSessionRecord, request: CodingRunRequest) => CodingRun;
   readonly onStep: (event: CodingStepEvent) => void;
   readonly onCost: (costUsd: number) => void;
@@ -109,7 +109,13 @@ export function startLiveRun(
     const steps = await log.read(ref);
     // The last run may have ended with the program, before its steps were counted.
     let lastSeq = Math.max(session.lastSeq, ...steps.slice(-1).map(({ seq }) => seq));
+    let isGivenUp = false;
+    const lateNotes: string[] = [];
     const record = (event: CodingStepEvent): void => {
+      if (isGivenUp) {
+        if (event.type === 'message') lateNotes.push(event.text);
+        return;
+      }
       lastSeq = event.seq;
       log.append(ref, event);
       parts.onStep(event);
@@ -119,6 +125,7 @@ export function startLiveRun(
     const firstWords = cause.isFirst ? session.request : cause.words;
     if (firstWords) recordWords(firstWords);
     const ended = { message: '', costUsd: 0, events: [], lastSeq, modelTurns: 0 };
+    let spentUsd = 0;
     let outcome: CodingRunOutcome;
     try {
       signal.throwIfAborted();
@@ -146,7 +153,10 @@ export function startLiveRun(
         async onTurn(turn) {
           await phone.send(session, 'progress', turn);
         },
-        onCost: parts.onCost,
+        onCost(costUsd) {
+          spentUsd = costUsd;
+          parts.onCost(costUsd);
+        },
         ask(question) {
           questionsAsked += 1;
           firstQuestionAt ??= Date.now();
@@ -159,7 +169,16 @@ export function startLiveRun(
           return unread;
         },
       });
-      outcome = await run.done;
+      const ending = run.done;
+      const isStuck = stopped.then(() => wait(BRING_OUT_MS, undefined, { ref: false }));
+      const found = await Promise.race([ending, isStuck]);
+      if (!found) {
+        isGivenUp = true;
+        const leave = async () => (await ending, lateNotes);
+        parts.giveUp(session, leave());
+        return { ...ended, status: 'stopped', costUsd: spentUsd, lastSeq };
+      }
+      outcome = found;
       if (outcome.status === 'finished') {
         // It may have waited for hours. Without the repository, there is nothing to review.
         const detail = repositoryProblem(session, await headCommit(worktree));

@@ -16,7 +16,7 @@ import { reviewSummary } from './worktreeState.ts';
 
 export interface RunsParts extends Pick<
   LiveRunParts,
-  'log' | 'phone' | 'hearPhone' | 'shellPath' | 'startRun' | 'repair'
+  'log' | 'phone' | 'hearPhone' | 'shellPath' | 'startRun' | 'repair' | 'giveUp'
 > {
   readonly store: CodingAgentStore;
   /** Keeps the machine awake until the returned function is called. */

@@ -1,4 +1,5 @@
 import { errorText } from '../../../shared/errors.ts';
+import { createQueue } from '../../../shared/queue.ts';
 import { logText } from '../../../shared/text.ts';
 import type { CodingSessionRecord } from '../record/codingSession.ts';
 import type { CodingStep } from '../record/codingStep.ts';
@@ -41,6 +42,8 @@ export async function saved(write: Promise<void>): Promise<void> {
 export function createSessionUpdates(store: CodingAgentStore, log: SessionLog): SessionUpdates {
   const listeners: ((event: CodingPageEvent) => void)[] = [];
   const notify = (event: CodingPageEvent) => listeners.forEach((listener) => listener(event));
+  // Otherwise, two steps could get the same number.
+  const oneByOne = createQueue();
   const updates: SessionUpdates = {
     on: (listener) => void listeners.push(listener),
     notify,
@@ -50,13 +53,14 @@ export function createSessionUpdates(store: CodingAgentStore, log: SessionLog): 
       const updatedAt = new Date().toISOString();
       await saved(store.putSession({ ...session, ...change, updatedAt }));
     },
-    async addStep({ ref, lastSeq }, step) {
-      const steps = await log.read(ref);
-      const seq = Math.max(store.session(ref)?.lastSeq ?? lastSeq, steps.at(-1)?.seq ?? 0) + 1;
-      const event = { ...step, seq, at: new Date().toISOString() };
-      log.append(ref, event);
-      notify({ type: 'session', ref, event });
-    },
+    addStep: ({ ref, lastSeq }, step) =>
+      oneByOne(async () => {
+        const steps = await log.read(ref);
+        const seq = Math.max(store.session(ref)?.lastSeq ?? lastSeq, steps.at(-1)?.seq ?? 0) + 1;
+        const event = { ...step, seq, at: new Date().toISOString() };
+        log.append(ref, event);
+        notify({ type: 'session', ref, event });
+      }),
     async addNote(session, text) {
       const steps = await log.read(session.ref);
       const isNote = (step: CodingStep) => step.type === 'message' && step.isNote === true;

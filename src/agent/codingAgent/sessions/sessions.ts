@@ -11,7 +11,7 @@ import type {
 import { titleOf } from './names.ts';
 import { type CodingRequest, type PrepareParts, prepareSession } from './prepare.ts';
 import type { PendingQuestion } from './questionQueue.ts';
-import { createRepairs, type RecoverWork } from './repairs.ts';
+import { BRING_OUT_MS, createRepairs, isInTime, type RecoverWork } from './repairs.ts';
 import { createRuns, type RunsParts } from './runs.ts';
 import { isSessionRef } from './sessionLog.ts';
 import { createSessionUpdates, saved, type SessionUpdates } from './sessionUpdates.ts';
@@ -74,12 +74,9 @@ export interface CodingSessions {
   shutdown(): Promise<void>;
 }
 
-/** As long as a run may take to bring its work out when it ends. */
-const HAND_OFF_MS = 2 * 60_000;
-
 export function createCodingSessions(
   parts: PrepareParts &
-    Omit<RunsParts, 'repair'> & {
+    Omit<RunsParts, 'repair' | 'giveUp'> & {
       readonly recoverWork: RecoverWork;
       /** Deletes the copy in which a session's runs have worked. */
       readonly removeCopy: (worktree: string) => Promise<void>;
@@ -87,8 +84,8 @@ export function createCodingSessions(
 ): CodingSessions {
   const { store, log, phone, workspace } = parts;
   const updates = createSessionUpdates(store, log);
-  const { repair, bringOut } = createRepairs(updates, parts.recoverWork);
-  const runs = createRuns({ ...parts, repair }, updates);
+  const { repair, bringOut, giveUp } = createRepairs(updates, parts.recoverWork);
+  const runs = createRuns({ ...parts, repair, giveUp }, updates);
   const starting = new Map<string, Promise<void>>();
   /** Sessions that are being handed off or deleted. */
   const closing = new Map<string, Promise<void>>();
@@ -155,12 +152,13 @@ export function createCodingSessions(
     await done;
   }
 
-  async function removeSession(ref: string): Promise<void> {
+  async function removeSession(ref: string, until: number): Promise<void> {
     const session = store.session(ref);
     if (!session) return;
     // It may have been handed off in the meantime.
     if (session.state !== 'handed-off') {
-      await repair(session);
+      // Otherwise, that could create files and branches again.
+      await isInTime(repair(session), until);
       await parts.removeCopy(session.worktreePath);
       await removeWorkFolder(workspace, session);
       void phone.send(session, 'handed-off', { branch: session.branch });
@@ -264,26 +262,27 @@ export function createCodingSessions(
 
     async handOff(ref) {
       if (sessionOf(ref).state === 'handed-off') return;
-      const until = performance.now() + HAND_OFF_MS;
+      const until = performance.now() + BRING_OUT_MS;
       await close(ref, async () => {
         const session = sessionOf(ref);
         if (session.state === 'handed-off') return;
         // If that failed at the end of the run, this is the last chance.
         await bringOut(session, until);
         await parts.removeCopy(session.worktreePath);
-        void updates.update(ref, { state: 'handed-off' });
+        void updates.update(ref, { state: 'handed-off', endNote: null });
         updates.notify({ type: 'sessions' });
         void phone.send(session, 'handed-off', { branch: session.branch });
       });
     },
 
     async remove(ref) {
+      const until = performance.now() + BRING_OUT_MS;
       await starting.get(ref)?.catch(() => undefined);
       await store.deleteDraft(ref);
       const session = store.session(ref);
       if (session) {
         checkRemovable(workspace, session);
-        await close(ref, () => removeSession(ref));
+        await close(ref, () => removeSession(ref, until));
       }
       updates.notify({ type: 'sessions' });
     },
