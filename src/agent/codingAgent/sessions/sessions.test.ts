@@ -7,9 +7,11 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { DISK_FULL } from '../../../shared/diskFull.ts';
 import { newTestFolder } from '../../../shared/testFolder.ts';
 import { testGit } from '../../../shared/testGit.ts';
+import { holdTimers } from '../../../shared/testTimers.ts';
 import { openCopy } from '../copy/runCopy.ts';
 import type { CodingStepEvent } from '../record/codingStep.ts';
 import { MACHINE } from '../record/engineerName.ts';
+import { BRING_OUT_MS } from './repairs.ts';
 import { setUpSessions } from './testSetUp.ts';
 
 let errors: ReturnType<typeof vi.spyOn>;
@@ -386,6 +388,26 @@ test('when a session is handed off or deleted, its run ends silently', async () 
   expect(existsSync(project.worktree)).toBe(false);
   expect(store.sessions()).toEqual([]);
   expect(runs).toHaveLength(5);
+});
+
+test('a run that doesn’t end holds up only the next one', async () => {
+  const { start, sessions, store, runs } = await setUpSessions();
+  const run = await start();
+  const { end } = run;
+  run.end = () => undefined;
+  holdTimers();
+  await sessions.stop('s1');
+  await vi.advanceTimersByTimeAsync(BRING_OUT_MS);
+  await vi.waitFor(() => expect(store.session('s1')?.state).toBe('interrupted'));
+  await vi.waitFor(() => expect(sessions.isActive()).toBe(false));
+  sessions.input('s1', 'Go on', 'desk');
+  run.onEvent(step(2, 'It is on another branch.'));
+  expect(runs).toHaveLength(1);
+  end({ status: 'stopped' });
+  await vi.waitFor(() => expect(runs).toHaveLength(2));
+  expect(runs[1]?.resume?.log).toMatch(
+    /^🗣 Fix the footer\n💬 .+ isn't out of its copy yet\..+\n💬 It is on another branch\.$/,
+  );
 });
 
 test('if a hand-off is refused, the phone learns that the run has ended, and words begin another', async () => {
