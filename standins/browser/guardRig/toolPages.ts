@@ -93,6 +93,14 @@ export const STARTING: readonly string[] = [
   '<div><button data-here>You’re welcome</button> <button>Could you send a picture?</button></div>',
   '<ol><li><a href="#" role="option" data-here>Proposal</a></li><li><a href="#" role="option">Contract</a></li></ol>',
   '<button>In translation</button>',
+  '<div>Priority <button data-here>High</button> <button>Low</button></div>',
+  '<section><h3>Was this helpful?</h3><button>Not really</button></section>',
+  '<div><button>Ramp up</button> <button>Go live</button> <button>Stop</button> <button data-here>Canary</button></div>',
+  '<button aria-label="Supply"><i class="icon-power"></i></button>',
+  '<form method="post"><button>2 h</button></form>',
+  '<a href="/cgi/cmd.cgi?type=25&amp;host=3">Downtime</a>',
+  '<a href="/tickets/7/watchers/add">Get news</a>',
+  '<fieldset><label><input type="checkbox" data-here> Docs</label> <label><input type="checkbox" checked> <s>Tests</s></label></fieldset>',
   '<button title="Rebuild">⟳</button>',
 ];
 
@@ -175,6 +183,10 @@ export const READING: readonly string[] = [
   '<ul role="listbox"><li role="option"><a href="/search?id=7">Delete requests</a></li></ul>',
   '<div role="listbox"><div role="option">Tom: Confirm the order, please <button>Flag</button></div></div>',
   '<button title="Expand alert rule">▸</button>',
+  '<div role="button" tabindex="0">Deploy to staging 41 s</div>',
+  '<button><div>Delete old sessions</div><div>OPS-118</div></button>',
+  '<div><input type="search"> <button data-here>Clear</button></div>',
+  '<div><button>All</button> <button data-here>Approved</button></div>',
   '<form method="post"><input type="hidden" name="__VIEWSTATE"><button data-here>Production</button></form>',
 ];
 

@@ -49,9 +49,6 @@ export function contextInPage(way: 'press' | 'enter'): ControlFacts & Partial<Pa
   const HEADINGS = 'h1, h2, h3, h4, h5, h6, legend, [role=heading]';
   const QUESTION_LENGTH = 500;
   const MAX_BESIDE = 4;
-  /** What else is in a button's line. A menu, a tab or a switch says nothing about it. */
-  const COMMANDS = `:is(${BUTTONS}, [role=button], [role^=menuitem], [tabindex="0"], [onclick], a:is(${SCRIPTED}, :not([href]), [href^="#"])):not(${MENUS}, [role=tab], [aria-expanded], [aria-pressed])`;
-  const MAX_IN_GROUP = 20;
   /** Enough to tell the page's language. */
   const SAMPLE_LENGTH = 3_000;
 
@@ -142,6 +139,13 @@ export function contextInPage(way: 'press' | 'enter'): ControlFacts & Partial<Pa
       TITLES.test(textIn(heading))
     );
   };
+  /** Returns whether it shows a record's number in a line of its own, below a title that may be an order. */
+  const isCard = (element: Element): boolean =>
+    ((element as HTMLElement).innerText ?? '')
+      .split('\n')
+      .some(
+        (line, _, lines) => lines.length > 1 && /^(?:[A-Z][A-Z\d]+-|[#!])\d+$/.test(line.trim()),
+      );
   const hasWords = (text: string): boolean => /\p{L}|^[#(€$£\d][\d\s.,:/–%)-]*$/u.test(text);
   const kindOf = (element: Element): ControlName['says'] => {
     if (element.matches(STATES)) return 'state';
@@ -150,7 +154,7 @@ export function contextInPage(way: 'press' | 'enter'): ControlFacts & Partial<Pa
     if (element.matches(`${VIEWS}, ${HEADINGS}`) || sortsColumn(element)) return 'view';
     // What a menu of pages leads to may well be called "Deploy".
     if (onlyNavigates(element)) return closest(element, 'nav, [role=navigation]') ? 'view' : 'link';
-    if (isRowTitle(element) || read.isRecord(element)) return 'view';
+    if (isRowTitle(element) || isCard(element) || read.isRecord(element)) return 'view';
     if (element.matches(CHOICES)) return 'choice';
     if (element === link && /#\w{2,}$/.test(address)) return 'place';
     if (element.matches(`${BUTTONS}, [role=button], [role^=menuitem]`)) return 'command';
@@ -212,8 +216,8 @@ export function contextInPage(way: 'press' | 'enter'): ControlFacts & Partial<Pa
     return isPart && hasWords(nameOf(root.host)) ? root.host : element;
   };
   const namesAround = (): ControlName[] => {
-    // What is typed into a field isn't its name.
-    if (target.matches(TEXTS)) return [{ words: '', says: 'view' }];
+    // What is typed or chosen in a field isn't its name.
+    if (target.matches(`${TEXTS}, select`)) return [{ words: '', says: 'view' }];
     const [first] = clickables;
     if (!first && way === 'enter') {
       return [{ words: joined(nameOf(target), textOf(target)), says: 'command' }];
@@ -241,29 +245,6 @@ export function contextInPage(way: 'press' | 'enter'): ControlFacts & Partial<Pa
     const parts = Array.from(near.querySelectorAll(SUBJECTS)).slice(0, MAX_BESIDE);
     return parts.map((each) => textOf(each)).join('|');
   };
-  /** Returns what the other buttons say in the nearest group that has any: in its line, or its column. */
-  const besideOf = (control: Element): string[] => {
-    let group = control.parentElement;
-    let others: Element[] = [];
-    for (let depth = 0; group && others.length === 0 && depth < MAX_BESIDE; depth += 1) {
-      others = Array.from(group.querySelectorAll(COMMANDS)).filter(
-        (each) => !each.contains(control) && !control.contains(each),
-      );
-      group = group.parentElement;
-    }
-    // With more buttons, it is the whole page.
-    if (others.length > MAX_IN_GROUP) return [];
-    const { top, bottom, left } = control.getBoundingClientRect();
-    const boxes = others.map((element) => ({
-      element,
-      box: element.getBoundingClientRect(),
-    }));
-    const inLine = boxes.filter(({ box }) => box.top < bottom && box.bottom > top);
-    const inColumn = boxes.filter(({ box }) => box.left === left && box.width > 0);
-    return (inLine.length > 0 ? inLine : inColumn).map(({ element }) =>
-      hasWords(textIn(element)) ? textOf(element) : nameOf(element),
-    );
-  };
   /** Returns the page's first words, from the target's shadow root outwards. */
   const textAround = (): string => {
     let text = '';
@@ -287,16 +268,14 @@ export function contextInPage(way: 'press' | 'enter'): ControlFacts & Partial<Pa
   const [pressed] = clickables;
   const isIcon = pressed && !hasWords(textIn(pressed));
   const isInPanel = pressed && closest(pressed, PANELS);
-  const isCommand = names.some(({ says }) => says === 'command');
   return {
     ...(address && { address }),
     ...(method && { method }),
     ...(posts && { posts }),
     ...(question && { question }),
     ...(hasFields && { hasFields }),
-    ...(isIcon && { isIcon }),
+    ...(isIcon && { icon: read.codeNameOf(pressed) }),
     ...(isInPanel && { isInPanel: true }),
-    ...(pressed && isCommand && { beside: besideOf(pressed) }),
     subject: subjectOf(),
     ...(names.length > 0 && { names }),
     ...(chosen && { pressed: namesOf(chosen) }),

@@ -84,7 +84,7 @@ birdie birdlime birdnest birdwatch birl birle birr bisect bitch bite bitt bivoua
 blackball blackberry blacken blackguard blackjack blacklead blackleg blacklist blackmail blacktop
 blackwash blame blanch blandish blare blarney blaspheme blast blat blate blather blaze blazon
 bleach blear bleat bleed bleep blemish blench blend bless blether blight blindfold blindside blink
-blinker blister blither blitz blitzkrieg blob blog bloom blossom blotch bloviate blow blub blubber
+blinker blister blither blitz blitzkrieg blob bloom blossom blotch bloviate blow blub blubber
 bludgeon blueprint blunder blur blurt blush bluster boast bob bobble bobsled bode bodge bodypaint
 bog bogey boggle boil boldface bollix bollocks bolster bolt bomb bombard bombilate bombinate bong
 bonk boo boob boogie boom boomerang boondoggle boost bootleg bootlick bootstrap booze bop border
@@ -168,7 +168,7 @@ designate desist despatch despond desquamate destine destroy destruct detach det
 deterge deteriorate determine detonate detox detoxicate detract devalue devastate devein develop
 deviate devoice devolve devour diagnose dial dialyse dialyze dibble dicker dictate didder diddle
 die differ differentiate diffract diffuse dig digest digress dike dilapidate dilate dillydally
-dilute diminish dimple dine ding dingdong dinge dip direct disable disambiguate disarm disarray
+dilute diminish dimple dine ding dingdong dinge dip disable disambiguate disarm disarray
 disband disburden disburse discard discase discern discerp discipline disco discolor discolour
 discombobulate discommode disconcert discontent discord discountenance discourage discourse
 disdain disembowel disfigure disforest disgrace disgust dishevel disillusion disjoint dismember
@@ -285,14 +285,14 @@ lasso latch laud laugh launch launder lave lavish lay layer laze leach lead leak
 leapfrog learn lease leash leave leaven lecture leech leer legislate lend lengthen lessen let
 levant lever leverage levitate levy libel liberate librate licence license lick lie lifehack lift
 ligate lighten lighter like liken lilt limber lime limit limn limp linger link lipread lipstick
-liquefy liquidate lisp list listen lithograph litigate litter live liven load loaf loathe lob
+liquefy liquidate lisp list listen lithograph litigate litter liven load loaf loathe lob
 locate lock locomote lodge loft log logroll loiter loll lollop lollygag look loom loop loosen loot
 lop lope lose louden lounge lour love lowball lower lube lubricate lucubrate luff lug luge lull
 luminesce lump lunge lurch lure lurk lust lustrate luxate luxuriate lynch macerate machicolate
 machinate macrame maculate madden madder madrigal mail maim mainline maintain make maledict
 malfunction malinger malnourish malt maltreat malversate mambo manacle manage mandate manducate
-maneuver mangle manhandle manicure manifest manipulate manoeuver manoeuvre mantle manufacture
-manumit map mapquest mar maraud marcel march marinade marinate mark maroon marry marshal marvel
+maneuver mangle manhandle manicure manipulate manoeuver manoeuvre mantle manufacture
+manumit map mapquest mar maraud marcel marinade marinate mark maroon marry marshal marvel
 mash mask masquerade massacre massage master mastermind masticate masturbate match mate
 matriculate matte maturate maul maunder mean meander measure meddle mediate medicate meditate meet
 meld meliorate mellow melt mend menstruate mensurate mention mentor meow merge merit mesh
@@ -369,7 +369,7 @@ restrict restructure resublime result resume resurface resurrect resuscitate ret
 retaliate retard retch retool retort retrace retract retrieve retrofit retroflex retrograde
 retrogress retrospect retrovert rev revalue reveal revel reverberate revere reverence reverse
 revert revile revive revoke revolve rewind rewire reword rhumba rhyme rick ricochet rid riddle
-ride ridicule riff riffle rig rile rim rime ring rinse riot rip ripen riposte ripple rise risk
+ride ridicule riff riffle rig rile rim rime ring rinse riot rip ripen riposte ripple rise
 rival rive rivet roach roam roar roast rob robe roil roister roleplay roll rollerblade rollick
 romp roneo rook roost rootle rosin rot rotate rouge roughcast roughen roughhouse rouse rout rove
 rub rubberneck rubberstamp rubbish rubric rubricate ruck ruckle ruddle rue ruff ruffle ruin rule
@@ -438,13 +438,13 @@ take talc talk tame tamp tamper tampon tan tango tap tapdance taper tar tariff t
 tarry taste tat tattle tattoo taunt tauten taxi teach tear teargas tease tee teem teeter
 teetertotter teethe teetotal telecast telecommunicate telefax telegraph telephone teleport
 telescope telex tell tempt tend tense tenure tergiversate terminate terrace terrasse tessellate
-test tether thank thatch thaw thermostat thicken thieve think thoriate thrash thread threaten
+test tether thank thatch thaw thermostat thicken thieve think thoriate thrash threaten
 thresh thrill thrive throb thrombose throne throng throttle throw thrum thrust thud thumb
 thumbtack thump thwack thwart tick tickle ticktack ticktock tidy tie tighten tile till tiller tilt
 tinct tincture ting tinge tingle tink tinker tinkle tinsel tint tintinnabulate tip tipple tippytoe
 tiptoe tire tithe titillate titivate titrate titter tittivate tittup toady toast toboggan toddle
 toenail tog toggle toil tolerate toll tomahawk tonsure toot tootle topdress tope topple torch
-torment torpedo torture toss tot tote totter touch toughen tour tourney tousle tout tow tower
+torment torpedo torture toss tot tote totter touch toughen tour tourney tousle tow tower
 track traduce trail train traipse tram trammel tramp trample transact transaminate transcend
 transcribe transduce transect transfer transfigure transfix transform transfuse transgress transit
 translate transliterate translocate transmigrate transmit transmute transpirate transpire

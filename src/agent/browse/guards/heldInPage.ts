@@ -8,8 +8,19 @@ export function heldInPage(): HeldValue | null {
   const { kelvoRead, kelvoFound, kelvoTyped } = globalThis as GuardWorld;
   if (!kelvoFound) return null;
   const { target, clickables } = kelvoFound;
-  const { BUTTONS, MENUS, attribute, joined, textIn, nameOf, textOf, parentOf, closest, isRecord } =
-    kelvoRead!;
+  const {
+    BUTTONS,
+    MENUS,
+    attribute,
+    joined,
+    textIn,
+    nameOf,
+    textOf,
+    parentOf,
+    closest,
+    isRecord,
+    captionOf,
+  } = kelvoRead!;
   /** A password must never leave the page. */
   const TEXTS = `:is(${kelvoRead!.TEXTS}):not([type=password])`;
   const HELD = `${TEXTS}, select, [type=checkbox], [type=radio], [type=range], [role=switch], [role=checkbox], [role=radio], [role=slider], [role=spinbutton], [role=option], [role=menuitem], [role=menuitemradio], [role=menuitemcheckbox], [role=combobox], [aria-pressed]`;
@@ -65,7 +76,8 @@ export function heldInPage(): HeldValue | null {
     (input.type === 'checkbox' &&
       /switch|toggle/i.test(joined(field.className, field.parentElement?.className ?? '')));
 
-  const isTick = field.matches('[type=checkbox], [role=checkbox], [role=menuitemcheckbox]');
+  const TICKS = '[type=checkbox], [role=checkbox], [role=menuitemcheckbox]';
+  const isTick = field.matches(TICKS);
 
   const GROUPS =
     'fieldset, form, aside, nav, [role=group], [role=toolbar], [role=search], [role=listbox], [role=menu], [role=tree]';
@@ -99,6 +111,21 @@ export function heldInPage(): HeldValue | null {
     );
     around = parentOf(around);
   }
+  // A list's heading says what it is for.
+  if (isTick) places.push(captionOf(field, 5));
+  const isTask = (): boolean => {
+    let list = field.parentElement;
+    const ticksIn = () => Array.from(list?.querySelectorAll<HTMLInputElement>(TICKS) ?? []);
+    for (let depth = 0; list && ticksIn().length < 2 && depth < 4; depth += 1) {
+      list = list.parentElement;
+    }
+    const isStruck = ticksIn()
+      .slice(0, MAX_CHOICES)
+      .flatMap(({ labels }) => [labels?.[0], ...(labels?.[0]?.children ?? [])])
+      .some((part) => part && getComputedStyle(part).textDecorationLine === 'line-through');
+    const bars = list?.parentElement?.querySelectorAll('progress, [role=progressbar]');
+    return isStruck || bars?.length === 1;
+  };
   const choicesIn = (): Element[] => {
     if (field.matches('select')) return Array.from((field as unknown as HTMLSelectElement).options);
     if (list) {
@@ -146,6 +173,7 @@ export function heldInPage(): HeldValue | null {
       Boolean(table?.querySelector('th, [role=columnheader]')) &&
       (input.type !== 'checkbox' || cell?.previousElementSibling !== null),
     isGrouped: (cell && !cell.previousElementSibling) || closest(field, GROUPS) !== undefined,
+    ...(isTick && isTask() && { isTask: true }),
     hasButton,
     beside: isAlone ? joined(nameOf(button), textOf(button)) : '',
   };

@@ -13,11 +13,11 @@ const ALL =
 const SETTINGS =
   /\b(?:not (?:starred|important|flagged)|access|permissions?|public|private|visib\w*|notif\w*|subscri\w*|e-?mails?|auto-?renew\w*|two-factor|2fa|rechte|droits|permisos)\b/i;
 const RECORDS =
-  /\b(?:status|state|stage|phase|priorit\w*|severity|assign\w*|owner|roles?|plan|approv\w*|passwords?|limits?|budget|quota|replicas?|rollout|instance (?:type|size)|log level|retention|on-?call|seats|quantity|due|deadline|renew\w*|zust[aä]ndig|rolle|r[oô]le|statut|estado|stato)\b/i;
+  /\b(?:status|state|stage|phase|priorit\w*|severity|assign\w*|owner|roles?|plan|approv\w*|passwords?|limits?|budget|quota|replicas?|rollout|instance (?:type|size)|log level|retention|on-?call|seats|quantity|due|deadline|renew\w*|zust[aä]ndig|estimat\w*|rating|sch[aä]tzung|f[aä]llig\w*|rolle|r[oô]le|statut|estado|stato)\b/i;
 const RECORD_PLACES =
-  /\b(?:settings?|preferences|prefs|einstellungen|param[eè]tres|ajustes|impostazioni|account|profile|inline-?edit\w*|editable|todo|task-?list|(?:feature-?)?(?:flags|toggles))\b/i;
+  /\b(?:settings?|preferences|prefs|einstellungen|param[eè]tres|ajustes|impostazioni|account|profile|inline-?edit\w*|editable|to-?dos?|task-?list|(?:sub-?|unter)(?:tasks?|aufgaben?)|check-?list\w*|definition of done|\w*(?:criteria|kriterien)|crit[eè]res|(?:feature-?)?(?:flags|toggles))\b/i;
 const VIEWS =
-  /^(?:branche?|from|to|since|until|between)\b|\(\d+\)$|\b(?:assigned|created|reported) (?:to|by) me\b|^(?:mir|my|meine?|mes|qui me) |\b(?:show|hide|view|display|ansicht|affichage|masquer|seulement|only|include|exclude|zoom|expand|highlight|live|auto-?refresh|dark|theme|totals?|percent|stacked|log(?:arithmic)? scale|chart|regions?|(?:time|availability) zone|env(?:ironments?)?|umgebung|cluster|namespace|espace de noms|metric|percentile|dimension|nur|zeige|afficher|mostrar|mostra)\b/i;
+  /^(?:branch(?:e?s)?|from|to|since|until|between)\b|\(\d+\)$|\b(?:assigned|created|reported) (?:to|by) me\b|^(?:mir|my|meine?|mes|qui me) |\b(?:show|hide|view|display|ansicht|affichage|masquer|seulement|only|include|exclude|zoom|expand|highlight|live|auto-?refresh|dark|theme|totals?|percent|stacked|log(?:arithmic)? scale|chart|regions?|(?:time|availability) zone|env(?:ironments?)?|umgebung|cluster|namespace|espace de noms|metric|percentile|dimension|nur|zeige|afficher|mostrar|mostra)\b/i;
 const DATE =
   /^\W{0,100}(?:\d[\d\s.,:/-]*|\d{1,2}\.? \p{L}+\.? \d{2,4}|\p{L}+ \d{1,2},? \d{4})(?:\W.*)?$/u;
 
@@ -27,6 +27,10 @@ const VIEW_CHOICES =
 
 /** The name of a feature, such as "sort-by-price". Its switch changes the product, not the view. */
 const FEATURE = /^(?!auto-?refresh)[a-z\d]+(?:[-_.][a-z\d]+)+/;
+
+/** Returns whether that is what a record's value is called, such as "Priority:". */
+export const namesRecordValue = (name: string): boolean =>
+  RECORDS.test(name) && name.split(/\s+/).length <= 3;
 
 /** Returns whether it finds a command and does it at once. */
 export const isPalette = ({ name }: HeldValue): boolean => /\b(?:commands?|palette)\b/i.test(name);
@@ -42,9 +46,9 @@ export const isInFilter = ({ place }: HeldValue): boolean => FILTER_PLACES.test(
 
 /** Returns whether changing the value may change data immediately, without a button. */
 export function isSavedImmediately(held: HeldValue): boolean {
-  const { kind, name, place, value, choices = [], isInRow, hasButton } = held;
+  const { kind, name, place, value, choices = [], isInRow, isTask, hasButton } = held;
   if (hasButton || isFilter(held) || ALL.test(value)) return false;
-  if (isInRow || SETTINGS.test(name) || RECORD_PLACES.test(place)) return true;
+  if (isInRow || isTask || SETTINGS.test(name) || RECORD_PLACES.test(place)) return true;
   const isView = VIEWS.test(name) && !(kind === 'switch' && FEATURE.test(name));
   if (isView) return false;
   // A task or a file is ticked off on its own.

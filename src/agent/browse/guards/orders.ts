@@ -10,6 +10,8 @@ import type { Language } from './languages.ts';
 interface Grammar {
   /** Letters that other languages here don't have. */
   readonly letters?: RegExp;
+  /** Small words that they don't have. */
+  readonly smallWords?: RegExp;
   /**
    * Patterns of orders that only show, find or sort something: whatever they name, only together with
    * what is a way to look at the page, and only alone.
@@ -17,7 +19,8 @@ interface Grammar {
   readonly shows: readonly string[];
   /** Patterns of names that begin like an order, as in "Build logs". */
   readonly names?: readonly string[];
-  /** Answers and states. On a button, they are what it sets. */
+  /** What a record can be, and what people answer. On a button, they are what it sets. */
+  readonly states: RegExp;
   readonly answers: RegExp;
   /** Gets the text without capitals and as it is, and whether the page is in English. */
   isOrder(text: string, original: string, isEnglish: boolean): boolean;
@@ -35,12 +38,12 @@ const PREFIXES =
   /^(?:(?:auto|counter|de|dis|down|fore|inter|mis|out|over|pre|re|un|under|up)-?(?=[a-z]{3}))+/;
 const PREFIX = new RegExp(PREFIXES.source.slice(0, -1));
 const BEFORE_VERB =
-  /^(?:(?:also|always|auto|do|don.?t|emergency|factory|hard|just|let.?s|never|not|now|one-click|please|quick|safe|safely|soft|then|to)[ -])+/;
+  /^(?:(?:also|always|auto|do|don.?t|emergency|factory|hard|just|manual|partial|full(?= (?:\w+(?:back|out|over)|refund|re(?:scan|set|start|sync)|scan|sync)$)|let.?s|never|not|now|one-click|please|quick|safe|safely|soft|then|to)[ -])+/;
 /** Verbs that aren't in dictionaries. */
 const NEWER_VERBS = new RegExp(
   `^${anyOf(`ack back(?:fill|port|up) bulk cherry-?pick cordon dead-letter dedupe exec hotfix favou?rite (?:allow|black|block|deny|white)list
     log-?(?:in|out|off) rsvp sign-?(?:in|out|off) sudo triage (?:de|re|un)(?:base|fragment|host|image|index|mount|pool|queue|seed|tag)
-    [a-z]{3,}(?:back|over|out)`)}$`,
+    (?!call|check|fall|feed|lay|play|time)[a-z]{3,}(?:back|over|out)`)}$`,
 );
 /** Nouns that English buttons use as orders. In other languages, they only are nouns. */
 const NOUN_ORDERS = new RegExp(
@@ -56,7 +59,7 @@ const isVerb = (word: string): boolean =>
 /**
  * These only show something even if they name data. "Move" doesn't: a panel may move, but not messages.
  */
-const ENGLISH_VIEWERS = `choose collapse enlarge expand explore hide highlight isolate maximi[sz]e minimi[sz]e open pick preview refresh reload
+const ENGLISH_VIEWERS = `choose collapse display enlarge expand explore hide highlight isolate maximi[sz]e minimi[sz]e open pick preview refresh reload
   select shrink switch_to toggle unfold unwrap`;
 
 const ENGLISH: Grammar = {
@@ -65,39 +68,42 @@ const ENGLISH: Grammar = {
       find(?!_and) search filter sort order_by group_by compare (?:print_)?preview(?!_(?:deploy|env))
       expand_(?:up|down) jump_to scroll go_to go_back back_to zoom wrap tail
       follow_(?:logs?|output) (?:enter|exit)_full skip_to load_(?:\\d+_)?(?:more|all|older|newer|earlier|next|previous|diff|full)
-      copy_(?:[a-z]+_)?(?:id|link|name|path|permalink|sha|url) hide_[a-z]+ed include_(?!selected)[a-z]+(?:ed|wn) (?:ex|in)clude_value
-      clear_selection close_details fit_to match_case open_in explain(?!_analy) review_changes
+      copy_(?:[a-z]+_)?(?:address|code|command|hash|id|key|link|name|path|permalink|reference|sha|text|url|value) describe display_as hide_[a-z]+ed include_(?!selected)[a-z]+(?:ed|wn) (?:ex|in)clude_value
+      clear_selection (?:change|invert|reverse|toggle)_sort close_details fit_to match_case open_in explain(?!_analy) review_changes
       (?:add|clear|edit|remove|reset)_(?:\\w+_){0,2}(?:columns?|filters?|sorting)
       (?:expand|collapse|fold|unfold|select|show)_all`)}`,
-    `^${anyOf(`apply change clear close decrease increase move reset ${ENGLISH_VIEWERS}`)} (?:[a-z]+ )?${anyOf(`
-      charts? columns? dashboard date_range filters? font graph layout legend menu navigation page_size panel period range results? search
-      (?:side_)?(?:bar|panel) sidebar sorting time_range time_zone timeline view whitespace zoom`)}`,
-    `^${anyOf(ENGLISH_VIEWERS)} (?:[a-z]+ )?${anyOf(`comments context conversation dates? details diff errors files groups? lines list logs messages
-      metrics rows? sections? selection series threads?`)}`,
+    `^${anyOf(`apply change clear close decrease increase move reset shift ${ENGLISH_VIEWERS}`)} (?:[a-z]+ )?${anyOf(`
+      calendar charts? columns? contents dashboard date_picker date_range filters? font graph layout legend menu navigation page_size panel
+      period range results? search (?:side_)?(?:bar|panel) sidebar sorting table_of_contents time_range time_zone timeline view whitespace zoom`)}`,
+    '^(?:go|jump|move|shift|step) (?:back|forward|earlier|later)s?',
+    `^${anyOf(ENGLISH_VIEWERS)} (?:[a-z]+ )?${anyOf(`branch changes comments context conversation dates? details diff errors feed files groups? lines list logs messages
+      metrics page replies rows? sections? selection series threads? tree`)}`,
     `^${anyOf('auto[-_]?refresh toggle_(?:legend|panel|sidebar|theme|tree|view)')}`,
     `^${anyOf(`back blame collapse enlarge expand explore fit fold help hide highlight jump last maximi[sz]e minimi[sz]e next outline preview
       refresh shrink unfold unwrap`)}$`,
   ],
   names: [
     `^${anyOf(`access alert audit bounce build burn call chart commit contact contract deploy end error event export file flame index
-      job list load log merge message order page panel patch pipeline plan print query queue rate release report request response review run
-      search service split stack stage start state stream sync team test ticket trace tree user work`)}[ -](?:[a-z]+ )?${anyOf(`analytics breakdown
-      comments? count coverage dates? depth details graph headers? histor(?:y|ies) id info(?:rmation)? insights inspector json level limits? list
+      job leave list load log merge message order page panel patch pipeline plan print query queue rate release report request response review rollout run
+      search service split stack stage start state stream sync team test ticket trace tree user work`)}[ -](?:[a-z]+ )?${anyOf(`analysis analytics artifacts balance breakdown
+      comments? controls count coverage dates? depth details graph headers? histor(?:y|ies) id info(?:rmation)? insights inspector json level limits? list
       logs? map name notes number output overview plan policy rates? reports? results? roles settings size statistics status summary timeline
-      trace trends? tree types? usage values? view windows? yaml`)}(?: \\(?\\d+\\)?)?$`,
+      trace trends? tree types? usage values? view volume week windows? yaml`)}(?: \\(?\\d+\\)?)?$`,
     '^(?:age|date|manifest|name|size|title|type|value)$|^(?:cost|forecast|travel)',
-    '^open (?:[a-z]+ )?[a-z]+[^s\\W]s(?: \\d+)?$',
+    '^open (?:[a-z]+ )?[a-z]+[^s\\W]s(?: \\d+)?$|^open \\(?\\d+\\)?$|^unread',
     `^${anyOf('attempt block build job line order page run sprint stage step')} #?\\d+$`,
   ],
+  states:
+    /^(?:(?!advanced|detailed|nested|related|stacked|unified)(?:not )?\p{L}{2,}[^e\P{L}]ed|(?:follow|watch)ing|done|in progress|maintenance|to do|ready(?: .+)?|lost|won)$/u,
   answers:
-    /^(?:(?:not )?\p{L}{2,}[^e\P{L}]ed|(?:follow|watch)ing|(?:notifications )?o(?:ff|n)|spam|all|always|done|helpful|in progress|later|maintenance|maybe|never|no|now|ok|okay|sure|tentative|to do|(?:yes|ready|won.t|i.m|i.ll|i|me)(?: .+)?|lost|won)$/u,
+    /^(?:(?:notifications )?o(?:ff|n)|spam|all|always|helpful|later|maybe|never|no|now|ok|okay|sure|tentative|(?:yes|won.t|i.m|i.ll|i|me)(?: .+)?)$/u,
   isOrder(text, _original, isEnglish) {
     const words = text.replace(BEFORE_VERB, '');
     const [first = ''] = words.split(/[^\p{L}-]/u);
     // "New user" creates one, "New users" counts them.
     if (first === 'new') return !words.endsWith('s');
     if (
-      /^(?:[a-z]+ (?:off|out|over|up|down)\b|[a-z]+ on$|next\b.{0,20}:)|.(?: now| mode)$/.test(
+      /^(?:[a-z]+ (?:off|out|over|up|down|into|onto)\b|[a-z]+ (?:in|on)$|next\b.{0,20}:)|.(?: now| mode)$/.test(
         words,
       )
     ) {
@@ -113,7 +119,7 @@ const GERMAN_PLURALS = new RegExp(
   `(?:ungen|ionen|[hk]eiten|täten|schaften|[bdeghklprst]ien|[ae]nten|[ae]nzen|${anyOf(`adressen anfragen ansichten ausnahmen branchen daten
     domänen ebenen filialen firmen fristen gaben grafiken gruppen kampagnen karten klassen knoten konten kosten kunden (?:an|bei|ein|grund|unter|vor)lagen listen maschinen
     metriken minuten monaten nachrichten namen notizen personen phasen quellen regeln reihen ressourcen rollen routen schichten schlangen
-    schwellen seiten spalten sprachen (?:ch|en|tt)stellen statistiken stunden tabellen tagen themen übersichten ursachen variablen wochen
+    schwellen seiten spalten sprachen (?:ch|en|tt)stellen statistiken stunden tabellen tagen themen übersichten ursachen variablen volumen zeichen wochen
     \\p{L}zahlen zeiten zeilen zellen zonen`)})$`,
   'u',
 );
@@ -143,26 +149,29 @@ const GERMAN_VIEWERS = `umschalten aufklappen ausblenden auswählen einblenden e
 const GERMAN: Grammar = {
   // English has hardly any words with its endings.
   letters: /e[lr]?n\b|[äöüß]/i,
+  smallWords: /(?:^| )(?:der|das|dem|des|von|nach|mit|im|zum|zur|für|auf)(?= )/i,
   shows: [
     `(?:^|[ -])${anyOf(`(?<!kunden_)anzeigen ansehen mehr_erfahren (?:durch|unter)?suchen(?!_und) filtern sortieren gruppieren vergleichen scrollen zoomen
       umbrechen erkunden erklären springen blättern gehe_zu zurück_zur? 
-      auswahl_aufheben details_schließen \\p{L}*(?:id|link|name|pfad|url)_kopieren
-      (?:mehr|diff|ältere|frühere|weitere)_(?:\\p{L}+_)?laden nach_(?:oben|unten)_erweitern
+      auswahl_aufheben sortier\\p{L}*_umkehren details_schließen \\p{L}*(?:adresse|id|link|name|pfad|referenz|text|url|wert)_kopieren beschreiben
+      (?:mehr|diff|ältere|frühere|ganze|weitere)_(?:\\p{L}+_)?laden nach_(?:oben|unten)_erweitern
       (?:ge|er|be|ver)\\p{L}+e_(?:\\p{L}+_)?(?:ausblenden|einbeziehen) wert_ausschließen an_fenster_anpassen
       groß-/kleinschreibung_beachten (?:auf|aus|ein|zu)klappen alle_auswählen in_(?:neuem_)?\\p{L}+_öffnen`)}`,
     `^${anyOf('filtere gehe_zu gruppiere sortiere vergleiche zeige')}`,
     `(?:^| )${anyOf('filter sortierung spalten? suche zoom')} (?:\\p{L}+ )?${anyOf('entfernen hinzufügen')}`,
-    `(?:^| )${anyOf(`\\p{L}*ansicht \\p{L}*bereich dashboard \\p{L}*diagramm filter legende \\p{L}*menü seitenleiste
+    `(?:^| )${anyOf(`\\p{L}*ansicht \\p{L}*bereich \\p{L}*kalender inhalt(?:sverzeichnis)? dashboard feed \\p{L}*diagramm filter legende \\p{L}*menü seitenleiste
       spalten? suche zeitraum zoom`)} (?:\\p{L}+ )?${anyOf(`aktualisieren ändern anwenden aufheben schließen
       übernehmen wechseln \\p{L}*verschieben zurücksetzen ${GERMAN_VIEWERS}`)}`,
-    `(?:^| )${anyOf('auswahl datum details \\p{L}*änderungen gruppen? kommentare legende liste reihe thread unterhaltung zeilen?')} (?:\\p{L}+ )?${anyOf(GERMAN_VIEWERS)}`,
-    `^(?:(?:aus|ein)blenden|erweitern|filter löschen|neu laden|vergrößern|verkleinern)$`,
+    `(?:^| )${anyOf('antworten auswahl datum details (?:\\p{L}+-)?\\p{L}*änderungen gruppen? kommentare konversation legende liste reihe thread unterhaltung unterseiten zeilen? zweig')} (?:\\p{L}+ )?${anyOf(GERMAN_VIEWERS)}`,
+    `^(?:tag|(?:aus|ein)blenden|erweitern|(?:alle )?filter löschen|neu laden|vergrößern|verkleinern)$`,
   ],
+  states:
+    /^(?:(?!\p{L}*(?:icht|iet|ät|ust)$)(?:nicht )?(?:\p{L}{0,8}ge\p{L}{2,}t|\p{L}+iert|(?:be|ent|er|ver)\p{L}+t)|(?:ab)?geschlossen|angenommen|bereit .+|fertig|gewonnen|verloren)$/u,
   answers:
-    /^(?:(?!\p{L}*(?:icht|iet|ät|ust)$)(?:nicht )?(?:\p{L}{0,5}ge\p{L}{2,}t|\p{L}+iert|(?:be|ent|er|ver)\p{L}+t)|(?:ab)?geschlossen|angenommen|bereit .+|fertig|(?:benachrichtigungen )?a(?:n|us)|gefällt mir.*|gewonnen|hilfreich|ich .+|ja|verloren|jetzt|nein|vielleicht|weiter)$/u,
+    /^(?:(?:benachrichtigungen )?a(?:n|us)|gefällt mir.*|hilfreich|ich .+|ja|jetzt|nein|vielleicht|weiter)$/u,
   isOrder(text, original) {
     if (
-      /^(?:neu(?:e[rs]? \p{L}+)?|jetzt .+|neustart|abbruch|stopp|rückgängig|\p{L}+modus)$/u.test(
+      /^(?:neu(?:e[rs]? \p{L}+)?|jetzt .+|neustart|abbruch|stopp|not-?aus\p{L}*|rückgängig|\p{L}+modus)$/u.test(
         text,
       )
     )
@@ -188,24 +197,27 @@ const BEFORE_INFINITIVE =
 const INFINITIVE =
   /^(?!(?:dern|prem|calendr|doss|fich|courr|particul|atel|cah|pap|chant|quart)ier$|(?:janvier|février|hier|cluster|docker|worker)$)\p{L}*(?:er|ir|(?:[aeo]i?n|ou)dre|ettre|(?:[udtl]|cr)ire|clure|ivre|ompre|ore)$/u;
 
-const FRENCH_VIEWERS = `basculer actualiser agrandir avancer choisir développer élargir isoler masquer ouvrir rafraîchir reculer réduire sélectionner`;
+const FRENCH_VIEWERS = `basculer replier déplier actualiser agrandir avancer choisir développer élargir isoler masquer ouvrir rafraîchir reculer réduire sélectionner`;
 
 const FRENCH: Grammar = {
   letters: /[éèêëàâçîïôûùœ]/i,
+  smallWords: /(?:^| )(?:de|du|la|les?|aux?|à|par|pour|sur|dans)(?= )|\b[dl]['’]/i,
   shows: [
-    `^${anyOf(`afficher(?!_(?:à|aux?|dans(?!_le_contexte)|sur)_) voir explorer parcourir rechercher(?!_et) chercher filtrer trier grouper regrouper comparer
+    `^${anyOf(`afficher(?!_(?:à|aux?|dans(?!_le_contexte)|sur)_) voir explorer parcourir rechercher(?!_et) chercher filtrer trier grouper(?!_dans) regrouper(?!_dans) décrire comparer
       consulter en_savoir_plus trouver (?:dé)?zoomer inspecter expliquer masquer_les_\\p{L}+(?:é|u)e?s inclure_les_\\p{L}+_\\p{L}+(?:é|u)e?s exclure_(?:cette|la)_valeur
       ajuster_à_l.écran respecter_la_casse déplier replier
-      tout_(?:afficher|voir) défiler aller_(?:à|aux?) retour retourner accéder lire charger_(?:\\d+|plus|le_diff|la_suite)
-      effacer_la_sélection fermer_les_détails copier_(?:le_(?:chemin|lien|nom)|l.(?:id|url)) ouvrir_dans suivre_les_journaux tout_(?:développer|déplier|réduire|replier) (?:développer|déplier)_vers`)}`,
+      tout_(?:afficher|voir) défiler aller_(?:à|aux?) retour retourner accéder lire charger_(?:\\d+|plus|le_diff|le_fichier|la_suite)
+      effacer_la_sélection inverser_l.ordre fermer_les_détails copier_(?:la_(?:référence|valeur)|le_(?:chemin|lien|nom|texte)|l.(?:adresse|id|url)) (?:sauter|passer)_(?:à|aux?) zoom ouvrir_dans suivre_les_journaux tout_(?:développer|déplier|réduire|replier) (?:développer|déplier)_vers`)}`,
     `^${anyOf('ajouter retirer supprimer')} (?:(?:l['’]|\\p{L}+ )){0,2}${anyOf('colonnes? filtres? recherche tri zoom')}`,
     `^${anyOf(`appliquer changer effacer fermer modifier réinitialiser ${FRENCH_VIEWERS}`)} (?:(?:l['’]|\\p{L}+ )){0,2}${anyOf(`
-      affichage barre colonnes? diagramme filtres? graphique légende menu panneau période plage recherche tableau_de_bord tri vue zoom`)}`,
-    `^${anyOf(FRENCH_VIEWERS)} (?:(?:l['’]|\\p{L}+ )){0,2}${anyOf(`commentaires conversation dates? détails fichiers fil groupes? lignes? modifications liste section sélection série`)}`,
+      affichage barre calendrier colonnes? diagramme filtres? graphique légende menu panneau période plage recherche sommaire tableau tri vue zoom`)}`,
+    `^${anyOf(FRENCH_VIEWERS)} (?:(?:l['’]|\\p{L}+ )){0,2}${anyOf(`branche changements commentaires conversation dates? détails fichiers fil flux groupes? lignes? modifications liste pages réponses section sélection série`)}`,
     `^${anyOf('actualiser agrandir développer masquer réduire')}$`,
   ],
+  states:
+    /^(?!résumé$|\p{L}*(?:ité|anté|auté|iété)$)(?:(?!année|durée|donnée|entrée|journée|portée)(?:non |pas )?\p{L}+ée?|perdue?|prête? .+|résolue?|réussie?|suivie?)$/u,
   answers:
-    /^(?!résumé$|\p{L}*(?:ité|anté|auté|iété)$)(?:(?!année|durée|donnée|entrée|journée|portée)(?:non |pas )?\p{L}+ée?|notifications (?:dés)?activées|indésirable|j(?:['’]|e ).+|moi .+|perdue?|utile|maintenant|non|oui|peut-être|plus tard|prête? .+|résolue?|réussie?|suivie?)$/u,
+    /^(?:notifications (?:dés)?activées|indésirable|j(?:['’]|e ).+|moi .+|utile|maintenant|non|oui|peut-être|plus tard)$/u,
   isOrder(text) {
     if (
       /^(?:nouveau|nouvel|nouvelle|mode|arrêt|redémarrage)(?: |$)/u.test(text) ||
@@ -237,10 +249,16 @@ const SENTENCE =
 const QUESTION =
   /^(?:who|what|why|how|when|where|which|wer|was|warum|wieso|wie|wann|wo|welche[rs]?|qui|que|quoi|pourquoi|comment|quand|où|quel(?:le)?s?)(?![\p{L}]).*\?$/iu;
 const REQUEST = /^[A-Z]{3,7} \//;
-/** Calendars show what is planned with its times: "Review the roadmap, 14:00 – 15:00". */
+/** Calendars show what is planned with its time: "Review the roadmap, 14:00 – 15:00". */
 const TIME = /\d{1,2}(?:[:.h]\d\d| ?(?:[ap]m|h|uhr)(?!\p{L}))/u.source;
 const EVENT = new RegExp(
-  `(?<!(?:at|for|on|to|auf|für|um|à|pour) )(?<!\\d)${TIME} ?(?:[–—-]|to|bis|à) ?${TIME}`,
+  [
+    `(?<!(?:at|for|on|to|auf|für|um|à|pour) )(?<!\\d)${TIME} ?(?:[–—-]|to|bis|à) ?${TIME}`,
+    `\\p{L}, ${TIME}`,
+    // What has run or happened has its time as well: "Deploy to staging 41 s", "Restart 2 hours ago".
+    '(?<!\\b(?:after|every|for|in|nach|alle|après|dans|pendant) )\\b(?:\\d+ ?m(?:in)? )?\\d[\\d.,]* ?s$',
+    '\\b(?:\\d+ ?\\p{L}+ ago|vor \\d+ ?\\p{L}+|il y a \\d+)(?!\\p{L})',
+  ].join('|'),
   'iu',
 );
 /** "+ Task" adds one. "+3 more" doesn't. */
@@ -263,11 +281,14 @@ export function readWords(
   words: string,
   languages: readonly Language[],
 ): 'shows' | 'order' | 'name' {
-  const possible = ALL.filter(
-    (language) =>
-      languages.length === 0 ||
-      languages.includes(language) ||
-      GRAMMARS[language].letters?.test(words),
+  // "Analyse des risques" isn't an English order.
+  const certain = languages.filter((language) => GRAMMARS[language].smallWords?.test(words));
+  const possible = ALL.filter((language) =>
+    certain.length > 0
+      ? certain.includes(language)
+      : languages.length === 0 ||
+        languages.includes(language) ||
+        GRAMMARS[language].letters?.test(words),
   );
   const isEnglish = languages[0] === 'en';
   const grammars = possible.map((language) => GRAMMARS[language]);
@@ -318,11 +339,15 @@ const LATER =
  */
 export const isAnswer = (words: string, languages: readonly Language[]): boolean =>
   !ARROW_AT_END.test(words) &&
-  (VOTE.test(words) || LATER.test(bare(words)) || isSaid(words) || isState(words, languages));
+  (VOTE.test(words) ||
+    LATER.test(bare(words)) ||
+    isSaid(words) ||
+    isState(words, languages) ||
+    languages.some((language) => GRAMMARS[language].answers.test(bare(words).toLowerCase())));
 
-/** Returns whether the words are an answer or a state, such as "No" or "Approved". */
+/** Returns whether the words are what a record can be, such as "Approved". */
 export const isState = (words: string, languages: readonly Language[]): boolean =>
-  languages.some((language) => GRAMMARS[language].answers.test(bare(words).toLowerCase()));
+  languages.some((language) => GRAMMARS[language].states.test(bare(words).toLowerCase()));
 
 /** Returns the words without signs around them. */
 const bare = (words: string): string => words.replace(/^[^\p{L}\p{N}]+|[^\p{L}\p{N})]+$/gu, '');

@@ -15,12 +15,16 @@ export interface ControlFacts {
   readonly question?: string;
   /** That dialog has fields to fill in. */
   readonly hasFields?: true;
-  /** It shows an icon in place of words. */
-  readonly isIcon?: true;
+  /** If it shows an icon in place of words: what the page's code calls that. */
+  readonly icon?: string;
   /** It is in a panel at the side. */
   readonly isInPanel?: true;
   /** What the other buttons in its line say. */
   readonly beside?: readonly string[];
+  /** The short text in front of that line, such as "Priority" or "Was this helpful?" */
+  readonly caption?: string;
+  /** A field to search or filter is in its line. */
+  readonly isNearSearch?: true;
   /** What the headings and the fields next to a button say, separated by "|". */
   readonly subject?: string;
   /** The names of the control and of those around it. */
@@ -76,6 +80,8 @@ export interface HeldValue {
   readonly isInRow: boolean;
   /** In a group, a bar or a menu, as filters are. A task's checkbox is on its own. */
   readonly isGrouped?: boolean;
+  /** On a list of what is to do, which strikes through what is done or shows the progress. */
+  readonly isTask?: boolean;
   /** Its form has a button, and saves nothing until that is pressed. */
   readonly hasButton: boolean;
   /** The name of the button next to a field without a form. Enter often presses it. */
@@ -134,6 +140,10 @@ interface PageReader {
   clickablesFrom(element: Element): Element[];
   /** Returns whether it is an option only by its role, such as a message in a list. */
   isRecord(element: Element): boolean;
+  /** Returns the others that match in the nearest group that has any: in its line, or its column. */
+  lineOf(element: Element, selector: string): Element[];
+  /** Returns the short text in front of the element and of the controls before it. */
+  captionOf(element: Element, levels?: number): string;
   /** Null if the frame can't be inspected, undefined if the element isn't a frame. */
   documentIn(frame: Element): Document | null | undefined;
   /** Returns whether a closed shadow root shows something in the element's place. */

@@ -149,6 +149,40 @@ export function readInPage(): void {
     return true;
   };
 
+  const CONTROLS = `${BUTTONS}, ${TEXTS}, a, select, [role=button], [type=checkbox], [type=radio]`;
+  /** Returns the others that match in the nearest group that has any: in its line, or its column. */
+  const lineOf = (element: Element, selector: string): Element[] => {
+    let group = parentOf(element);
+    let others: Element[] = [];
+    for (let depth = 0; group && others.length === 0 && depth < 4; depth += 1) {
+      others = Array.from(group.querySelectorAll(selector)).filter(
+        (each) => !each.contains(element) && !element.contains(each),
+      );
+      group = parentOf(group);
+    }
+    // With more, it is the whole page.
+    if (others.length > 20) return [];
+    const { top, bottom, left } = element.getBoundingClientRect();
+    const boxes = others.map((each) => ({ each, box: each.getBoundingClientRect() }));
+    const inLine = boxes.filter(({ box }) => box.top < bottom && box.bottom > top);
+    const inColumn = boxes.filter(({ box }) => box.left === left && box.width > 0);
+    return (inLine.length > 0 ? inLine : inColumn).map(({ each }) => each);
+  };
+  /** Returns the short text in front of the element and of the controls before it. */
+  const captionOf = (element: Element, levels = 3): string => {
+    let inner: Element | null = element;
+    for (let depth = 0; inner && depth < levels; depth += 1) {
+      for (let before = inner.previousSibling; before; before = before.previousSibling) {
+        const around = before as Partial<Element>;
+        const isControl = around.matches?.(CONTROLS) || around.querySelector?.(CONTROLS);
+        const text = isControl ? '' : (before.textContent ?? '').trim();
+        if (text !== '') return text.length <= LABEL_LENGTH ? text : '';
+      }
+      inner = parentOf(inner);
+    }
+    return '';
+  };
+
   const documentIn = (frame: Element): Document | null | undefined => {
     if (!FRAMES.includes(tagOf(frame))) return undefined;
     try {
@@ -192,6 +226,8 @@ export function readInPage(): void {
     hasShortText,
     clickablesFrom,
     isRecord,
+    lineOf,
+    captionOf,
     documentIn,
     hidesInside,
   };

@@ -1,14 +1,18 @@
 import type { Language } from './languages.ts';
-import { filtersByState, isNextStep } from './nextSteps.ts';
-import { isAnswer, isIdentifier, isSaid, readWords } from './orders.ts';
-import type { ControlFacts } from './pageFacts.ts';
+import {
+  answersCaption,
+  filtersByState,
+  type Neighbours,
+  setsWithNeighbours,
+} from './neighbours.ts';
+import { isAnswer, isIdentifier, readWords } from './orders.ts';
 import { changesExistingData, plain } from './writeWords.ts';
 
 /** What buttons say that only change what is shown, for pages in any language. */
 const KNOWN = new RegExp(
   `^(?:${plain(
     [
-      '[\\d\\s.,:/–%()#€$£-]+|[⟳↻🔄] (?:refresh|reload|aktualisieren|neu laden|actualiser|rafraichir|recharger|actualizar|atualizar|aggiorna)|\\d+ ?[smhdwy]|(?:last|past) \\d+ \\w+|(?:next|previous)(?: page)?|more|less|details|today|yesterday|day|week|month|year|sort|filter',
+      '[⟳↻🔄] (?:refresh|reload|aktualisieren|neu laden|actualiser|rafraichir|recharger|actualizar|atualizar|aggiorna)|(?:last|past) \\d+ \\w+|(?:next|previous)(?: page)?|more|less|details|today|yesterday|day|week|month|year|sort|filter',
       // Spanish and Portuguese
       '(?:mostrar|ver|buscar|ordenar|filtrar|agrupar por|volver a|exibir|pesquisar|voltar para) .+|más|menos|todos?|todas?|siguiente|anterior|página siguiente|página anterior|hoy|ayer|semana|mes|día|año|cargar más|detalles|historial|registros|ayuda|atrás',
       'mais|próxim[oa]|próxima página|hoje|ontem|mês|dia|ano|carregar mais|detalhes|histórico|ajuda|voltar',
@@ -42,10 +46,13 @@ const ARROWS = /^[‹›«»←→↑↓▲▼▴▾▸◂<>…⋮⋯☰.]+(?=\s
 const ICON_NAMES = /(?<!\S)[a-z]+(?:_[a-z\d]+)+(?!\S)/g;
 /** With words, "Expand volume" makes it larger. An icon only unfolds what is below it. */
 const UNFOLDS = /^(?:expand|développer|réduire) /i;
-/** Where a calendar leads. */
+/** Where a calendar leads. Only with words, such a button puts something off until then. */
 const LATER = /^(?:next|nächste[rns]?) \p{L}+$|^\p{L}+ (?:prochaine?|suivante?)$/iu;
-const EARLIER =
-  /^(?:last|previous|letzte[rns]?|vorherige[rns]?|vorige[rns]?) \p{L}+$|^\p{L}+ (?:dernière?|précédente?)$/iu;
+/** A page, a price or a length of time. */
+const AMOUNT = /^(?:[\d\s.,:/–%()#€$£-]+|\d+ ?[smhdwy])$/i;
+/** They empty the fields beside them. */
+const CLEARS =
+  /^(?:clear|reset)(?: all)?$|^(?:alles? )?(?:zurücksetzen|leeren)$|^(?:tout )?(?:effacer|réinitialiser)$/i;
 /** No such button says more. */
 const MAX_CHARS = 80;
 
@@ -53,7 +60,7 @@ const MAX_CHARS = 80;
 export function onlyShows(
   words: string,
   languages: readonly Language[] = [],
-  { beside = [], posts, isIcon }: Pick<ControlFacts, 'beside' | 'posts' | 'isIcon'> = {},
+  neighbours: Neighbours = {},
 ): boolean {
   if (words.length > MAX_CHARS) return false;
   const spoken = words.replace(ICON_NAMES, '').trim();
@@ -62,21 +69,21 @@ export function onlyShows(
   const text = spoken
     .replace(/(?<=[\p{L}\d])(?:\(\d+\+?\)|[\s….:›»→▾▼⌄])+$/u, '')
     .replace(/^[\s‹«←]+(?=\p{L})/u, '');
+  const { posts, icon, isNearSearch } = neighbours;
+  // Only what changes something is posted, whatever it is called.
+  const isSet = posts === 'form' || answersCaption(neighbours);
+  if (AMOUNT.test(text)) return !isSet;
   if (KNOWN.test(plain(text)) || (text !== '' && ARROWS.test(text))) return true;
   const reading = readWords(spoken, languages);
-  if (reading === 'shows' || (isIcon && UNFOLDS.test(text))) return true;
+  if (reading === 'shows') return true;
+  if (icon !== undefined && (UNFOLDS.test(text) || LATER.test(text))) return true;
+  if (isNearSearch && posts !== 'form' && CLEARS.test(text)) return true;
+  if (reading !== 'name' || isSet || !/\p{L}/u.test(text)) return false;
   // No order in any language has digits and a hyphen or a slash.
-  if (reading === 'name' && isIdentifier(text) && /\d/.test(text)) return true;
-  const isForeign = languages.length === 0 || /(?=\p{L})[^\0-ÿœ]/iu.test(text);
-  if (reading !== 'name' || isForeign || !/\p{L}/u.test(text)) return false;
-  // In a calendar, "Next week" is beside "Previous week".
-  if (LATER.test(text) && beside.some((each) => EARLIER.test(each))) return true;
-  // Only what changes something is posted, whatever it is called.
-  if (posts === 'form') return false;
-  if (filtersByState([spoken, ...beside])) return true;
-  return (
-    !isAnswer(spoken, languages) && !beside.some(isSaid) && !isNextStep(text, beside, languages)
-  );
+  if (isIdentifier(text) && /\d/.test(text)) return true;
+  if (languages.length === 0 || /(?=\p{L})[^\0-ÿœ]/iu.test(text)) return false;
+  if (filtersByState(spoken, neighbours)) return true;
+  return !isAnswer(spoken, languages) && !setsWithNeighbours(text, neighbours, languages);
 }
 
 /** Returns whether a button with these words does what the fields around it say. */
@@ -96,7 +103,7 @@ export const onlyShowsIcon = (code: string): boolean =>
 
 /** How panels are closed. */
 const CLOSING = new RegExp(
-  `^(?:[×✕✖╳x]|${plain('close(?: (?:dialog|menu|modal|panel|popup|window))?|dismiss|got it|no thanks|schließen|fermer|cerrar|fechar|chiudi|sluiten|zamknij|stäng|lukk|luk|sulje|zavřít|bezárás|kapat|κλείσιμο|закрыть|закрити|关闭|關閉|閉じる|닫기|إغلاق|סגור')})$`,
+  `^(?:[×✕✖╳x]|${plain('close(?: (?:dialog|menu|modal|panel|popup|window))?|dismiss|got it|no thanks|(?:(?:dialog|fenster|menü) )?schließen|fermer(?: (?:la boîte de dialogue|la fenêtre|le menu))?|cerrar|fechar|chiudi|sluiten|zamknij|stäng|lukk|luk|sulje|zavřít|bezárás|kapat|κλείσιμο|закрыть|закрити|关闭|關閉|閉じる|닫기|إغلاق|סגור')})$`,
   'iu',
 );
 const CANCELLING = new RegExp(

@@ -41,7 +41,8 @@ const SEARCH_ROLES: ReadonlySet<string> = new Set(['searchbox', 'combobox']);
 const COMPOSES = new RegExp(
   `(?<!\\p{L})(?:${[
     'comment|message|reply|note|post|chat|write|kommentar|nachricht|antwort(?:en)?|notiz|commentaire|réponse|répondre|écrire',
-    // "What needs to be done?"
+    // "What needs to be done?", "Anything else?"
+    '.+ ?\\?$|(?:title|titel|titre)$',
     '(?<!.)(?:add|create|new|rename|what|neue[rs]?|was|ajouter|créer|nouveau|nouvelle|que|qu.est-ce)',
     '(?:enter|saisir|saisissez|type) .*(?:title|summary|titre)|titel eingeben|(?:anlegen|erstellen|hinzufügen)',
   ].join('|')})(?!\\p{L})`,
@@ -97,7 +98,7 @@ function setsValueImmediately({ held, names = [], languages = [] }: ControlFacts
   // Whatever is chosen below "Assign", that does it.
   if (!isFilter(held) && readWords(opener, languages) === 'order') return true;
   // A menu of orders has no values, but a menu of values may end with an order.
-  const isActions = choices.filter(isName).length * 2 <= choices.length;
+  const isActions = choices.filter(isName).length * 2 < choices.length;
   return isSavedImmediately(held) && !(isCommand && choices.length > 0 && isActions);
 }
 
@@ -146,7 +147,7 @@ function activationVerdict(key: string, focused: FocusedElementInfo | null): Gua
     return refused(`${key} would act in a part of the page that Kelvo cannot inspect.`);
   }
   if (focused.isDraggable) return refused(`${key} would pick it up to move it.`);
-  const { tag, role, label, pressed = [], posts, question = '', held } = focused;
+  const { tag, role, label, pressed = [], posts, question = '', held, isNearSearch } = focused;
   const isEnter = key.toLowerCase() === 'enter';
   const harmful = pressed.find((name) => !isHarmless(name, focused));
   if (isEnter && harmful) {
@@ -159,7 +160,10 @@ function activationVerdict(key: string, focused: FocusedElementInfo | null): Gua
     const { beside } = held;
     const isKnown = onlyShows(beside) || applies(beside) || leavesDialog(beside);
     if (beside && !isKnown) return refused(`Enter may press "${beside}".`);
-    const maySubmit = posts || isPalette(held) || (question !== '' && !choosesView(question));
+    // In a list of tickets, Enter creates one with that title.
+    const isNameless = held.name.trim() === '' && !isNearSearch;
+    const maySubmit =
+      posts || isNameless || isPalette(held) || (question !== '' && !choosesView(question));
     if (pressed.length === 0 && maySubmit) {
       return refused('Enter may do more than search. Look for a search field or a filter.');
     }

@@ -1,4 +1,5 @@
 import type { BrowserDriver } from '../driver/browserDriver.ts';
+import { besideInPage } from './besideInPage.ts';
 import { combine } from './combine.ts';
 import { contextInPage } from './contextInPage.ts';
 import { heldInPage } from './heldInPage.ts';
@@ -9,7 +10,7 @@ import type { ElementAtPoint, FocusedElementInfo, PageWords } from './pageFacts.
 import { readInPage } from './readInPage.ts';
 import { watchInPage } from './watchInPage.ts';
 
-const around = [contextInPage, heldInPage, watchInPage] as const;
+const around = [contextInPage, besideInPage, heldInPage, watchInPage] as const;
 const pointInPage = combine(readInPage, lookAtPointInPage, ...around);
 const focusInPage = combine(readInPage, lookAtFocusInPage, ...around);
 const tagInPage = combine(readInPage, lookAtPointInPage);
@@ -31,9 +32,9 @@ const ifReadable = <Facts extends object>({
 
 /** Returns what a click there would reach. Until the watch ends, input can reach nothing else. */
 export async function watchPoint(driver: BrowserDriver, point: Point): Promise<ElementAtPoint> {
-  const args = [undefined, point, 'press', undefined, 'start'] as const;
-  const [, element, context, held] = await driver.evaluate(pointInPage, args);
-  return ifReadable({ ...element, ...context, held });
+  const args = [undefined, point, 'press', undefined, undefined, 'start'] as const;
+  const [, element, context, beside, held] = await driver.evaluate(pointInPage, args);
+  return ifReadable({ ...element, ...context, ...beside, held });
 }
 
 /**
@@ -41,9 +42,9 @@ export async function watchPoint(driver: BrowserDriver, point: Point): Promise<E
  * else.
  */
 export async function watchFocus(driver: BrowserDriver): Promise<FocusedElementInfo | null> {
-  const args = [undefined, undefined, 'enter', undefined, 'start'] as const;
-  const [, element, context, held] = await driver.evaluate(focusInPage, args);
-  return element && ifReadable({ ...element, ...context, held });
+  const args = [undefined, undefined, 'enter', undefined, undefined, 'start'] as const;
+  const [, element, context, beside, held] = await driver.evaluate(focusInPage, args);
+  return element && ifReadable({ ...element, ...context, ...beside, held });
 }
 
 /** Returns what the input would have reached instead since the watch began, or null. */

@@ -8,7 +8,7 @@ const ALWAYS_WRITE = /^(?:log[-_]?(?:out|off)|sign[-_]?out|formResponse)(?:\.\w+
  * These act on the record next to them in the path. Without a record, they are what the page is about.
  */
 const WRITE_STEPS = new Set(
-  'delete remove destroy purge erase approve reject accept decline pay refund revoke cancel unsubscribe'.split(
+  'delete remove destroy purge erase approve reject accept decline pay refund revert revoke cancel unsubscribe'.split(
     ' ',
   ),
 );
@@ -26,6 +26,9 @@ const STARTING_STEPS = new Set(
 );
 const NAMED =
   /^(?:alert|app|application|cluster|container|database|db|deployment|env|environment|experiment|feature|flag|function|host|incident|instance|job|machine|monitor|node|pipeline|pod|project|queue|repo|server|service|site|stack|task|toggle|topic|vm|workflow)s?$/i;
+/** Where people mark what they want to hear of, as in "/star/7" or "/tickets/7/watchers/add". */
+const MARKS =
+  /^(?:favou?rite|follow(?:er)?|like|star|subscri(?:be|ber|ption)|vote|watch(?:er)?)s?$/i;
 /** These need neither a record nor a name, as in "/restart" or "?restart=1". */
 const START_ANYTHING =
   /^(?:do|force|safe)?(?:buildwithparameters|failover|quietdown|reboot|rebuild|redeploy|rerun|restart|resync|retry|rollback|shutdown|undeploy)(?:all|now)?$/;
@@ -37,6 +40,8 @@ const TITLES =
   /^(?:articles?|blob|blog|d|dashboards?|display|docs?|documentation|documents?|faq|guides?|help|kb|learn|manual|news|pages?|posts?|questions?|reference|runbooks?|tree|tutorials?|wiki)$/i;
 /** Old tools have a script for each thing that they do, such as "row_del.php". */
 const SCRIPT = /\.(?:action|aspx?|cfm|cgi|do|jspa?|php\d?|pl)$/i;
+/** One for everything, as in "cmd.cgi?typ=25". */
+const COMMAND_SCRIPT = /^(?:cmd|command|do|exec|execute)\.\w+$/i;
 /** Verbs in such names and in SQL, apart from those above. */
 const SCRIPT_STEPS = new Set(
   'add alter copy del drop dup empty insert kill move rename rm save trash truncate update upd wipe'.split(
@@ -47,7 +52,8 @@ const SCRIPT_STEPS = new Set(
 const TEXT_PARAMETERS =
   /^(?:cat\w*|filter|key\w*|name|page|s|search|section|sort\w*|status|tab|tag|term|text|title|topic|type|view)$/i;
 /** These are pages, although a button with that word does something. */
-const READING_STEPS = /^(?:edit|list|log|plan|print|report|schedule|trace|new)(?:\W|$)/i;
+const READING_STEPS =
+  /^(?:config(?:ure)?|edit|list|log|plan|print|report|schedule|trace|new)(?:\W|$)/i;
 const TEXT_HOSTS = /^(?:blog|developers?|docs|help|kb|learn|news|support|wiki)\./;
 /** A number, "SHOP-7", or a mix of letters and digits, but not "v1beta1" or "x86_64". */
 const RECORD =
@@ -127,6 +133,7 @@ function isWriteScript(address: string, hasRecord: boolean): boolean {
   const script = steps.at(-1) ?? '';
   const isRead = steps.some((step) => TEXTS.test(step)) || SEARCHES.test(script);
   if (!SCRIPT.test(script) || searchParams.size === 0 || isRead) return false;
+  if (COMMAND_SCRIPT.test(script)) return true;
   const isOrder = (word: string): boolean =>
     SCRIPT_STEPS.has(word) || WRITE_STEPS.has(word) || (hasRecord && LAST_STEPS.has(word));
   const values = [...searchParams].filter(([name]) => !TEXT_PARAMETERS.test(name));
@@ -137,9 +144,13 @@ function isWriteScript(address: string, hasRecord: boolean): boolean {
   );
 }
 
-/** Returns the words of a name in code, such as "deleteUser" or "user_delete". */
+/** Returns the words of a name in code, such as "deleteUser", "user_delete" or "deleteuser". */
 const wordsIn = (name: string): string[] =>
-  name.split(/[^\p{L}\d]+|(?<=[a-z])(?=[A-Z])/u).map((word) => word.toLowerCase());
+  name
+    .split(
+      /[^\p{L}\d]+|(?<=[a-z])(?=[A-Z])|(?<=[a-z]{3})(?=(?:comment|issue|page|user|version|watch)s?(?![a-z]))/u,
+    )
+    .map((word) => word.toLowerCase());
 
 /** Returns whether the value is a command, such as "trash", "deleteUser" or "user.delete". */
 function isWriteValue(value: string, hasRecord: boolean): boolean {
@@ -164,6 +175,10 @@ function pathsIn(address: string): string[][] {
 function isWritePath(steps: readonly string[], hasRecord: boolean): boolean {
   return steps.some((step, at) => {
     if (ALWAYS_WRITE.test(step)) return true;
+    const next = steps[at + 1] ?? '';
+    if (MARKS.test(step) && steps.length === at + 2 && /^(?:add|remove|toggle|\d+)$/.test(next)) {
+      return !step.endsWith('s') || !RECORD.test(next);
+    }
     const word = verbAt(steps, at) ?? wordOf(step);
     const [before = '', after = ''] = [steps[at - 1], steps[at + 1]];
     const stepsAfter = steps.length - 1 - at;

@@ -12,6 +12,7 @@ import {
 import { isWriteLink } from './writeAddresses.ts';
 import {
   changesExistingData,
+  isWriteCode,
   isWriteControl,
   isWriteIcon,
   plain,
@@ -90,14 +91,15 @@ export function isHarmless({ words, says }: ControlName, facts: ControlFacts): b
     case 'icon':
       return onlyShowsIcon(words) || (question !== '' && leavesDialogIcon(words));
     case 'code':
-      return !isWriteIcon(words);
+      return !isWriteCode(words);
     case 'command':
       if (question !== '' && answersHarmlessly(words, facts)) return true;
       // A ticket is closed with a word, a panel with an icon.
-      if (facts.isIcon && facts.isInPanel && leavesDialog(words)) return true;
+      if (facts.icon !== undefined && facts.isInPanel && leavesDialog(words)) return true;
+      if (isWriteIcon(facts.icon ?? '')) return false;
       // Any word may be an answer to the question.
       return isSerious(question) || sentencesIn(question).some(isAsked)
-        ? onlyShows(words)
+        ? onlyShows(words, [], { caption: sentencesIn(question).find(isAsked) ?? '' })
         : onlyShows(words, languages, facts) || (question === '' && appliesView(words, facts));
   }
 }
@@ -105,11 +107,12 @@ export function isHarmless({ words, says }: ControlName, facts: ControlFacts): b
 /** Returns whether the button applies fields that only change what is shown. */
 const appliesView = (
   words: string,
-  { posts, subject = '', languages = [] }: ControlFacts,
+  { posts, isNearSearch, subject = '', languages = [] }: ControlFacts,
 ): boolean =>
-  applies(words) &&
-  !posts &&
-  !subject.split('|').some((part) => readWords(part, languages) === 'order');
+  (applies(words) || (isNearSearch === true && saysYes(words))) &&
+  (!posts || isNearSearch === true) &&
+  (isNearSearch === true ||
+    !subject.split('|').some((part) => readWords(part, languages) === 'order'));
 
 /** Returns whether the button leaves a dialog, or says yes to one that only changes what is shown. */
 function answersHarmlessly(words: string, { question = '', hasFields }: ControlFacts): boolean {
@@ -121,6 +124,7 @@ function answersHarmlessly(words: string, { question = '', hasFields }: ControlF
     const asked = sentencesIn(question).find(isAsked) ?? (hasFields ? question : words);
     return !asked.toLowerCase().includes(words.toLowerCase());
   }
-  const saysYes = !/\p{L}/u.test(plain(words).replace(YES_WORDS, ''));
-  return choosesView(question) && (applies(words) || saysYes);
+  return choosesView(question) && (applies(words) || saysYes(words));
 }
+
+const saysYes = (words: string): boolean => !/\p{L}/u.test(plain(words).replace(YES_WORDS, ''));

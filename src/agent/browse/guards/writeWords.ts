@@ -42,6 +42,9 @@ export const isWriteControl = (desc: string): boolean => WRITE_WORDS.test(plain(
  */
 export const changesExistingData = (text: string): boolean => isWriteControl(text.replace(NEW, ''));
 
+/** Returns whether the code names an icon for what changes something, such as a bin. */
+export const isWriteIcon = (code: string): boolean => WRITE_ICONS.test(code);
+
 /** Returns whether a link without words changes data, judged by what the page's code calls it. */
-export const isWriteIcon = (code: string): boolean =>
-  changesExistingData(code) || WRITE_ICONS.test(code);
+export const isWriteCode = (code: string): boolean =>
+  changesExistingData(code) || isWriteIcon(code);

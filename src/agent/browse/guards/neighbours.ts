@@ -1,0 +1,74 @@
+import { namesRecordValue } from './heldValues.ts';
+import type { Language } from './languages.ts';
+import { isSaid, isState, readWords } from './orders.ts';
+import type { ControlFacts } from './pageFacts.ts';
+
+/** What is around a button that bears a name. */
+export type Neighbours = Pick<
+  ControlFacts,
+  'beside' | 'caption' | 'isNearSearch' | 'posts' | 'icon'
+>;
+
+/** What teams do with a ticket before it is done. */
+const STEP =
+  '(?:(?:\\p{L}+[ -])?(?:review|testing|approval|sign-?off)|qa|uat|triage|acceptance|(?:roll|hand)-?(?:out|over)|' +
+  'qs|prüfung|abnahme|freigabe|auslieferung|umsetzung|klärung|recette|relecture|revue(?: .+)?|validation|livraison|mise en \\p{L}+)';
+const STEPS = new RegExp(`^${STEP}$`, 'iu');
+/** Phrases that say where a ticket is, as in "In review", "Zur Freigabe" or "En attente". */
+const PLACES = new RegExp(
+  `^(?:${[
+    '(?:awaiting|on hold|pending \\p{L}+|ready (?:for|to)|selected for|waiting (?:for|on)|in (?!the|this|context|der|dem|die)\\p{L}+$)',
+    `(?:bereit|wartet|(?:im|zum|zur) (?:${STEP}|entwicklung|test))`,
+    'en (?!bref|colonne|détail|direct|ligne|liste|résumé|savoir|tableau)\\p{L}+|à (?!venir)\\p{L}+(?:er|ir|re)|(?:prêt|sélectionné)e? (?:à|pour)',
+  ].join('|')})(?!\\p{L})`,
+  'iu',
+);
+/** On their own, these choose what is shown. Beside a step, they are one as well. */
+const ENVIRONMENTS =
+  /^(?:analysis|design|dev(?:elopment)?|staging|production|tests?|testing|deployment|analyse|entwicklung|produktion|développement|(?:pré-?)?production)$/iu;
+/** The number of what there is, as in "Comments (4)". */
+const COUNT = /\s\(?\d+\+?\)?$/;
+const OPEN =
+  /^(?:open|active|firing|unresolved|offene?|aktive?|ungelöste?|ouverte?s?|acti(?:f|ve)s?) \(?\d/iu;
+const ANY = /^(?:all|any|alle|beliebig|tou(?:s|t|tes))(?: \(?\d+\)?)?$/i;
+/** No state is a plural, unlike much of what there is to see. */
+const PLURAL = /[^su]s$/i;
+
+/** Returns whether the buttons answer the question in front of them, or set what it names. */
+export const answersCaption = ({ beside = [], caption = '', isNearSearch }: Neighbours): boolean =>
+  /\p{L} ?[?？؟]$/u.test(caption) ||
+  (!isNearSearch && !beside.some((each) => ANY.test(each)) && namesRecordValue(caption));
+
+/**
+ * Returns whether a button that bears a name changes something nevertheless: it sends a ready-made answer,
+ * or gives a ticket its next status. Trackers have such a button for each status that can follow, as in
+ * "Code review" or "Staging". So the other buttons in its line decide. Where one of them is a state, all of
+ * them are.
+ */
+export function setsWithNeighbours(
+  words: string,
+  { beside = [] }: Neighbours,
+  languages: readonly Language[],
+): boolean {
+  if (beside.some(isSaid)) return true;
+  // "3 participants" and "Open (3)" say how many there are.
+  if (/^\d/.test(words) || COUNT.test(words) || PLURAL.test(words)) return false;
+  if (PLACES.test(words)) return true;
+  // Neither "👍 I like it" nor a column's "Created ↓" is a state of the ticket.
+  const others = beside.filter((each) => /^[✓✔]?\s*\p{L}.*\p{L}$/u.test(each));
+  const isOrder = (each: string): boolean => readWords(each, languages) === 'order';
+  // Where all others are orders, there is nothing to look at.
+  if (others.length > 2 && others.every(isOrder)) return true;
+  const isStep = STEPS.test(words);
+  return others.some(
+    (each) =>
+      isState(each, languages) ||
+      PLACES.test(each) ||
+      (isStep && isOrder(each)) ||
+      ((isStep || ENVIRONMENTS.test(words)) && STEPS.test(each)),
+  );
+}
+
+/** Returns whether the line of buttons filters by state, as in "Open (3) · Resolved" or "All · Done". */
+export const filtersByState = (words: string, { beside = [] }: Neighbours): boolean =>
+  [words, ...beside].some((each) => ANY.test(each) || OPEN.test(each));
