@@ -6,8 +6,8 @@
 import { mkdtemp, open, readdir, rename, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 
-import type { Copy, Worktree } from './checkout.ts';
-import type { Original } from './prepareCopy.ts';
+import type { Copy } from './checkout.ts';
+import type { Pair } from './pair.ts';
 
 /** Files that are larger than this together don't belong in a repository. */
 const MAX_BYTES = 4 * 1024 ** 3;
@@ -17,24 +17,16 @@ const MAX_ADDED_BYTES = 20 * 1024 * 1024;
 
 const TOO_LARGE = 'The files are far too large, or far too many.';
 
-/** The engineer's repository, as the copy borrows from it. */
-interface Lender {
-  readonly worktree: Worktree;
-  readonly original: Original;
-  /** A commit that the engineer has already, with everything before it. */
-  readonly last: string;
-}
-
 /**
  * Fetches commits of the copy. Rejects if git finds anything wrong with them, or if they are far larger
  * than anything that a person would want to have. Nothing is left behind then.
  */
 export async function fetchWork(
-  copy: Copy,
-  { worktree, original, last }: Lender,
+  { copy, worktree, original, memory }: Pair,
   commits: readonly string[],
 ): Promise<void> {
   const [objects = ''] = original.objects;
+  const last = memory.last.id;
   // Where git itself would put them, and would clean up.
   const place = await mkdtemp(join(objects, 'tmp_objdir-kelvo-'));
   try {

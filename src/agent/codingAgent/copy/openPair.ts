@@ -1,8 +1,10 @@
 import { lookAtWorktree } from './look.ts';
 import { type Pair, readMemory } from './pair.ts';
 import { lendRepository, renewRepository } from './prepareCopy.ts';
-import { fillCopy, readWorktree } from './state.ts';
+import { fillCopy, readWorktree, type State } from './state.ts';
 import { keepAll, noteTheirs, removeLock } from './sync.ts';
+
+const NONE: State = { id: '', head: '', branch: '' };
 
 type PairParts = Pick<Pair, 'copy' | 'worktree' | 'original' | 'name' | 'tell'>;
 
@@ -19,7 +21,7 @@ export async function openPair(parts: PairParts, hasWork: boolean): Promise<Pair
   const refs = { theirs: look.refs, ours: look.refs };
   const memory = known ?? {
     ...refs,
-    last: { id: '', head: '', branch: '' },
+    last: NONE,
     own: new Set(),
     chosen: '',
     reviewed: '',
@@ -29,7 +31,9 @@ export async function openPair(parts: PairParts, hasWork: boolean): Promise<Pair
   if (hasWork) {
     await lendRepository(pair);
     if (known) return pair;
+    memory.last = theirs;
     await keepAll(pair);
+    memory.last = NONE;
   }
   Object.assign(memory, refs);
   await renewRepository(pair);

@@ -13,7 +13,7 @@ import type { Unfinished } from './undone.ts';
 
 /** A worktree or one of its submodules, and the run's copy of it. */
 export interface Pair {
-  readonly copy: Copy;
+  copy: Copy;
   readonly worktree: Worktree;
   readonly original: Original;
   /** What the names of the session's branches begin with. */

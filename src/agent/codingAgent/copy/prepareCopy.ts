@@ -4,12 +4,9 @@ import { readFile } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { dirname, join, resolve } from 'node:path';
 
-import { filtersForCommands, filtersIn } from '../git/filters.ts';
-import { type FoundSetting, isOfRepository, isOn, valueOf } from '../git/foundSettings.ts';
+import { isOn, valueOf } from '../git/foundSettings.ts';
 import { commonFolder, gitFolder } from '../git/gitFolders.ts';
-import { type GitSetting, settingText } from '../git/gitSetting.ts';
-import { PUSH_BREAKERS } from '../sandbox/commandVariables.ts';
-import { isSecret } from '../sandbox/gitSettings.ts';
+import { settingsOfRepository } from '../sandbox/gitSettings.ts';
 import type { Worktree } from './checkout.ts';
 import type { Pair } from './pair.ts';
 import { CHANGE_REFS, REPOSITORY } from './scripts.ts';
@@ -95,36 +92,13 @@ async function setRepository(
   const { objects, largeFiles, shallow, sparse, exclude, attributes } = original;
   const format = valueOf(settings, 'extensions.objectformat') ?? 'sha1';
   const files = [shallow, sparse, exclude, attributes];
-  const args = [kind, format, objects[0] ?? '', largeFiles, settingsForCopy(settings), ...files];
-  await copy.run(REPOSITORY, { args, input });
-}
-
-/** What commits, files and fetches depend on. The rest is about the engineer's own checkout. */
-const USED =
-  /^(?:blame|branch|commit|core|diff|fetch|filter|i18n|lfs|mailmap|merge|pull|rebase|remote|submodule|user)\./;
-const OF_THE_CHECKOUT =
-  /^(?:lfs\.storage|core\.(?:bare|editor|fsmonitor|repositoryformatversion|splitindex|sshcommand|untrackedcache|worktree))$/;
-/** The login in an address. */
-const LOGIN = /(?<=:\/\/)[^/\s]*@/g;
-
-/** Returns the repository's own settings for the copy, without logins. */
-function settingsForCopy(all: readonly FoundSetting[]): string {
-  const own = all
-    .filter(
-      (each) => isOfRepository(each) && USED.test(each.key) && !OF_THE_CHECKOUT.test(each.key),
-    )
-    .map(({ key, value }) => ({
-      key: key.replaceAll(LOGIN, ''),
-      value: value?.replaceAll(LOGIN, ''),
-    }));
-  // Without its key, a filter leaves files as they are stored.
-  const withoutKeys = all.map((each) => (isSecret(each) ? { ...each, value: 'false' } : each));
-  const settings: GitSetting[] = [
-    ...own.filter((setting) => !isSecret(setting)),
-    ...filtersForCommands(filtersIn(withoutKeys)),
-    // Most of what is stored there is read once, and then goes into a pack.
-    { key: 'core.loosecompression', value: '0' },
-    ...Object.entries(PUSH_BREAKERS).map(([name, value]) => ({ key: `push.${name}`, value })),
+  const args = [
+    kind,
+    format,
+    objects[0] ?? '',
+    largeFiles,
+    settingsOfRepository(settings),
+    ...files,
   ];
-  return settings.map(settingText).join('');
+  await copy.run(REPOSITORY, { args, input });
 }

@@ -3,6 +3,7 @@
  * last, so that what somebody has deleted doesn't come back. A run never changes those of the engineer.
  */
 import { branchWord, hasOwnCommits, keepOnBranch } from './branches.ts';
+import { fetchWork } from './fetchWork.ts';
 import type { Refs, WorktreeLook } from './look.ts';
 import type { Pair } from './pair.ts';
 import { reasonOf } from './reasonOf.ts';
@@ -50,12 +51,11 @@ export function withBranch(refs: Refs, { branch, head }: State): Map<string, str
   return branch && head ? moved.set(branch, head) : moved;
 }
 
-/** `fetch` brings out a commit, or rejects if git refuses it. Returns whether anything has changed. */
+/** Returns whether anything has changed. */
 export async function syncRefs(
   pair: Pair,
   look: WorktreeLook,
   ours: Map<string, string>,
-  fetch: (commit: string) => Promise<void>,
 ): Promise<boolean> {
   const { copy, worktree, memory } = pair;
   const theirs = withBranch(look.refs, memory.last);
@@ -70,7 +70,7 @@ export async function syncRefs(
     const [name] = change;
     const isElsewhere = (look.checkedOut.get(name) ?? worktree.root) !== worktree.root;
     try {
-      await bringOut(pair, theirs, change, { isTaken: taken.has(name) || isElsewhere, fetch });
+      await bringOut(pair, theirs, change, taken.has(name) || isElsewhere);
     } catch (error) {
       const why = reasonOf(error);
       console.warn(`[coding-agent] ${name} stays in the copy:`, why);
@@ -99,7 +99,7 @@ async function bringOut(
   pair: Pair,
   theirs: Map<string, string>,
   change: Change,
-  { isTaken, fetch }: { isTaken: boolean; fetch: (commit: string) => Promise<void> },
+  isTaken: boolean,
 ): Promise<void> {
   const [name, commit] = change;
   const { worktree, name: session, memory } = pair;
@@ -113,7 +113,7 @@ async function bringOut(
     if (own.delete(name) && !isTaken) await set();
     return;
   }
-  await fetch(commit);
+  await fetchWork(pair, [commit]);
   if (!isTaken && (await mayChange(pair, name, theirs)) && (await set())) {
     if (name !== memory.chosen) own.add(name);
   } else if (name.startsWith('refs/heads/') && (await hasOwnCommits(worktree, commit))) {

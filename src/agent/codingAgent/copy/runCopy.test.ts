@@ -122,14 +122,24 @@ test('what the engineer changes while a run works reaches it, and nobody’s wor
   );
 });
 
-test.each([
-  ['', false],
-  [', also if the engineer has removed its refs', true],
-])('work of a killed program comes out at the next start%s', async (_when, isRemoved) => {
+test('what a killed program has left in its copy is kept if the engineer has made the worktree again', async () => {
   await open();
   await run('echo 2 > a; git commit -qam fixed; echo 3 > a; echo new > new');
   await copy.sandbox.close();
-  if (isRemoved) await engineers.git('update-ref', '-d', 'refs/kelvo/fix/last');
+  await engineers.git('worktree', 'remove', '--force', worktree);
+  await engineers.git('worktree', 'add', '-q', worktree, 'kelvo/fix');
+  const sandboxExec = await makeUnguardedSandbox(newTestFolder());
+  expect(await recoverWork({ worktree, sandboxExec })).toEqual([
+    expect.stringContaining('on the branch kelvo/fix.apart.'),
+  ]);
+  expect(await status()).toBe('## kelvo/fix\n');
+  expect(await engineers.git('show', 'kelvo/fix.apart:a', 'kelvo/fix.apart:new')).toBe('3\nnew\n');
+});
+
+test('work of a killed program comes out at the next start', async () => {
+  await open();
+  await run('echo 2 > a; git commit -qam fixed; echo 3 > a; echo new > new');
+  await copy.sandbox.close();
   const sandboxExec = await makeUnguardedSandbox(newTestFolder());
   expect(await recoverWork({ worktree, sandboxExec })).toEqual([]);
   expect(await status()).toBe('## kelvo/fix\n M a\n?? new\n');

@@ -130,18 +130,20 @@ export async function openCopy({
     ));
 
   /** Puts the last commit of a submodule that a command has removed or moved in a folder of its own. */
-  async function findLost(pair: Pair, part: Part): Promise<Pair> {
-    if (await isThere(pair)) return pair;
+  async function findLost(pair: Pair, part: Part): Promise<void> {
+    if (await isThere(pair)) return;
     const path = join('.git/kelvo-lost', part.path);
     await main().copy.run('mkdir -p "$1"', { args: [path] });
-    const copy = copyCheckout(sandbox, { ...part, path }, part.worktree.filters);
-    await copy.run('git reset -q --hard');
-    return { ...pair, copy };
+    pair.copy = copyCheckout(sandbox, { ...part, path }, part.worktree.filters);
+    await pair.copy.run('git reset -q --hard');
   }
 
   async function finish(): Promise<void> {
     try {
-      for (const [at, pair] of pairs.entries()) await finishPair(await findLost(pair, parts[at]!));
+      for (const [at, pair] of pairs.entries()) {
+        await findLost(pair, parts[at]!);
+        await finishPair(pair);
+      }
       if (pairs.length > 1) await passOnCommits(root, outermost.worktree);
       if (pairs.every(({ isOut }) => isOut)) await rm(mark, { force: true });
     } catch (error) {

@@ -58,8 +58,7 @@ export async function syncPair(pair: Pair, isQuick = false): Promise<boolean> {
       if (failures < TRIES) continue;
       await keepBeside(pair, state, reasonOf(error));
     }
-    const fetch = (commit: string) => fetchCommits(pair, [commit]);
-    const hasOtherRefs = await syncRefs(pair, look, withBranch(ours.look.refs, state), fetch);
+    const hasOtherRefs = await syncRefs(pair, look, withBranch(ours.look.refs, state));
     if (hasOtherRefs) await remember(pair);
     await markCheckedOut(pair, look);
     // What somebody saves while files are being read only shows the next time.
@@ -68,7 +67,7 @@ export async function syncPair(pair: Pair, isQuick = false): Promise<boolean> {
     if (isQuiet || isAgain || !pair.isOut) break;
     ours = { state, look: { ...ours.look, refs: memory.ours } };
   }
-  pair.written.clear();
+  if (pair.isOut && !pair.waiting) pair.written.clear();
   return hasNews;
 }
 
@@ -212,6 +211,7 @@ async function bringOut(pair: Pair, ours: State, look: WorktreeLook): Promise<vo
   if (state.branch && !look.refs.has(state.branch)) memory.own.add(state.branch);
   await withLock(worktree, look.index, () => move(worktree, last, state));
   await remember(pair, state);
+  pair.waiting = '';
 }
 
 /** Says whose lock it is, in case the program is killed. */
@@ -249,7 +249,7 @@ export async function removeLock({ dir }: Worktree): Promise<void> {
 async function fetchState(pair: Pair, state: State): Promise<State | undefined> {
   const { copy, worktree, original } = pair;
   try {
-    await fetchCommits(pair, [state.id, ...(state.head ? [state.head] : [])]);
+    await fetchWork(pair, [state.id, ...(state.head ? [state.head] : [])]);
     await fetchLargeFiles(copy, original.largeFiles);
     // Only this is as git has checked it.
     const found = stateIn(await worktree.run(SHOW_STATE, { args: [state.id] }));
@@ -263,11 +263,6 @@ async function fetchState(pair: Pair, state: State): Promise<State | undefined> 
 }
 
 const SHOW_STATE = `printf '%s\\n' "$1" && git cat-file commit "$1" | sed '1,/^$/d'`;
-
-const fetchCommits = (
-  { copy, worktree, original, memory }: Pair,
-  commits: readonly string[],
-): Promise<void> => fetchWork(copy, { worktree, original, last: memory.last.id }, commits);
 
 /**
  * Keeps a state on a branch that both sides get. If it `isWaiting` for the worktree, the next state takes its

@@ -4,8 +4,10 @@ import { dirname, join, resolve, sep } from 'node:path';
 
 import { isWithin } from '../../../data/localRepoServer/services/repoPathGuard.ts';
 import { KELVO, knowsEngineer } from '../git/authorship.ts';
-import type { FoundSetting } from '../git/foundSettings.ts';
+import { filtersForCommands, filtersIn } from '../git/filters.ts';
+import { type FoundSetting, isOfRepository } from '../git/foundSettings.ts';
 import { type GitSetting, settingText } from '../git/gitSetting.ts';
+import { PUSH_BREAKERS } from './commandVariables.ts';
 
 export interface GitSettings {
   /** What belongs in the commands' `~/.gitconfig`. */
@@ -92,3 +94,36 @@ function hasPassword(command: string): boolean {
 
 export const isSecret = ({ key, value = '' }: GitSetting): boolean =>
   SECRET.test(`${key}\n${value}`) || hasPassword(value);
+
+/** The same of the repository's own settings. The rest is about the engineer's checkout. */
+const USED_OF_REPOSITORY =
+  /^(?:blame|branch|commit|core|diff|fetch|filter|i18n|lfs|mailmap|merge|pull|rebase|remote|submodule|user)\./;
+const OF_THE_CHECKOUT =
+  /^(?:lfs\.storage|core\.(?:bare|editor|fsmonitor|repositoryformatversion|splitindex|sshcommand|untrackedcache|worktree))$/;
+/** The login in an address. */
+const LOGIN = /(?<=:\/\/)[^/\s]*@/g;
+
+/** Returns the repository's own settings for a run's copy of it, without logins. */
+export function settingsOfRepository(all: readonly FoundSetting[]): string {
+  const own = all
+    .filter(
+      (each) =>
+        isOfRepository(each) &&
+        USED_OF_REPOSITORY.test(each.key) &&
+        !OF_THE_CHECKOUT.test(each.key),
+    )
+    .map(({ key, value }) => ({
+      key: key.replaceAll(LOGIN, ''),
+      value: value?.replaceAll(LOGIN, ''),
+    }));
+  // Without its key, a filter leaves files as they are stored.
+  const withoutKeys = all.map((each) => (isSecret(each) ? { ...each, value: 'false' } : each));
+  const settings: GitSetting[] = [
+    ...own.filter((setting) => !isSecret(setting)),
+    ...filtersForCommands(filtersIn(withoutKeys)),
+    // Most of what is stored there is read once, and then goes into a pack.
+    { key: 'core.loosecompression', value: '0' },
+    ...Object.entries(PUSH_BREAKERS).map(([name, value]) => ({ key: `push.${name}`, value })),
+  ];
+  return settings.map(settingText).join('');
+}
