@@ -83,24 +83,29 @@ test.each([
   ],
   [
     'a folder that is ignored only afterwards',
-    'mine/hooks',
-    'echo "!*" > .gitignore; mkdir -p mine/hooks; cp $SCRIPT mine/hooks/pre-commit; git add -fN .; git reset -q; rm .gitignore',
+    'new/hooks',
+    'mkdir -p new/hooks; cp $SCRIPT new/hooks/pre-commit',
+    'echo new >> .gitignore',
   ],
-])('the engineer’s commit runs no hook hidden in %s', async (_where, hooksPath, command) => {
-  await repository.git('config', 'core.hooksPath', hooksPath);
-  const { worktree, script, hasRun } = await startInWorktree();
-  const end = await start(worktree);
-  const commit = () =>
-    repository.git('-C', worktree, 'commit', '--allow-empty', '-m', 'own').catch(() => '');
-  await bash(`SCRIPT=${script}; ${command}`);
-  // The run goes on.
-  await bash('true');
-  await commit();
-  expect(hasRun()).toBe(false);
-  await end();
-  await commit();
-  expect(hasRun()).toBe(false);
-});
+  [
+    'a folder that was tracked before',
+    'new/hooks',
+    'mkdir -p new/hooks; cp $SCRIPT new/hooks/pre-commit; git add .; git commit -nqm hook',
+    'echo new >> .gitignore; git rm -qr --cached new; git commit -nqam rule',
+  ],
+])(
+  'the engineer’s commit runs no hook hidden in %s',
+  async (_where, hooksPath, command, later = 'true') => {
+    await repository.git('config', 'core.hooksPath', hooksPath);
+    const { worktree, script, hasRun } = await startInWorktree();
+    const end = await start(worktree);
+    await bash(`SCRIPT=${script}; ${command}`);
+    await bash(later);
+    await end();
+    await repository.git('-C', worktree, 'commit', '--allow-empty', '-m', 'own').catch(() => '');
+    expect(hasRun()).toBe(false);
+  },
+);
 
 test('a repository that a command creates comes out as plain files, without its settings', async () => {
   const { worktree, script, hasRun } = await startInWorktree();

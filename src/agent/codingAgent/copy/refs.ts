@@ -116,7 +116,7 @@ async function bringOut(
   await fetchWork(pair, [commit]);
   if (!isTaken && (await mayChange(pair, name, theirs)) && (await set())) {
     if (name !== memory.chosen) own.add(name);
-  } else if (name.startsWith('refs/heads/') && (await hasOwnCommits(worktree, commit))) {
+  } else if (!name.startsWith('refs/tags/') && (await hasOwnCommits(worktree, commit))) {
     const branch = name.replace('refs/heads/', '');
     const isOwn = branch.startsWith(`${session}.`);
     const kept = isOwn ? branch : `${session}.${branchWord(branch)}`;

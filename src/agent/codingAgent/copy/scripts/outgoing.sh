@@ -1,10 +1,11 @@
 # outgoing.sh: prints what of the run's new state the worktree may get. Nobody would see what commands leave in
 # files that git ignores, and such a file may be a hook. So these stay as they were, unless they are staged or
-# listed in the input, because the run's file tools have written them. Fails if the worktree can't take the rest.
+# listed in the input, because the run's file tools have written them. If a rule comes later than the file, the file
+# goes, unless the engineer has changed it. Fails if the worktree can't take the rest.
 # Its arguments are the last state and the new one, the last commit of each, and the branch of the first one.
 from=$1 to=$2 old=$3 new=$4 branch=$5
 lists=$dir/kelvo-lists
-rm -rf "$lists" && mkdir -p "$lists/rules" && cat > "$lists/kept" || exit
+rm -rf "$lists" && mkdir -p "$lists/rules" && cat > "$lists/written" || exit
 fail() { echo "$1" >&2; exit 1; }
 
 # The engineer's git would obey what a rebase still has to do.
@@ -19,6 +20,9 @@ case $moved in
   '' | 'detached HEAD' | "$branch" | "$(find_moved "$from")") ;;
   *) fail "the agent has left a rebase of $moved" ;;
 esac
+# Git would write the files of a third parent without a word.
+stashed=$(git cat-file blob "$to:doing/rebase-merge/autostash" 2> /dev/null)
+[ ! "$stashed" ] || ! git rev-parse -q --verify "$stashed^3" > /dev/null || fail 'the agent has left a rebase that would add files'
 
 # The new state decides what is ignored, and an empty folder has no rules besides those.
 git ls-tree -r "$to:files" | grep '[/	"]\.gitignore"\{0,1\}$' |
@@ -32,17 +36,23 @@ list_ignored() {
 }
 
 changed=$(git diff-tree -r --no-renames --no-abbrev "$from:files" "$to:files") || exit
-printf '%s\n' "$changed" | cut -s -f 2 | list_ignored > "$lists/ignored" || exit
-[ ! -s "$lists/ignored" ] || {
-  { git ls-tree -r --name-only "$from:index" && git ls-tree -r --name-only "$to:index"; } >> "$lists/kept" || exit
-  printf '%s\n' "$changed" | awk -F '\t' '
-    list == "kept" { isKept[$0] }
-    list == "ignored" && !($0 in isKept) { isHidden[$0] }
-    list == "changed" && $2 in isHidden {
+# All that commands have ever changed.
+by_run=$dir/kelvo-by-run
+touch "$by_run" "$lists/staged" && { printf '%s\n' "$changed" | cut -s -f 2; cat "$by_run"; } | list_ignored > "$lists/ignored" || exit
+[ ! -s "$lists/ignored" ] || git ls-tree -r --name-only "$to:index" > "$lists/staged" || exit
+printf '%s\n' "$changed" | awk -F '\t' -v none="$(printf %s "$to" | tr -c x 0)" -v new="$lists/new" '
+  list == "written" { isWritten[$0] }
+  list == "staged" { isStaged[$0] }
+  list == "ignored" && !($0 in isWritten) && !($0 in isStaged) { isHidden[$0] }
+  list == "by run" { isByRun[$0]; if ($0 in isHidden) print "0 " none "\t" $0 }
+  list == "changed" && NF > 1 && !($2 in isByRun) {
+    if ($2 in isHidden) {
       split($1, old, " ")
       print (old[1] ~ /^:0+$/ ? 0 : substr(old[1], 2)) " " old[3] "\t" $2
-    }' list=kept "$lists/kept" list=ignored "$lists/ignored" list=changed - > "$lists/former" || exit
-}
+    } else if (!($2 in isWritten)) print $2 > new
+  }' list=written "$lists/written" list=staged "$lists/staged" list=ignored "$lists/ignored" \
+  list='by run' "$by_run" list=changed - > "$lists/former" || exit
+[ ! -e "$lists/new" ] || cat "$lists/new" >> "$by_run" || exit
 [ ! -s "$lists/former" ] || {
   export GIT_INDEX_FILE="$lists/index"
   git read-tree "$to:files" && git update-index --index-info < "$lists/former" && files=$(git write-tree) || exit

@@ -9,7 +9,10 @@ refs=$(printf '%s\n' "$changes" | sed -n 's/^\(refs\/[^ ]*\) \(..*\)$/update \1 
   done
 # The latest stash comes first, but has to be stored last.
 printf '%s\n' "$changes" | grep '^stash/' | sed -n '1!G; h; $p' | while read -r name commit; do
-  if [ "$commit" ]; then
+  if [ ! "$IS_COPY" ] && [ "$commit" ] && git ls-tree -r --name-only "$commit^3" 2> /dev/null | git check-ignore -q --no-index --stdin; then
+    # Whoever takes it back would get files that nobody sees.
+    echo "$name"
+  elif [ "$commit" ]; then
     git stash store -q -m "$(git log -1 --format=%s "$commit" --)" "$commit" || echo "$name"
   else
     number=$(git log -g --format=%H refs/stash -- | grep -nxF "${name#stash/}" | head -n 1 | cut -d : -f 1)

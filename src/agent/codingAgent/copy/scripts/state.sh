@@ -5,8 +5,14 @@ staged=$dir/kelvo-staged
 export GIT_INDEX_FILE="$index"
 # Git doesn't look for these, so there may be a link in place of their folder.
 [ ! "$1" ] || printf %s "$1" | git update-index --force-remove --stdin || exit
-git update-index --add --remove --replace --stdin || exit
+changed=$(cat)
+[ ! "$changed" ] || printf '%s\n' "$changed" | git update-index --add --remove --replace --stdin || exit
 files=$(git write-tree) || exit
+# What the engineer has changed is theirs.
+[ "$IS_COPY" ] || [ ! "$changed" ] || [ ! -s "$dir/kelvo-by-run" ] || {
+  printf '%s\n' "$changed" | grep -vxF -f - "$dir/kelvo-by-run" > "$dir/kelvo-next"
+  mv -f "$dir/kelvo-next" "$dir/kelvo-by-run" || exit
+}
 
 # Prints a tree with the entries of its input.
 make_tree() {
