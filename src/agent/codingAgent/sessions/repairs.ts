@@ -10,8 +10,8 @@ import type { SessionUpdates } from './sessionUpdates.ts';
  */
 export type RecoverWork = (worktree: string) => Promise<string[]>;
 
-/** How long anybody waits for a run's work to come out of its copy. */
-export const BRING_OUT_MS = 2 * 60_000;
+/** How long anybody waits for a run's work. The copy itself gives up a little earlier. */
+export const BRING_OUT_MS = 2.5 * 60_000;
 
 export interface Repairs {
   /**
