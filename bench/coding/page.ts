@@ -25,6 +25,7 @@ export async function benchPage(report: Report): Promise<void> {
     page.program.views.push({
       record: codingSession({ ref: 's1', state: 'running' }),
       running: true,
+      stopping: false,
       question: null,
       permission: null,
       queued: [],

@@ -30,6 +30,7 @@ function viewOf(own: Partial<CodingSessionView> = {}): CodingSessionView {
   return {
     record: codingSession({ ref: 's1', state: 'running' }),
     running: true,
+    stopping: false,
     question: null,
     permission: null,
     queued: [],
@@ -159,6 +160,10 @@ test('a session is requested, started, answered and stopped by keyboard', async 
 
   await evaluate(`document.querySelector('#stop').focus()`);
   await press('Enter');
+  program.views[0] = viewOf({ stopping: true });
+  push({ type: 'sessions' });
+  await until(`document.querySelector('#meta').innerText.startsWith('Stopping · ')`);
+  expect(await evaluate(`document.querySelector('#stop').checkVisibility()`)).toBe(false);
   program.views[0] = viewOf({
     running: false,
     record: codingSession({ ref: 's1', state: 'interrupted', endNote: 'Stopped.' }),

@@ -1,5 +1,6 @@
 import { el } from '../../../ui/elements.ts';
 import type { CodingSessionRecord, CodingSessionState } from '../record/codingSession.ts';
+import type { CodingSessionView } from '../sessions/views.ts';
 
 const STATES: Readonly<Record<CodingSessionState, string>> = {
   running: '◐ working',
@@ -25,13 +26,14 @@ export const isClosed = ({ state }: CodingSessionRecord) =>
   state === 'handed-off' || state === 'closed';
 
 /** Returns where the session's files are, what it has cost and what is still waiting. */
-export function metaOf(
-  record: CodingSessionRecord,
-  running: boolean,
-  queued: number,
-): (Node | string)[] {
-  const { endNote, worktreePath, branch, costUsd } = record;
+export function metaOf({
+  record: { endNote, worktreePath, branch, costUsd },
+  running,
+  stopping,
+  queued: { length: queued },
+}: CodingSessionView): (Node | string)[] {
   const parts = [
+    ...(stopping ? ['Stopping'] : []),
     ...(endNote && !running ? [endNote] : []),
     // The home folder's path adds nothing.
     worktreePath.replace(/^.*(?=\/Kelvo\/coding\/)/, '~'),

@@ -14,16 +14,17 @@ export function createSessionView(say: Say) {
   let approval: string | undefined;
 
   return {
-    show({ record, running, permission, queued, ...view }: CodingSessionView): void {
+    show(view: CodingSessionView): void {
+      const { record, running, stopping, permission } = view;
       const closed = isClosed(record);
       part('session-title').textContent = labelOf(record);
       part('session-title').title = record.request;
       showState(part('session-state'), record.state);
-      showButton('stop', running);
+      showButton('stop', running && !stopping);
       showButton('resume', !running && !closed);
       part('hand-off').hidden = closed;
       part('say').hidden = closed;
-      part('meta').replaceChildren(...metaOf(record, running, queued.length));
+      part('meta').replaceChildren(...metaOf(view));
       part('meta').title = record.worktreePath;
       // If its buttons were drawn again, they would lose the keyboard's focus.
       if (view.question?.id !== question) showQuestion(view.question, say);

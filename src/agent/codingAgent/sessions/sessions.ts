@@ -246,6 +246,7 @@ export function createCodingSessions(
     async stop(ref) {
       await starting.get(ref)?.catch(() => undefined);
       runs.live(ref)?.stop();
+      updates.notify({ type: 'sessions' });
     },
 
     async resume(ref) {
@@ -292,11 +293,15 @@ export function createCodingSessions(
       const record = store.session(ref);
       if (!record) return null;
       const live = runs.live(ref);
-      const question = live?.questions.open();
-      const approval = live?.approvals.open();
+      const running = live !== undefined && !live.isOver;
+      const stopping = running && live.isStopped();
+      // Nobody is waiting for the answer any more.
+      const question = stopping ? undefined : live?.questions.open();
+      const approval = stopping ? undefined : live?.approvals.open();
       return {
         record,
-        running: live !== undefined && !live.isOver,
+        running,
+        stopping,
         question: question ? viewOf(question) : null,
         permission: approval ? { id: approval.id, ...approval.question } : null,
         queued: [...(live?.words ?? [])],

@@ -29,6 +29,8 @@ export interface CodingConfirmView {
 export interface CodingSessionView {
   readonly record: CodingSessionRecord;
   readonly running: boolean;
+  /** The run was stopped, but its work isn't out yet. */
+  readonly stopping: boolean;
   /** The question that the run is waiting for the engineer to answer. */
   readonly question: {
     /** Answers name it. */
