@@ -70,5 +70,5 @@ export function setsWithNeighbours(
 }
 
 /** Returns whether the line of buttons filters by state, as in "Open (3) · Resolved" or "All · Done". */
-export const filtersByState = (words: string, { beside = [] }: Neighbours): boolean =>
-  [words, ...beside].some((each) => ANY.test(each) || OPEN.test(each));
+export const filtersByState = (words: string, { beside = [], isNearSearch }: Neighbours): boolean =>
+  isNearSearch === true || [words, ...beside].some((each) => ANY.test(each) || OPEN.test(each));

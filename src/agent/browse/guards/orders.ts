@@ -152,7 +152,7 @@ const GERMAN: Grammar = {
   smallWords: /(?:^| )(?:der|das|dem|des|von|nach|mit|im|zum|zur|für|auf)(?= )/i,
   shows: [
     `(?:^|[ -])${anyOf(`(?<!kunden_)anzeigen ansehen mehr_erfahren (?:durch|unter)?suchen(?!_und) filtern sortieren gruppieren vergleichen scrollen zoomen
-      umbrechen erkunden erklären springen blättern gehe_zu zurück_zur? 
+      umbrechen erkunden erklären springen blättern gehe_zu zurück_zur?(?!_(?:\\p{L}+_)?(?:revision|stand|version)) 
       auswahl_aufheben sortier\\p{L}*_umkehren details_schließen \\p{L}*(?:adresse|id|link|name|pfad|referenz|text|url|wert)_kopieren beschreiben
       (?:mehr|diff|ältere|frühere|ganze|weitere)_(?:\\p{L}+_)?laden nach_(?:oben|unten)_erweitern
       (?:ge|er|be|ver)\\p{L}+e_(?:\\p{L}+_)?(?:ausblenden|einbeziehen) wert_ausschließen an_fenster_anpassen
@@ -201,7 +201,7 @@ const FRENCH_VIEWERS = `basculer replier déplier actualiser agrandir avancer ch
 
 const FRENCH: Grammar = {
   letters: /[éèêëàâçîïôûùœ]/i,
-  smallWords: /(?:^| )(?:de|du|la|les?|aux?|à|par|pour|sur|dans)(?= )|\b[dl]['’]/i,
+  smallWords: /(?:^| )(?:de|des|du|la|les?|aux?|à|par|pour|sur|dans)(?= )|\b[dl]['’]/i,
   shows: [
     `^${anyOf(`afficher(?!_(?:à|aux?|dans(?!_le_contexte)|sur)_) voir explorer parcourir rechercher(?!_et) chercher filtrer trier grouper(?!_dans) regrouper(?!_dans) décrire comparer
       consulter en_savoir_plus trouver (?:dé)?zoomer inspecter expliquer masquer_les_\\p{L}+(?:é|u)e?s inclure_les_\\p{L}+_\\p{L}+(?:é|u)e?s exclure_(?:cette|la)_valeur

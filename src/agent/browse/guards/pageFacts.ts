@@ -23,6 +23,8 @@ export interface ControlFacts {
   readonly beside?: readonly string[];
   /** The short text in front of that line, such as "Priority" or "Was this helpful?" */
   readonly caption?: string;
+  /** There is no other field or button in its line. */
+  readonly isAlone?: true;
   /** A field to search or filter is in its line. */
   readonly isNearSearch?: true;
   /** What the headings and the fields next to a button say, separated by "|". */

@@ -155,13 +155,14 @@ export function readInPage(): void {
     let group = parentOf(element);
     let others: Element[] = [];
     for (let depth = 0; group && others.length === 0 && depth < 4; depth += 1) {
-      others = Array.from(group.querySelectorAll(selector)).filter(
+      const found = group.querySelectorAll(selector);
+      // With more, it is the whole page.
+      if (found.length > 20) return [];
+      others = Array.from(found).filter(
         (each) => !each.contains(element) && !element.contains(each),
       );
       group = parentOf(group);
     }
-    // With more, it is the whole page.
-    if (others.length > 20) return [];
     const { top, bottom, left } = element.getBoundingClientRect();
     const boxes = others.map((each) => ({ each, box: each.getBoundingClientRect() }));
     const inLine = boxes.filter(({ box }) => box.top < bottom && box.bottom > top);

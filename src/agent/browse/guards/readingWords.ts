@@ -46,8 +46,11 @@ const ARROWS = /^[‹›«»←→↑↓▲▼▴▾▸◂<>…⋮⋯☰.]+(?=\s
 const ICON_NAMES = /(?<!\S)[a-z]+(?:_[a-z\d]+)+(?!\S)/g;
 /** With words, "Expand volume" makes it larger. An icon only unfolds what is below it. */
 const UNFOLDS = /^(?:expand|développer|réduire) /i;
-/** Where a calendar leads. Only with words, such a button puts something off until then. */
-const LATER = /^(?:next|nächste[rns]?) \p{L}+$|^\p{L}+ (?:prochaine?|suivante?)$/iu;
+/** Where a calendar leads. */
+const PAGES =
+  /^(?:earlier|last|next|previous|nächste[rns]?|letzte[rns]?|vorherige[rns]?|vorige[rns]?) \p{L}+$|^\p{L}+ (?:dernière?|précédente?|prochaine?|suivante?)$/iu;
+/** Returns whether an icon with that name turns a page. In place of an icon, "Next week" is a delay. */
+export const turnsPage = (name: string): boolean => PAGES.test(name);
 /** A page, a price or a length of time. */
 const AMOUNT = /^(?:[\d\s.,:/–%()#€$£-]+|\d+ ?[smhdwy])$/i;
 /** They empty the fields beside them. */
@@ -76,14 +79,15 @@ export function onlyShows(
   if (KNOWN.test(plain(text)) || (text !== '' && ARROWS.test(text))) return true;
   const reading = readWords(spoken, languages);
   if (reading === 'shows') return true;
-  if (icon !== undefined && (UNFOLDS.test(text) || LATER.test(text))) return true;
+  if (icon !== undefined && (UNFOLDS.test(text) || turnsPage(text))) return true;
   if (isNearSearch && posts !== 'form' && CLEARS.test(text)) return true;
   if (reading !== 'name' || isSet || !/\p{L}/u.test(text)) return false;
   // No order in any language has digits and a hyphen or a slash.
   if (isIdentifier(text) && /\d/.test(text)) return true;
   if (languages.length === 0 || /(?=\p{L})[^\0-ÿœ]/iu.test(text)) return false;
   if (filtersByState(spoken, neighbours)) return true;
-  return !isAnswer(spoken, languages) && !setsWithNeighbours(text, neighbours, languages);
+  if (isAnswer(spoken, languages)) return false;
+  return icon !== undefined || !setsWithNeighbours(text, neighbours, languages);
 }
 
 /** Returns whether a button with these words does what the fields around it say. */

@@ -3,7 +3,7 @@ import { isCharacter, keysOf } from '../driver/keys.ts';
 import { isFilter, isPalette, isSavedImmediately } from './heldValues.ts';
 import { readWords } from './orders.ts';
 import type { ControlFacts, ElementAtPoint, FocusedElementInfo } from './pageFacts.ts';
-import { applies, leavesDialog, onlyShows } from './readingWords.ts';
+import { applies, leavesDialog, onlyShows, turnsPage } from './readingWords.ts';
 import { isWriteLink } from './writeAddresses.ts';
 import { changesData, choosesView, isHarmless } from './writeControls.ts';
 
@@ -42,7 +42,7 @@ const COMPOSES = new RegExp(
   `(?<!\\p{L})(?:${[
     'comment|message|reply|note|post|chat|write|kommentar|nachricht|antwort(?:en)?|notiz|commentaire|réponse|répondre|écrire',
     // "What needs to be done?", "Anything else?"
-    '.+ ?\\?$|(?:title|titel|titre)$',
+    '.+ ?\\?$|(?<!.)(?:title|titel|titre)$',
     '(?<!.)(?:add|create|new|rename|what|neue[rs]?|was|ajouter|créer|nouveau|nouvelle|que|qu.est-ce)',
     '(?:enter|saisir|saisissez|type) .*(?:title|summary|titre)|titel eingeben|(?:anlegen|erstellen|hinzufügen)',
   ].join('|')})(?!\\p{L})`,
@@ -50,8 +50,8 @@ const COMPOSES = new RegExp(
 );
 const SEARCHES = /search|filter|find|look|such|cherch|trouv/i;
 
-const isComposer = ({ label = '', held }: FocusedElementInfo): boolean =>
-  COMPOSES.test(label) && !SEARCHES.test(label) && !(held && isFilter(held));
+const isComposer = ({ type, label = '', held }: FocusedElementInfo): boolean =>
+  type !== 'search' && COMPOSES.test(label) && !SEARCHES.test(label) && !(held && isFilter(held));
 
 /**
  * Returns whether text may be typed into the focused element. That is allowed only to search or to
@@ -86,13 +86,16 @@ export function typingTargetVerdict(focused: FocusedElementInfo | null): GuardVe
 /**
  * Returns whether a click or a key chooses a value that the page may save before any button is pressed.
  */
-function setsValueImmediately({ held, names = [], languages = [] }: ControlFacts): boolean {
+function setsValueImmediately({ held, icon, names = [], languages = [] }: ControlFacts): boolean {
   if (!held || held.kind === 'text') return false;
   if (names.some(({ says }) => says === 'link' || says === 'place')) return false;
   const isName = (words: string): boolean => readWords(words, languages) === 'name';
   const isCommand = names.some(({ says }) => says === 'command');
   if (isCommand && !names.some(({ words }) => isName(words))) return false;
-  const showsOnly = names.every(({ words }) => readWords(words, languages) === 'shows');
+  const showsOnly = names.every(
+    ({ words }) =>
+      readWords(words, languages) === 'shows' || (icon !== undefined && turnsPage(words)),
+  );
   if (names.length > 0 && showsOnly) return false;
   const { choices = [], opener = '' } = held;
   // Whatever is chosen below "Assign", that does it.
@@ -147,7 +150,7 @@ function activationVerdict(key: string, focused: FocusedElementInfo | null): Gua
     return refused(`${key} would act in a part of the page that Kelvo cannot inspect.`);
   }
   if (focused.isDraggable) return refused(`${key} would pick it up to move it.`);
-  const { tag, role, label, pressed = [], posts, question = '', held, isNearSearch } = focused;
+  const { tag, type, role = '', label, pressed = [], posts, question = '', held } = focused;
   const isEnter = key.toLowerCase() === 'enter';
   const harmful = pressed.find((name) => !isHarmless(name, focused));
   if (isEnter && harmful) {
@@ -160,10 +163,11 @@ function activationVerdict(key: string, focused: FocusedElementInfo | null): Gua
     const { beside } = held;
     const isKnown = onlyShows(beside) || applies(beside) || leavesDialog(beside);
     if (beside && !isKnown) return refused(`Enter may press "${beside}".`);
-    // In a list of tickets, Enter creates one with that title.
-    const isNameless = held.name.trim() === '' && !isNearSearch;
+    // On its own in a list of tickets, it creates one with that title.
+    const isSearch = type === 'search' || SEARCH_ROLES.has(role) || SEARCHES.test(label ?? '');
+    const mayCreate = focused.isAlone && !isSearch;
     const maySubmit =
-      posts || isNameless || isPalette(held) || (question !== '' && !choosesView(question));
+      posts || mayCreate || isPalette(held) || (question !== '' && !choosesView(question));
     if (pressed.length === 0 && maySubmit) {
       return refused('Enter may do more than search. Look for a search field or a filter.');
     }

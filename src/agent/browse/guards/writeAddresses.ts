@@ -8,13 +8,13 @@ const ALWAYS_WRITE = /^(?:log[-_]?(?:out|off)|sign[-_]?out|formResponse)(?:\.\w+
  * These act on the record next to them in the path. Without a record, they are what the page is about.
  */
 const WRITE_STEPS = new Set(
-  'delete remove destroy purge erase approve reject accept decline pay refund revert revoke cancel unsubscribe'.split(
+  'delete remove destroy purge erase approve reject accept decline pay refund restore revert revoke cancel unsubscribe'.split(
     ' ',
   ),
 );
 /** So do these, but only at the end of the path. Elsewhere they may be lists. */
 const LAST_STEPS = new Set(
-  'activate archive assign clone close complete confirm convert deactivate duplicate follow import join leave like lock mark merge publish renew reopen resend reset restore rsvp send star submit subscribe unfollow unlock unpublish unstar unwatch vote watch'.split(
+  'activate archive assign clone close complete confirm convert deactivate duplicate follow import join leave like lock mark merge publish renew reopen resend reset rsvp send star submit subscribe unfollow unlock unpublish unstar unwatch vote watch'.split(
     ' ',
   ),
 );
@@ -105,7 +105,11 @@ export function isWriteAddress(address: string, hops = 0): boolean {
   if (protocol !== 'https:' && protocol !== 'http:') return false;
   const parameters = [...searchParams].map((parameter) => parameter.map(decodedAddress));
   const hasRecord = parameters.some(([name = '']) => RECORD_PARAMETERS.test(name));
+  const last = pathsIn(address)[0]?.at(-1) ?? '';
+  // "/wiki/watch?page=start"
+  if (MARKS.test(last) && !last.endsWith('s') && searchParams.size > 0) return true;
   const hasCommand = parameters.some(([name = '', value = '']) => {
+    if (MARKS.test(name) && /^(?:1|true|yes|on|add)$/i.test(value)) return true;
     if (NEXT_PARAMETERS.test(name) && /^(?:https?:|\/)/i.test(value) && hops < MAX_HOPS) {
       return URL.canParse(value, address) && isWriteAddress(new URL(value, address).href, hops + 1);
     }
@@ -154,8 +158,9 @@ const wordsIn = (name: string): string[] =>
 
 /** Returns whether the value is a command, such as "trash", "deleteUser" or "user.delete". */
 function isWriteValue(value: string, hasRecord: boolean): boolean {
-  if (STARTING_STEPS.has(wordOf(value)) || START_ANYTHING.test(wordOf(value))) return true;
   // "op=like" compares.
+  if (value !== 'like' && MARKS.test(value)) return true;
+  if (STARTING_STEPS.has(wordOf(value)) || START_ANYTHING.test(wordOf(value))) return true;
   if (hasRecord && value !== 'like' && LAST_STEPS.has(wordOf(value))) return true;
   const words = READINGS.test(value) ? [] : value.split(/[-_.]|(?<=[a-z])(?=[A-Z])/);
   return [value, ...words].some(
