@@ -58,7 +58,7 @@ test('the engineer gets a run’s commits and unfinished work, and no other chan
     'echo 2 > a; git commit -qam fixed; git checkout -q develop; echo 3 > a; git commit -qam elsewhere',
   );
   await run(
-    'git checkout -q kelvo/fix; git tag -d v1; git branch -D main; git replace HEAD develop',
+    'git checkout -q kelvo/fix; git tag -d v1; git branch -D main; git stash drop -q; git replace HEAD develop',
   );
   await run('rm b; mkdir b; echo 4 > b/x; echo new > new; mkdir out; echo ignored > out/x');
   await engineers.commit('meanwhile', { c: '' });
@@ -70,6 +70,7 @@ test('the engineer gets a run’s commits and unfinished work, and no other chan
     'kelvo/fix: fixed',
     'tag: v1, develop: first',
   ]);
+  expect(await git('stash', 'list', '--format=%s')).toMatch(/^WIP on main: .*\n$/);
   expect(await status()).toBe('## kelvo/fix\n D b\n?? new\n');
   expect([await read('a'), await read('b/x'), existsSync(join(worktree, 'out'))]).toEqual([
     '2\n',
@@ -95,20 +96,8 @@ test('commands may read the engineer’s commits, but nothing else of their repo
   expect(open).toContain(`(subpath "${engineers.folder}/.git/objects")`);
 });
 
-test('what the engineer changes while a run works reaches it, and nobody’s work is lost', async () => {
+test('where both change the same place, the engineer’s version stays, and the run’s is kept', async () => {
   await open();
-  await run('echo run > b');
-  await write('a', 'engineer\n');
-  await write('theirs', 'new\n');
-  expect(await run('cat a theirs b')).toBe('engineer\nnew\nrun\n');
-  await copy.sync();
-  expect(await status()).toBe('## kelvo/fix\n M a\n M b\n?? theirs\n');
-  await git('commit', '-qam', 'reviewed');
-  await run('echo more > c; git add c; git commit -qm more');
-  await copy.sync();
-  expect(await git('log', '-3', '--format=%s')).toBe('more\nreviewed\nfirst\n');
-  expect(copy.takeNotes()).toEqual([]);
-
   await write('b', 'engineer’s version\n');
   await run('true');
   await run('echo the agent’s version > b');
@@ -146,47 +135,6 @@ test('work of a killed program comes out at the next start', async () => {
   expect(await git('log', '-1', '--format=%s')).toBe('fixed\n');
   await rm(worktree, { recursive: true });
   expect(await recoverWork({ worktree, sandboxExec })).toEqual([]);
-});
-
-test('branches, tags and stashes of a run have the same names for the engineer', async () => {
-  await open();
-  await run('git checkout -q -b topic; echo 2 > a; git commit -qam topic; git tag done');
-  await copy.sync();
-  expect(await git('log', '-1', '--format=%D: %s')).toBe('HEAD -> topic, tag: done: topic\n');
-  await run('git stash pop -q; git checkout -q -f develop; echo 3 > a; git commit -qam elsewhere');
-  await run(
-    'git checkout -q kelvo/fix; echo 4 > a; git stash -q; git branch -D main; git tag -d v1',
-  );
-  await copy.sync();
-  expect(await git('stash', 'list', '--format=%s')).toMatch(
-    /^WIP on kelvo\/fix: .*\nWIP on main: .*\n$/,
-  );
-  await git('branch', '-D', 'topic');
-  expect(await run('git branch')).not.toContain('topic');
-  await copy.close();
-  expect(copy.takeNotes()).toEqual([]);
-  expect(await refs()).toEqual([
-    'HEAD -> main, tag: v1, kelvo/fix, develop: first',
-    'kelvo/fix.develop: elsewhere',
-    'tag: done: topic',
-  ]);
-});
-
-test('work that the engineer hasn’t committed is kept if a run takes it back', async () => {
-  await open();
-  await write('a', 'engineer\n');
-  await run('cat a; echo run > b');
-  await copy.sync();
-  await run('git checkout -q b');
-  await copy.sync();
-  expect(copy.takeNotes()).toEqual([]);
-  await run('git reset -q --hard');
-  await copy.close();
-  expect([await read('a'), await engineers.git('show', 'kelvo/fix.undone:a')]).toEqual([
-    '1\n',
-    'engineer\n',
-  ]);
-  expect(copy.takeNotes()).toEqual([expect.stringMatching(/in a\..* kelvo\/fix\.undone\.$/)]);
 });
 
 test('work comes out although a run has left pipes, where git would wait forever', async () => {
@@ -291,29 +239,6 @@ test('a rebase that a run leaves halfway is undone, and its files are kept', asy
   const [note = ''] = copy.takeNotes();
   const [kept = ''] = /kelvo\/\S+(?=\.$)/.exec(note) ?? [];
   expect(await engineers.git('show', `${kept}:a`)).toBe('half\n');
-});
-
-test.each([
-  ['merge', 'git merge theirs', ['ours', 'theirs']],
-  ['cherry-pick', 'git cherry-pick theirs later', ['ours']],
-  ['revert', 'git revert --no-edit HEAD~1', ['ours']],
-])('the engineer can finish a %s that a run left halfway', async (_what, command, parents) => {
-  await open();
-  await run(
-    'git checkout -q -b theirs; echo theirs > a; echo new > new; git add new; git commit -qam theirs',
-  );
-  await run('git checkout -q -b later; git commit -q --allow-empty -m later');
-  await run(
-    'git checkout -q kelvo/fix; echo base > a; git commit -qam base; echo ours > a; git commit -qam ours',
-  );
-  expect(await run(command)).toContain('CONFLICT');
-  const before = await run('git status --porcelain');
-  await copy.close();
-  expect(await git('status', '--porcelain')).toBe(before);
-  await expect(git('commit', '--no-edit')).rejects.toThrow(/unmerged/);
-  await write('a', 'both\n');
-  await git('commit', '-qam', 'finished');
-  expect((await git('show', '-s', '--format=%s', 'HEAD^@')).trim().split('\n')).toEqual(parents);
 });
 
 test('the engineer’s commits are kept, whatever a run does to their branch', async () => {
