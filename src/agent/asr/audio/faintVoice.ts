@@ -56,21 +56,21 @@ function voicesOn(wav: PcmAudio, channel: number): boolean[] {
     const above = Math.max(0, (high.powers[index] ?? 0) - high.noise);
     return above / Math.max(1, power - noise - above);
   });
-  const sounds = brightness.flatMap((bright, tenth) =>
-    // The start and the end of a sound are only a part of it.
-    isPitched[tenth]
-      ? { tenth, bright, isWhole: isPitched[tenth - 1] === true && isPitched[tenth + 1] === true }
-      : [],
-  );
+  const sounds = brightness.flatMap((bright, tenth): Sound[] => {
+    const isWhole = isPitched[tenth - 1] === true && isPitched[tenth + 1] === true;
+    return isPitched[tenth] ? [{ tenth, bright, isWhole }] : [];
+  });
   return isPitched.map((is, index) => {
     return is && hasVowels(sounds.filter(({ tenth }) => Math.abs(tenth - index) <= NEARBY_TENTHS));
   });
 }
 
+/** A tenth of a second with a pitch. */
 interface Sound {
+  readonly tenth: number;
   /** Its power above `VOWELS_HZ`, relative to that below. */
   readonly bright: number;
-  /** Whether the sound fills its tenth of a second. */
+  /** Whether the sound neither starts nor ends here. */
   readonly isWhole: boolean;
 }
 
