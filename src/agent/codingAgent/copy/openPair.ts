@@ -1,10 +1,8 @@
 import { lookAtWorktree } from './look.ts';
 import { type Pair, readMemory } from './pair.ts';
 import { lendRepository, renewRepository } from './prepareCopy.ts';
-import { fillCopy, readWorktree, type State } from './state.ts';
+import { fillCopy, NONE, readWorktree } from './state.ts';
 import { keepAll, noteTheirs, removeLock } from './sync.ts';
-
-const NONE: State = { id: '', head: '', branch: '' };
 
 type PairParts = Pick<Pair, 'copy' | 'worktree' | 'original' | 'name' | 'tell'>;
 

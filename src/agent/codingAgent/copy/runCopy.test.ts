@@ -217,14 +217,15 @@ test('work waits until the worktree is back, also if the repository has moved', 
   expect(await git('log', '-1', '--format=%s')).toBe('fixed\n');
 });
 
-test('work on no branch is kept although the engineer has moved theirs', async () => {
+test('the engineer can take a commit back while the run leaves its branch', async () => {
   await git('commit', '-q', '--allow-empty', '-m', 'theirs');
   await open();
   await run('git checkout -q --detach; echo run > b');
   await git('reset', '-q', '--soft', 'HEAD~1');
   await copy.close();
-  expect(await engineers.git('show', 'kelvo/fix.apart:b')).toBe('run\n');
-  expect(copy.takeNotes()).toEqual([expect.stringContaining('kelvo/fix.apart')]);
+  expect([await status(), await read('b')]).toEqual(['## HEAD (no branch)\n M b\n', 'run\n']);
+  expect(await git('log', '-1', '--format=%s')).toBe('first\n');
+  expect(copy.takeNotes()).toEqual([]);
 });
 
 test('a rebase that a run leaves halfway is undone, and its files are kept', async () => {

@@ -19,6 +19,9 @@ export interface State {
   readonly branch: string;
 }
 
+/** What a checkout contains before anybody has read it. */
+export const NONE: State = { id: '', head: '', branch: '' };
+
 /** Those of a rebase that name programs, options or other branches are left out. */
 const REBASE =
   'amend author-script autostash current-fixups done end git-rebase-todo head-name interactive message message-fixup message-squash msgnum onto orig-head patch quiet signoff stopped-sha verbose';
@@ -50,14 +53,18 @@ export function stateIn(output: string): State {
 }
 
 /** Brings a checkout from one state to another. Rejects if its files aren't as in the first one any more. */
-export async function move({ run }: Checkout, from: State, to: State): Promise<void> {
-  await run(MOVE, { args: [from.id, to.id, to.head, to.branch], env: STATE_ENV });
+export async function move(
+  { run }: Checkout,
+  from: State,
+  to: State,
+  timeoutMs?: number,
+): Promise<void> {
+  const args = [from, to].flatMap(({ id, head, branch }) => [id, head, branch]);
+  await run(MOVE, { args, env: STATE_ENV, ...(timeoutMs && { timeoutMs }) });
 }
 
 /** Makes the copy the same as a state, whatever it contains. What git ignores there stays. */
-export async function fillCopy({ run }: Copy, to: State): Promise<void> {
-  await run(MOVE, { args: ['', to.id, to.head, to.branch], env: STATE_ENV, timeoutMs: FILL_MS });
-}
+export const fillCopy = (copy: Copy, to: State): Promise<void> => move(copy, NONE, to, FILL_MS);
 
 const FILL_MS = 15 * 60_000;
 

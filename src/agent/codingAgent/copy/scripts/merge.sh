@@ -65,18 +65,19 @@ merge_optional() {
   [ ! "$their" ] || printf '040000 tree %s\t%s\n' "$their" "$1"
 }
 
-about() { git cat-file commit "$1" | sed '1,/^$/d'; }
-last_about=$(about "$last") our_about=$(about "$ours") about=$(about "$theirs")
-last_head=${last_about##*head } our_head=${our_about##*head } their_head=${about##*head }
-if [ "$about" = "$last_about" ]; then
-  about=$our_about
-elif [ "$our_about" != "$last_about" ] && [ "$our_about" != "$about" ]; then
-  if [ "${about%head *}" = "${our_about%head *}" ] && replay; then
-    about="${about%head *}head $head"
-  else
-    echo 'the last commit' >> "$conflicts"
-  fi
-fi
+# Returns what one side has changed, or the engineer's version.
+choose() { if [ "$3" = "$1" ]; then printf %s "$2"; else printf %s "$3"; fi; }
+about() { git cat-file commit "$1" | sed -n "s/^$2 //p"; }
+last_head=$(about "$last" head) our_head=$(about "$ours" head) their_head=$(about "$theirs" head)
+their_branch=$(about "$theirs" branch)
+branch=$(choose "$(about "$last" branch)" "$(about "$ours" branch)" "$their_branch")
+head=$(choose "$last_head" "$our_head" "$their_head")
+[ "$head" = "$our_head" ] || [ "$our_head" = "$last_head" ] || replay || {
+  head=$their_head branch=$their_branch
+  echo 'the last commit' >> "$conflicts"
+}
+about="branch $branch
+head $head"
 files=$(merge "$last:files" "$ours:files" "$theirs:files") || exit
 index=$(merge "$last:index" "$ours:index" "$theirs:index") || exit
 merge_optional doing > "$dir/kelvo-rest"
@@ -86,6 +87,5 @@ tree=$({
   merge_optional conflicts
   cat "$dir/kelvo-rest"
 } | git mktree) || exit
-head=${about##*head }
 printf '%s\n' "$about" | git commit-tree "$tree" ${head:+-p "$head"} $others && printf '%s\n' "$about" || exit
 sort -u "$conflicts"

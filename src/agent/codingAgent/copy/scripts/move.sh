@@ -1,9 +1,13 @@
-# move.sh: brings a checkout from one state to another. Its arguments are both, and the last commit and the
-# branch of the second one. Files come first: git refuses, before it writes anything, if one of them is no
-# longer as in the first state. A move that was cut off looks like unfinished work, which the next one completes.
-from=$1 to=$2 head=$3 branch=$4
+# move.sh: brings a checkout from one state to another. Its arguments are both, each with its last commit and its
+# branch. Files come first: git refuses, before it writes anything, if one of them is no longer as in the first
+# state. A move that was cut off looks like unfinished work, which the next one completes.
+from=$1 to=$4 head=$5 branch=$6
 index=$dir/kelvo-index next=$dir/kelvo-next
 rm -f "$next.lock"
+
+now=$(git rev-parse -q --verify HEAD)
+old=$(git symbolic-ref -q HEAD)
+[ "$IS_COPY" ] || [ "$now $old" = "$2 $3" ] || { echo 'there is another commit' >&2; exit 1; }
 
 export GIT_INDEX_FILE="$index"
 list() { git diff-tree -r -z --name-only --no-renames --diff-filter="$1" "$from:files" "$to:files"; }
@@ -46,8 +50,6 @@ conflicts=$(git ls-tree -r --full-tree "$to" conflicts/ | sed 's/^\([0-9]*\) blo
 mv -f "$next" "$dir/index" || exit
 unset GIT_INDEX_FILE
 
-now=$(git rev-parse -q --verify HEAD)
-old=$(git symbolic-ref -q HEAD)
 moving="checkout: moving from ${old#refs/heads/} to"
 if [ "$branch" = "$old" ]; then
   [ "$head" = "$now" ] || git update-ref -m 'kelvo: work handed over' HEAD "$head" "$now" || exit

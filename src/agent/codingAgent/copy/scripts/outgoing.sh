@@ -8,21 +8,27 @@ lists=$dir/kelvo-lists
 rm -rf "$lists" && mkdir -p "$lists/rules" && cat > "$lists/written" || exit
 fail() { echo "$1" >&2; exit 1; }
 
+parts=$(git ls-tree --name-only "$to") || exit
+
 # The engineer's git would obey what a rebase still has to do.
-for name in rebase-merge/git-rebase-todo sequencer/todo; do
-  ! git cat-file blob "$to:doing/$name" 2> /dev/null |
-    grep -qvE '^(#.*|(pick|reword|edit|squash|fixup|drop|revert|noop)( .*)?|)$' ||
-    fail 'the agent has left a rebase that would start programs'
-done
-find_moved() { git cat-file blob "$1:doing/rebase-merge/head-name" 2> /dev/null; }
-moved=$(find_moved "$to")
-case $moved in
-  '' | 'detached HEAD' | "$branch" | "$(find_moved "$from")") ;;
-  *) fail "the agent has left a rebase of $moved" ;;
-esac
-# Git would write the files of a third parent without a word.
-stashed=$(git cat-file blob "$to:doing/rebase-merge/autostash" 2> /dev/null)
-[ ! "$stashed" ] || ! git rev-parse -q --verify "$stashed^3" > /dev/null || fail 'the agent has left a rebase that would add files'
+check_doing() {
+  for name in rebase-merge/git-rebase-todo sequencer/todo; do
+    ! git cat-file blob "$to:doing/$name" 2> /dev/null |
+      grep -qvE '^(#.*|(pick|reword|edit|squash|fixup|drop|revert|noop)( .*)?|)$' ||
+      fail 'the agent has left a rebase that would start programs'
+  done
+  find_moved() { git cat-file blob "$1:doing/rebase-merge/head-name" 2> /dev/null; }
+  moved=$(find_moved "$to")
+  case $moved in
+    '' | 'detached HEAD' | "$branch" | "$(find_moved "$from")") ;;
+    *) fail "the agent has left a rebase of $moved" ;;
+  esac
+  # Git would write the files of a third parent without a word.
+  stashed=$(git cat-file blob "$to:doing/rebase-merge/autostash" 2> /dev/null)
+  [ ! "$stashed" ] || ! git rev-parse -q --verify "$stashed^3" > /dev/null ||
+    fail 'the agent has left a rebase that would add files'
+}
+case $parts in *doing*) check_doing ;; esac
 
 # The new state decides what is ignored, and an empty folder has no rules besides those.
 git ls-tree -r "$to:files" | grep '[/	"]\.gitignore"\{0,1\}$' |
@@ -62,15 +68,20 @@ printf '%s\n' "$changed" | awk -F '\t' -v none="$(printf %s "$to" | tr -c x 0)" 
 }
 
 # Somebody who resets the worktree also writes files that only the new commit or a conflict names.
-{
-  [ "$old" = "$new" ] || [ ! "$new" ] || {
-    git diff-tree -r --name-only --no-renames --diff-filter=A "${old:-$(git mktree < /dev/null)}" "$new"
-    git diff-tree -r --name-only --no-renames --diff-filter=A "$to:index" "$new"
-  } | sort | uniq -d
-  git ls-tree -r --name-only "$to" conflicts/ | sed 's/^\("\{0,1\}\)conflicts\/.\//\1/'
-} | list_ignored > "$lists/named" || exit
-[ ! -s "$lists/named" ] || ! lost=$(git ls-tree -r --name-only "$from:files" | grep -m 1 -xF -f "$lists/named") ||
-  fail "$lost would be lost"
+is_named=
+[ "$old" = "$new" ] || [ ! "$new" ] || is_named=yes
+case $parts in *conflicts*) is_named=yes ;; esac
+[ ! "$is_named" ] || {
+  {
+    [ ! "$new" ] || {
+      git diff-tree -r --name-only --no-renames --diff-filter=A "${old:-$(git mktree < /dev/null)}" "$new"
+      git diff-tree -r --name-only --no-renames --diff-filter=A "$to:index" "$new"
+    } | sort | uniq -d
+    git ls-tree -r --name-only "$to" conflicts/ | sed 's/^\("\{0,1\}\)conflicts\/.\//\1/'
+  } | list_ignored > "$lists/named" || exit
+  [ ! -s "$lists/named" ] || ! lost=$(git ls-tree -r --name-only "$from:files" | grep -m 1 -xF -f "$lists/named") ||
+    fail "$lost would be lost"
+}
 
 # Git overwrites whatever it ignores. There can be such a file in place of a new one or its folder, or a folder with
 # such files.

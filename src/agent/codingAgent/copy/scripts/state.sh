@@ -22,12 +22,12 @@ make_tree() {
 
 export GIT_INDEX_FILE="$staged"
 if [ -f "$dir/index" ]; then cp -p "$dir/index" "$staged"; else rm -f "$staged"; fi || exit
-conflicts=$(git ls-files -u) || exit
-[ ! "$conflicts" ] || {
-  printf '%s\n' "$conflicts" | cut -f 2 | git update-index --force-remove --stdin || exit
+conflicts=
+staged=$(git write-tree 2> /dev/null) || {
+  conflicts=$(git ls-files -u) || exit
+  printf '%s\n' "$conflicts" | cut -f 2 | git update-index --force-remove --stdin && staged=$(git write-tree) || exit
   conflicts=$(printf '%s\n' "$conflicts" | sed 's/ \([123]\)	\("\{0,1\}\)/	\2\1\//' | make_tree) || exit
 }
-staged=$(git write-tree) || exit
 
 # Somebody may have added a file that git ignores.
 [ "$files" = "$staged" ] || {
