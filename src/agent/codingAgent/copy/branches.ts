@@ -22,9 +22,6 @@ export async function forgetRuns(repository: string, session: string): Promise<v
   await runSafeGit(repository, ['update-ref', '-d', lastRef(name)]).catch(() => undefined);
 }
 
-/** Nobody looks through more, and a command can create any number. */
-const MAX_BRANCHES = 200;
-
 /**
  * Keeps a commit on a branch with this name, or with a number after it if the branch has other commits
  * or is checked out. `replaced` is a commit that doesn't count. Returns the branch's name.
@@ -78,69 +75,6 @@ git -c user.name=Kelvo -c user.email=kelvo@localhost commit-tree "$tree" \${2:+-
 
 /** Returns a path as a part of a branch's name. */
 export const branchWord = (path: string) => path.replaceAll(/[^\p{L}\p{N}]+/gu, '-');
-
-/** A branch, stash or tag of the copy. */
-export interface Tip {
-  readonly ref: string;
-  readonly commit: string;
-}
-
-/**
- * Returns what the copy's branches, tags and stashes have that no branch of the engineer's has. `head`
- * and the branch `except` don't count as theirs.
- */
-export async function findTips(
-  copy: Checkout,
-  worktree: Checkout,
-  head: string,
-  except = '',
-): Promise<Tip[]> {
-  const all = await copy.run(LIST_ALL);
-  const tips = Array.from(all.matchAll(/^([0-9a-f]{40,}) (refs\/\S+)$/gm), ([, commit, ref]) => ({
-    ref: ref ?? '',
-    commit: commit ?? '',
-  }));
-  if (tips.every(({ commit }) => commit === head)) return [];
-  const known = new Set((await worktree.run(LIST_KNOWN, { args: [except] })).split('\n'));
-  return tips.filter(({ commit }) => commit !== head && !known.has(commit)).slice(0, MAX_BRANCHES);
-}
-
-const LIST_ALL = `
-refs=$(git for-each-ref --format='%(objectname) %(refname)' refs/heads refs/tags refs/stash)
-echo "$refs"
-case $refs in
-  *' refs/stash'*) git log -g --format='%H refs/stash' refs/stash -- 2> /dev/null || true ;;
-esac
-`;
-const LIST_KNOWN = 'git rev-parse --exclude="$1" --branches --tags --remotes';
-
-/**
- * Keeps a tip that has commits of its own, on a branch whose name begins with `name`. It has already
- * been fetched. A new tag keeps its name, unless git would take that for something else.
- */
-export async function keepTip(
-  worktree: Checkout,
-  name: string,
-  head: string,
-  { ref, commit }: Tip,
-  except = '',
-): Promise<void> {
-  const [, kind = '', own = ''] = /^refs\/(heads|tags|stash)\/?(.*)$/.exec(ref) ?? [];
-  if (kind === 'tags') await worktree.run(KEEP_TAG, { args: [own, commit] });
-  if (!(await hasOwnCommits(worktree, commit, head, except))) return;
-  // A branch can't be called `a/b` while there is another one called `a`.
-  const rest = (own.startsWith(`${name}.`) ? own.slice(name.length + 1) : own || kind).replaceAll(
-    '/',
-    '-',
-  );
-  await keepOnBranch(worktree, own === name ? name : `${name}.${rest}`, commit);
-}
-
-/** A command can choose any name, also one that begins like an option. */
-const KEEP_TAG = `
-git rev-parse -q --verify --end-of-options "$1" > /dev/null && exit
-git tag -- "$1" "$2" 2> /dev/null || true
-`;
 
 /**
  * Returns whether a commit would be lost without a branch of its own. `head` and the branch `except`

@@ -5,6 +5,7 @@ import { shellWord } from '../../../shared/shellWord.ts';
 import type { FoundSetting } from '../git/foundSettings.ts';
 import { gitFolder } from '../git/gitFolders.ts';
 import { scriptSettings } from '../git/safeGit.ts';
+import type { Submodule } from '../git/submodules.ts';
 import { createOpenShell, type OpenShell } from '../sandbox/openShell.ts';
 import type { RunSandbox, ScriptOptions } from '../sandbox/runSandbox.ts';
 import { closedFilters } from './filtered.ts';
@@ -132,14 +133,6 @@ export async function engineersCheckout(root: string): Promise<Worktree> {
       end();
     },
   };
-}
-
-/** A repository inside another one. */
-export interface Submodule {
-  /** Its folder, seen from the outermost checkout. */
-  readonly path: string;
-  /** Its repository, seen from the outermost one. Both are the same in every checkout. */
-  readonly repository: string;
 }
 
 export const OUTERMOST: Submodule = { path: '', repository: '' };

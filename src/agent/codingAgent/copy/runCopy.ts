@@ -8,6 +8,7 @@ import { homedir } from 'node:os';
 import { basename, dirname, join } from 'node:path';
 
 import { errorText } from '../../../shared/errors.ts';
+import { findSubmodules, type Submodule } from '../git/submodules.ts';
 import { settingsForCommands } from '../sandbox/gitSettings.ts';
 import { copyFolder, makeRunFolders, openMark, removeRunFolders } from '../sandbox/runFolders.ts';
 import { openSandbox, type RunSandbox } from '../sandbox/runSandbox.ts';
@@ -17,7 +18,6 @@ import {
   copyCheckout,
   engineersCheckout,
   OUTERMOST,
-  type Submodule,
   type Worktree,
 } from './checkout.ts';
 import { openPair } from './openPair.ts';
@@ -26,8 +26,8 @@ import { lenders, lentFolders, type Original, readOriginal } from './prepareCopy
 import { quotedPath } from './quotedPath.ts';
 import { reasonOf } from './reasonOf.ts';
 import type { State } from './state.ts';
+import { passOnCommits } from './submoduleCommits.ts';
 import { finishPair, readOurs, syncPair } from './sync.ts';
-import { findSubmodules, passOnCommits } from './worktreeSubmodules.ts';
 
 export interface RunCopy {
   /** The copy's folder, as commands see it. */
@@ -144,7 +144,7 @@ export async function openCopy({
         await findLost(pair, parts[at]!);
         await finishPair(pair);
       }
-      if (pairs.length > 1) await passOnCommits(root, outermost.worktree);
+      if (pairs.length > 1) await passOnCommits(root);
       if (pairs.every(({ isOut }) => isOut)) await rm(mark, { force: true });
     } catch (error) {
       // The next run tries it again.
@@ -198,7 +198,7 @@ async function readParts(root: string): Promise<Part[]> {
     return { ...each, worktree, original: await readOriginal(worktree) };
   };
   const outermost = await readPart(OUTERMOST);
-  const submodules = await findSubmodules(root, outermost.worktree);
+  const submodules = await findSubmodules(root);
   return [...(await Promise.all(submodules.toReversed().map(readPart))), outermost];
 }
 

@@ -4,12 +4,13 @@ import { mkdir, rm } from 'node:fs/promises';
 import { basename, dirname, join, resolve, sep } from 'node:path';
 
 import { forgetRuns, sideBranches } from '../copy/branches.ts';
-import { addSubmodules, rescueSubmodules } from '../copy/worktreeSubmodules.ts';
+import { rescueSubmodules } from '../copy/submoduleCommits.ts';
 import { AS_KELVO } from '../git/authorship.ts';
 import { WITHOUT_LFS_FILES, writeLfsFiles } from '../git/lfs.ts';
 import { branchCommit, kelvoBranches } from '../git/refs.ts';
 import { nodeExec } from '../git/safeGit.ts';
 import type { CodingDraft, CodingSessionRecord } from '../record/codingSession.ts';
+import { addSubmodules } from './addSubmodules.ts';
 
 type WorkFolder = Pick<CodingSessionRecord, 'worktreeName' | 'worktreePath' | 'branch'>;
 

@@ -7,9 +7,10 @@ import { beforeEach, expect, test } from 'vitest';
 import { newTestFolder } from '../../../shared/testFolder.ts';
 import { testGit } from '../../../shared/testGit.ts';
 import { testRepositories } from '../../../shared/testRepository.ts';
-import { engineersCheckout } from './checkout.ts';
-import { openTestCopy, runInCopy } from './testCopy.ts';
-import { addSubmodules, findSubmodules, rescueSubmodules } from './worktreeSubmodules.ts';
+import { rescueSubmodules } from '../copy/submoduleCommits.ts';
+import { openTestCopy, runInCopy } from '../copy/testCopy.ts';
+import { findSubmodules } from '../git/submodules.ts';
+import { addSubmodules } from './addSubmodules.ts';
 
 const newRepository = testRepositories(async ({ commit }) => {
   await commit('first', { file: 'first\n' });
@@ -199,7 +200,7 @@ test.each([
   // As in a session whose commits have brought the same.
   await rm(join(worktree, path), { recursive: true });
   await symlink(join(home, 'private/lib'), join(worktree, path));
-  const found = await findSubmodules(worktree, await engineersCheckout(worktree));
+  const found = await findSubmodules(worktree);
   expect(found.map((each) => each.path)).toEqual(['lib']);
   expect(existsSync(join(home, 'ran'))).toBe(false);
 });
