@@ -4,6 +4,8 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 
 import { createTextHead } from '../../../shared/textHead.ts';
+import { filtersIn, isForLfs } from '../git/filters.ts';
+import { isOn } from '../git/foundSettings.ts';
 import { headCommit } from '../git/refs.ts';
 import { type ExecFn, runSafeGit, scriptSettings } from '../git/safeGit.ts';
 
@@ -42,10 +44,22 @@ export async function worktreeDiff(worktree: string, baseSha: string): Promise<s
   return diff.toString();
 }
 
-/** Returns the changed files that have a filter now, or had one at the commit: a run can lift the rule. */
+/**
+ * Returns the changed files of which git would show the plain text: it runs no filter that the repository
+ * defines, and none that a file had at the commit but has lost since. A run can have lifted the rule. One
+ * that is required may encrypt, and git goes on without it if it fails.
+ */
 async function filteredFiles(worktree: string, baseSha: string): Promise<string[]> {
-  const { filters } = await scriptSettings(worktree);
-  if (filters.length === 0) return [];
+  const { settings } = await scriptSettings(worktree);
+  const filters = new Map(
+    filtersIn(settings)
+      .filter((filter) => !isForLfs(filter))
+      .map(({ name, isOfRepository }) => [
+        name,
+        isOfRepository || isOn(settings, `filter.${name}.required`),
+      ]),
+  );
+  if (filters.size === 0) return [];
   const limits = { timeoutMs: DIFF_MS };
   const input = await runSafeGit(worktree, ['diff', '--name-only', '-z', baseSha], limits);
   const folder = await mkdtemp(join(tmpdir(), 'kelvo-diff-'));
@@ -53,13 +67,25 @@ async function filteredFiles(worktree: string, baseSha: string): Promise<string[
     const env = { GIT_INDEX_FILE: join(folder, 'index') };
     await runSafeGit(worktree, ['read-tree', baseSha], { ...limits, env });
     const check = ['check-attr', '-z', '--stdin', 'filter'];
-    const lists = await Promise.all([
+    const [now, before] = await Promise.all([
       runSafeGit(worktree, check, { ...limits, input }),
       runSafeGit(worktree, [...check, '--cached'], { ...limits, input, env }),
     ]);
-    const fields = lists.join('').split('\0');
-    return fields.filter((_, at) => at % 3 === 0 && filters.includes(fields[at + 2] ?? ''));
+    const filtersBefore = valuesOf(before);
+    return valuesOf(now).flatMap(([file, filter], at) => {
+      const [, filterBefore = ''] = filtersBefore[at] ?? [];
+      const isLost = filters.has(filterBefore) && filterBefore !== filter;
+      return isLost || filters.get(filter) ? [file] : [];
+    });
   } finally {
     await rm(folder, { recursive: true, force: true });
   }
+}
+
+/** Reads what `git check-attr -z` prints: each file, the attribute's name and its value. */
+function valuesOf(output: string): [file: string, value: string][] {
+  const fields = output.split('\0');
+  const values: [string, string][] = [];
+  for (let at = 0; at + 2 < fields.length; at += 3) values.push([fields[at]!, fields[at + 2]!]);
+  return values;
 }
