@@ -85,7 +85,7 @@ export async function openCopy({
   const sandbox = await openSandbox({
     ...options,
     folders,
-    lent: parts.flatMap(({ original }) => lentFolders(original)),
+    alternates: parts.flatMap(({ original }) => lentFolders(original)),
     hidden: [...hidden, root, ...parts.flatMap(({ original }) => lenders(original))],
     git: await settingsForCommands(root, folders.engineersHome, outermost.worktree.settings),
   });

@@ -88,7 +88,10 @@ test.skipIf(!HAS_SANDBOX)(
 );
 
 test.skipIf(!HAS_SANDBOX)('a command can build, read its toolchain and commit', async () => {
-  const { command } = await openTestSandbox({ home, lent: [join(home, 'src/shop/.git/objects')] });
+  const { command } = await openTestSandbox({
+    home,
+    alternates: [join(home, 'src/shop/.git/objects')],
+  });
   const work = [
     'git init -q; git config core.hooksPath hooks; git config filter.x.clean cat',
     'echo b > b.txt && git add -A && git commit -qm second && git log --format=%s%an -1',

@@ -45,8 +45,8 @@ export interface RunSandbox {
 
 interface SandboxOptions {
   readonly folders: RunFolders;
-  /** What commands may read besides: the objects that the copy borrows. */
-  readonly lent: readonly string[];
+  /** Folders of the engineer's objects and Git LFS files, which the copy uses as its own. */
+  readonly alternates: readonly string[];
   /** The commands' `~/.gitconfig`, and the files that it names. */
   readonly git: GitSettings;
   /**
@@ -63,7 +63,7 @@ const PREPARE_MS = 10 * 60_000;
 
 /** Doesn't wait until the sandbox has started, so it is the first script that fails if it can't. */
 export async function openSandbox(options: SandboxOptions): Promise<RunSandbox> {
-  const { folders, lent, git, hidden = [], sandboxExec = SANDBOX_EXEC, shellPath } = options;
+  const { folders, alternates, git, hidden = [], sandboxExec = SANDBOX_EXEC, shellPath } = options;
   const { isGuarded, engineersHome, copy } = folders;
   const profile = sandboxProfile({
     engineersHome,
@@ -71,7 +71,7 @@ export async function openSandbox(options: SandboxOptions): Promise<RunSandbox> 
     macFolders: macFolders(await realpath(tmpdir()), folders.macSuffix),
     readable: [
       ...READABLE_IN_HOME.map((path) => join(engineersHome, path)),
-      ...lent,
+      ...alternates,
       ...git.files,
       ...(await searchedFiles(engineersHome)),
     ],

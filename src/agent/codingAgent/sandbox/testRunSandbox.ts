@@ -10,19 +10,19 @@ interface TestSandboxOptions {
   /** The engineer's home folder. */
   readonly home: string;
   readonly worktree?: string;
-  readonly lent?: readonly string[];
+  readonly alternates?: readonly string[];
   readonly hidden?: readonly string[];
   readonly sandboxExec?: string;
 }
 
 /** Opens the current test's sandbox for a run. It ends with the test. */
 export async function openTestSandbox(options: TestSandboxOptions) {
-  const { home, worktree = 'x/blåbær', lent = [], hidden = [] } = options;
+  const { home, worktree = 'x/blåbær', alternates = [], hidden = [] } = options;
   const sandboxExec = options.sandboxExec ?? SANDBOX_STANDIN;
   const place = { engineersHome: home, worktree: join(home, worktree), sandboxExec };
   const folders = await makeRunFolders(place);
   const git = { config: '[user]\nname = Åse Berg\nemail = aase@example.com\n', files: [] };
-  const sandbox = await openSandbox({ folders, lent, hidden, git, sandboxExec });
+  const sandbox = await openSandbox({ folders, alternates, hidden, git, sandboxExec });
   onTestFinished(() => sandbox.close());
   return {
     ...sandbox,
