@@ -29,11 +29,10 @@ export async function listSubmodules(root: string): Promise<ListedSubmodule[]> {
     ...PATHS,
   ]).catch(() => '');
   const names = new Map<string, string>();
-  for (const [, name = '', path = ''] of settings.matchAll(
-    /submodule\.([^\0]+)\.path\n([^\0]+)\0/g,
-  )) {
+  for (const setting of settings.split('\0')) {
+    const [, name, path] = /^submodule\.([^]+)\.path\n([^]+)$/.exec(setting) ?? [];
     // Git refuses such names too, since they lead elsewhere.
-    if (!/(^|[\\/])\.{0,2}([\\/]|$)/.test(name)) names.set(path, name);
+    if (name && path && !/(^|[\\/])\.{0,2}([\\/]|$)/.test(name)) names.set(path, name);
   }
   if (names.size === 0) return [];
   const paths = Array.from(names.keys(), (path) => `:(literal)${path}`);

@@ -70,7 +70,7 @@ async function clone(from: string, to: string, repository: string): Promise<void
   await writeFile(join(repository, 'config'), [
     settingText({ key: 'lfs.storage', value: join(original, 'lfs') }),
     // The folder's own file leads to the repository.
-    settings.replace(/^\s*worktree = .*\n/m, ''),
+    settings.replace(/^[ \t]*worktree = .*\n/m, ''),
     settingText({ key: 'core.bare', value: 'false' }),
     settingText({ key: ORIGINAL, value: original }),
   ]);
