@@ -103,6 +103,12 @@ export function startLiveRun(
 
   const repaired = parts.repair(session);
 
+  /** Returns undefined if the run was stopped, but doesn't end. */
+  async function endOf({ done }: CodingRun): Promise<CodingRunOutcome | undefined> {
+    const isStuck = stopped.then(() => wait(BRING_OUT_MS, undefined, { ref: false }));
+    return await Promise.race([done, isStuck]);
+  }
+
   async function work(): Promise<CodingRunOutcome> {
     // A damaged repository can take long.
     await Promise.race([repaired, stopped]);
@@ -169,12 +175,11 @@ export function startLiveRun(
           return unread;
         },
       });
-      const ending = run.done;
-      const isStuck = stopped.then(() => wait(BRING_OUT_MS, undefined, { ref: false }));
-      const found = await Promise.race([ending, isStuck]);
+      const found = await endOf(run);
       if (!found) {
         isGivenUp = true;
-        const leave = async () => (await ending, lateNotes);
+        const { done } = run;
+        const leave = async () => (await done, lateNotes);
         parts.giveUp(session, leave());
         return { ...ended, status: 'stopped', costUsd: spentUsd, lastSeq };
       }
