@@ -111,6 +111,35 @@ test('where both change the same place, the engineer’s version stays, and the 
   );
 });
 
+test('what the engineer does to their branch while work is on its way stays', async () => {
+  await open();
+  await run('echo 2 > a; git commit -qam fixed');
+  const commit = await run('git rev-parse HEAD');
+  // As if another git of theirs was at work, so that the files have to wait.
+  const lock = join(engineers.folder, '.git/worktrees/fix/index.lock');
+  await writeFile(lock, '');
+  const isOut = copy.sync();
+  await vi.waitFor(() => engineers.git('cat-file', '-e', commit.trim()));
+  await git('branch', '-m', 'mine');
+  await rm(lock);
+  await isOut;
+  expect(await status()).toBe('## mine\n');
+  expect(await git('log', '-1', '--format=%s')).toBe('fixed\n');
+});
+
+test('a branch of the engineer’s that a run checks out while they commit stays the same', async () => {
+  await git('checkout', '-q', '-b', 'later');
+  await git('commit', '-q', '--allow-empty', '-m', 'later');
+  await git('checkout', '-q', 'kelvo/fix');
+  await open();
+  await run('git checkout -q later');
+  await write('a', 'engineer\n');
+  await git('commit', '-qam', 'reviewed');
+  await copy.sync();
+  expect(await git('log', '--format=%s', 'later')).toBe('later\nfirst\n');
+  expect(await git('log', '--format=%s', 'kelvo/fix')).toBe('reviewed\nfirst\n');
+});
+
 test('what a killed program has left in its copy is kept if the engineer has made the worktree again', async () => {
   await open();
   await run('echo 2 > a; git commit -qam fixed; echo 3 > a; echo new > new');

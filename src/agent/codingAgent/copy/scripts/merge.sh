@@ -69,10 +69,15 @@ merge_optional() {
 choose() { if [ "$3" = "$1" ]; then printf %s "$2"; else printf %s "$3"; fi; }
 about() { git cat-file commit "$1" | sed -n "s/^$2 //p"; }
 last_head=$(about "$last" head) our_head=$(about "$ours" head) their_head=$(about "$theirs" head)
-their_branch=$(about "$theirs" branch)
-branch=$(choose "$(about "$last" branch)" "$(about "$ours" branch)" "$their_branch")
+last_branch=$(about "$last" branch) our_branch=$(about "$ours" branch) their_branch=$(about "$theirs" branch)
+branch=$(choose "$last_branch" "$our_branch" "$their_branch")
 head=$(choose "$last_head" "$our_head" "$their_head")
-[ "$head" = "$our_head" ] || [ "$our_head" = "$last_head" ] || replay || {
+if [ "$our_branch" = "$last_branch" ] || [ "$our_branch" = "$their_branch" ]; then
+  [ "$head" = "$our_head" ] || [ "$our_head" = "$last_head" ] || replay
+else
+  # The branch that the run has checked out may be the engineer's, and what they did belongs to another one.
+  [ "$their_branch" = "$last_branch" ] && { [ "$their_head" = "$last_head" ] || [ "$our_head" = "$last_head" ]; }
+fi || {
   head=$their_head branch=$their_branch
   echo 'the last commit' >> "$conflicts"
 }
