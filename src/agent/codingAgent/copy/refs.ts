@@ -110,7 +110,10 @@ async function bringOut(
     return failed === '';
   };
   if (commit === undefined) {
-    if (own.delete(name) && !isTaken) await set();
+    // The session's own branch only goes if another one has its commits.
+    const last = name === `refs/heads/${session}` ? theirs.get(name) : undefined;
+    const isRenamed = last !== undefined && !(await hasOwnCommits(worktree, last, '', session));
+    if ((own.delete(name) || isRenamed) && !isTaken) await set();
     return;
   }
   await fetchWork(pair, [commit]);

@@ -101,21 +101,21 @@ async function findMoved(
   changed: readonly string[],
 ): Promise<ReadonlySet<string>> {
   if (changed.length === 0) return new Set();
-  const names = new Map(changed.map((path) => [`./${readablePath(path)}`, path]));
-  const input = Buffer.from(changed.map((path) => `./${plainPath(path)}\0`).join(''), 'latin1');
-  const large = (await run(FIND_LARGE, { input })).split('\0').flatMap((name) => {
-    const path = names.get(name);
-    return path === undefined ? [] : [path];
-  });
+  const names = new Map(
+    changed.slice(0, MAX_CHECKED).map((path) => [`./${readablePath(path)}`, path]),
+  );
+  const found = await run(FIND_LARGE, { args: [...names.keys()] });
+  const large = found.split('\0').flatMap((name) => names.get(name) ?? []);
   const again = new Set(large.filter((path) => moved.has(path)));
   large.forEach((path) => moved.add(path));
   return again;
 }
 
+/** Among more files than that, a large one moves each time. */
+const MAX_CHECKED = 1000;
+
 /** More than 10 MB, in blocks of 512 bytes. */
-const FIND_LARGE = `
-xargs -0 sh -c 'find "$@" -prune -type f -size +20480 -print0' sh 2> /dev/null || true
-`;
+const FIND_LARGE = 'find "$@" -prune -type f -size +20480 -print0 2> /dev/null || true';
 
 /** Larger ones stay where they are. */
 const MAX_IGNORED_BYTES = 1024 * 1024;

@@ -247,9 +247,10 @@ export async function removeLock({ dir }: Worktree): Promise<void> {
 
 /** Fetches what the copy contains. Returns undefined, and says so, if git refuses it. */
 async function fetchState(pair: Pair, state: State): Promise<State | undefined> {
-  const { copy, worktree, original } = pair;
+  const { copy, worktree, original, memory } = pair;
   try {
-    await fetchWork(pair, [state.id, ...(state.head ? [state.head] : [])]);
+    const isNew = state.head !== '' && state.head !== memory.last.head;
+    await fetchWork(pair, [state.id, ...(isNew ? [state.head] : [])]);
     await fetchLargeFiles(copy, original.largeFiles);
     // Only this is as git has checked it.
     const found = stateIn(await worktree.run(SHOW_STATE, { args: [state.id] }));

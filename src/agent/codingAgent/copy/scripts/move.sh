@@ -3,7 +3,8 @@
 # state. A move that was cut off looks like unfinished work, which the next one completes.
 from=$1 to=$4 head=$5 branch=$6
 index=$dir/kelvo-index next=$dir/kelvo-next
-rm -f "$next.lock"
+[ ! -e "$next.lock" ] || rm -f "$next.lock"
+parts=$(git ls-tree --name-only "$to") || exit
 
 now=$(git rev-parse -q --verify HEAD)
 old=$(git symbolic-ref -q HEAD)
@@ -41,7 +42,10 @@ known=$dir/index
 cp -p "$known" "$next" || exit
 export GIT_INDEX_FILE="$next"
 git read-tree --reset "$to:index" || exit
-conflicts=$(git ls-tree -r --full-tree "$to" conflicts/ | sed 's/^\([0-9]*\) blob \([0-9a-f]*\)	\("\{0,1\}\)conflicts\/\([123]\)\//\1 \2 \4	\3/')
+conflicts=
+case $parts in
+  *conflicts*) conflicts=$(git ls-tree -r --full-tree "$to" conflicts/ | sed 's/^\([0-9]*\) blob \([0-9a-f]*\)	\("\{0,1\}\)conflicts\/\([123]\)\//\1 \2 \4	\3/') ;;
+esac
 [ ! "$conflicts" ] || {
   # An entry without a conflict has to go first.
   printf '%s\n' "$conflicts" | cut -f 2 | sort -u | git update-index --force-remove --stdin &&
@@ -61,7 +65,10 @@ else
   git update-ref --no-deref -m "$moving $head" HEAD "$head" || exit
 fi
 
-doing=$(git ls-tree -r --name-only "$to" doing/ | sed 's/^doing\///')
+doing=
+case $parts in
+  *doing*) doing=$(git ls-tree -r --name-only "$to" doing/ | sed 's/^doing\///') ;;
+esac
 was=
 for name in MERGE_HEAD CHERRY_PICK_HEAD REVERT_HEAD rebase-merge sequencer; do
   [ ! -e "$dir/$name" ] || was=yes

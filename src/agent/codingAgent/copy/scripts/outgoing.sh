@@ -44,9 +44,9 @@ list_ignored() {
 changed=$(git diff-tree -r --no-renames --no-abbrev "$from:files" "$to:files") || exit
 # All that commands have ever changed.
 by_run=$dir/kelvo-by-run
-touch "$by_run" "$lists/staged" && { printf '%s\n' "$changed" | cut -s -f 2; cat "$by_run"; } | list_ignored > "$lists/ignored" || exit
+: >> "$by_run" && : > "$lists/staged" && { printf '%s\n' "$changed" | cut -s -f 2; cat "$by_run"; } | list_ignored > "$lists/ignored" || exit
 [ ! -s "$lists/ignored" ] || git ls-tree -r --name-only "$to:index" > "$lists/staged" || exit
-printf '%s\n' "$changed" | awk -F '\t' -v none="$(printf %s "$to" | tr -c x 0)" -v new="$lists/new" '
+printf '%s\n' "$changed" | awk -F '\t' -v none="$(printf "%0${#to}d" 0)" -v new="$lists/new" '
   list == "written" { isWritten[$0] }
   list == "staged" { isStaged[$0] }
   list == "ignored" && !($0 in isWritten) && !($0 in isStaged) { isHidden[$0] }
