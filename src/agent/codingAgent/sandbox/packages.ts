@@ -80,6 +80,8 @@ needs() {
   mark=$marks/$1
   shift
   for file; do
+    # Packages contain such files too.
+    case $file in node_modules/*) continue ;; esac
     if [ -e "$file" ] && { [ ! -e "$mark" ] || [ "$file" -nt "$mark" ]; }; then return; fi
   done
   return 1

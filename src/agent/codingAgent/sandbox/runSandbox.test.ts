@@ -195,6 +195,7 @@ test.skipIf(!HAS_SANDBOX)(
     expect((await command(look)).stdout).toBe('');
     await write(folders.copy, {
       'yarn.lock': '',
+      'node_modules/other/Cargo.toml': '',
       'web/pnpm-lock.yaml': '',
       'web/app/package-lock.json': `{ "integrity": "sha512-${hash}" }`,
     });
