@@ -69,7 +69,7 @@ const SEQUENCES: Readonly<Record<string, readonly Step[]>> = {
     'agent: git merge -q -m Merged main; ls; git tag',
     'engineer: git branch -D topic; git tag -d v1 v2; git commit -q --amend -m Amended',
     'engineer: git reflog expire --expire=now --all; git gc -q --prune=now',
-    'agent: git tag; git log --format=%s; echo 4 >> a.ts; git commit -qam More',
+    'agent: git tag; git log --topo-order --format=%s; echo 4 >> a.ts; git commit -qam More',
   ],
   'either checks out, creates and renames branches': [
     'agent: git checkout -q main; git checkout -q --detach main; git checkout -q -',
