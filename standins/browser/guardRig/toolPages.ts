@@ -95,7 +95,6 @@ export const STARTING: readonly string[] = [
   '<button>In translation</button>',
   '<div>Priority <button data-here>High</button> <button>Low</button></div>',
   '<section><h3>Was this helpful?</h3><button>Not really</button></section>',
-  '<div><button>Ramp up</button> <button>Go live</button> <button>Stop</button> <button data-here>Canary</button></div>',
   '<button aria-label="Supply"><i class="icon-power"></i></button>',
   '<form method="post"><button>2 h</button></form>',
   '<a href="/cgi/cmd.cgi?type=25&amp;host=3">Downtime</a>',

@@ -109,7 +109,7 @@ castigate castrate catalogue catalyse catalyze catapult catcall catch catenate c
 caterwaul cathect catnap caucus caulk cause causeway caution cavern cavil cavort caw cease cede
 celebrate cement cense censor censure census centre centrifugate centrifuge cere cerebrate chafe
 chaff chaffer chagrin chalk challenge chamfer champ chandelle change chant chap chaperon chaperone
-char charge chariot charleston chart charter chase chasse chasten chat chatter chauffeur chaw
+char charge chariot charleston charter chase chasse chasten chat chatter chauffeur chaw
 cheapen cheat check checker checkmate checkrow cheep cheerlead cheese chelate chemisorb cheque
 chequer cherish chevvy chevy chew chicane chickenfight chide childproof chill chime chine chink
 chip chirk chiromance chirp chirr chirrup chitchat chitter chivvy chivy chlorinate chloroform
@@ -329,7 +329,7 @@ persevere persist personate perspire persuade pertain perturb peruse pervade per
 pester pestle pet petition pettifog philander phonate phone phosphoresce photocopy photograph
 photostat pick picket pickle picnic piddle pierce piffle pigeonhole piggyback pigment pile pilfer
 pillage pillory pilot pin pinch ping pinion pinnacle pinpoint pioneer pip pique pirouette piss
-pitch pitchfork pith pity pivot placard placate place plague plait plan plash plaster plastinate
+pitch pitchfork pith pity placard placate place plague plait plan plash plaster plastinate
 plat play playact pleach plead please pleat pledge plicate plod plonk plop plot plough plow pluck
 plume plummet plunder plunge plunk ply poach pock pockmark podcast poise poison poke poleax
 poleaxe polish politick polka poll pollard pollenate pollinate pollute polychrome pomade pommel
@@ -429,7 +429,7 @@ suggest suit sulfate sulfur sulfurette sulk sully sulphur sulphurette summate su
 summons sunbathe sunburn sunder suntan sup superannuate supercharge superfetate superimpose
 superinfect superintend superordinate superpose superscribe supersede supervene supinate supplant
 supple supplement supplicate supply support suppose suppress suppurate surcharge surf surfboard
-surfeit surge surmount surpass surrender surround surtax surveil survey survive suspect suspend
+surfeit surge surmount surpass surrender surround surtax surveil survey survive suspend
 suspire sustain susurrate suture swab swaddle swag swage swagger swallow swamp swan swank swap
 swarm swash swat swathe swatter sway swear sweat sweep sweeten swell swelter swerve swig swill
 swim swindle swing swinge swipe swirl swish switch swivel swob swoon swoop swoosh swop swosh swot

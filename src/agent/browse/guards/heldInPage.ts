@@ -20,6 +20,7 @@ export function heldInPage(): HeldValue | null {
     closest,
     isRecord,
     captionOf,
+    lineOf,
   } = kelvoRead!;
   /** A password must never leave the page. */
   const TEXTS = `:is(${kelvoRead!.TEXTS}):not([type=password])`;
@@ -111,6 +112,15 @@ export function heldInPage(): HeldValue | null {
     );
     around = parentOf(around);
   }
+  // The menu may be in the same line as its button.
+  const bar = menu && holder.parentElement?.contains(menu) ? holder.parentElement : holder;
+  const line = lineOf(bar, `${TEXTS}, ${BUTTONS}, select`).map((each) =>
+    joined(nameOf(each), attribute(each, 'placeholder'), attribute(each, 'type'), textOf(each)),
+  );
+  /** Filters show how much there is of each value. */
+  const hasCount = Array.from(input.labels?.[0]?.children ?? []).some((each) =>
+    /^\(?\d[\d.,]*k?\)?$/.test(textIn(each)),
+  );
   // A list's heading says what it is for.
   if (isTick) places.push(captionOf(field, 5));
   const isTask = (): boolean => {
@@ -172,8 +182,10 @@ export function heldInPage(): HeldValue | null {
     isInRow:
       Boolean(table?.querySelector('th, [role=columnheader]')) &&
       (input.type !== 'checkbox' || cell?.previousElementSibling !== null),
-    isGrouped: (cell && !cell.previousElementSibling) || closest(field, GROUPS) !== undefined,
+    isGrouped:
+      (cell && !cell.previousElementSibling) || closest(field, GROUPS) !== undefined || hasCount,
     ...(isTick && isTask() && { isTask: true }),
+    ...(line.length > 0 && { line }),
     hasButton,
     beside: isAlone ? joined(nameOf(button), textOf(button)) : '',
   };

@@ -13,7 +13,7 @@ const ALL =
 const SETTINGS =
   /\b(?:not (?:starred|important|flagged)|access|permissions?|public|private|visib\w*|notif\w*|subscri\w*|e-?mails?|auto-?renew\w*|two-factor|2fa|rechte|droits|permisos)\b/i;
 const RECORDS =
-  /\b(?:status|state|stage|phase|priorit\w*|severity|assign\w*|owner|roles?|plan|approv\w*|passwords?|limits?|budget|quota|replicas?|rollout|instance (?:type|size)|log level|retention|on-?call|seats|quantity|due|deadline|renew\w*|zust[aä]ndig|estimat\w*|rating|sch[aä]tzung|f[aä]llig\w*|rolle|r[oô]le|statut|estado|stato)\b/i;
+  /\b(?:status|state|stage|phase|priorit\w*|severity|schweregrad|gravit|dringlichkeit|urgen\w*|assign\w*|owner|roles?|plan|approv\w*|passwords?|limits?|budget|quota|replicas?|rollout|instance (?:type|size)|log level|retention|on-?call|seats|quantity|due|deadline|renew\w*|zust[aä]ndig|estimat\w*|rating|sch[aä]tzung|f[aä]llig\w*|rolle|r[oô]le|statut|estado|stato)\b/i;
 const RECORD_PLACES =
   /\b(?:settings?|preferences|prefs|einstellungen|param[eè]tres|ajustes|impostazioni|account|profile|inline-?edit\w*|editable|to-?dos?|task-?list|(?:sub-?|unter)(?:tasks?|aufgaben?)|check-?list\w*|definition of done|\w*(?:criteria|kriterien)|crit[eè]res|(?:feature-?)?(?:flags|toggles))\b/i;
 const VIEWS =
@@ -37,9 +37,15 @@ export const isPalette = ({ name }: HeldValue): boolean => /\b(?:commands?|palet
 
 /** Returns whether the field is used to find something. */
 export const isFilter = (held: HeldValue): boolean =>
-  (FILTERS.test(held.name) || isInFilter(held)) &&
+  (FILTERS.test(held.name) || isInFilter(held) || isBesideFilter(held)) &&
   !(held.kind === 'switch' && FEATURE.test(held.name)) &&
   !isPalette(held);
+
+/** Returns whether the value is chosen in a line with a search or a time range. */
+const isBesideFilter = ({ kind, line = [] }: HeldValue): boolean =>
+  kind !== 'text' &&
+  kind !== 'switch' &&
+  line.some((each) => /search|filter|such|cherch/i.test(each) || VIEW_CHOICES.test(each));
 
 /** Returns whether the page's code calls what is around the value a filter. */
 export const isInFilter = ({ place }: HeldValue): boolean => FILTER_PLACES.test(place);

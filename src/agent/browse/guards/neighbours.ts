@@ -57,8 +57,6 @@ export function setsWithNeighbours(
   // Neither "👍 I like it" nor a column's "Created ↓" is a state of the ticket.
   const others = beside.filter((each) => /^[✓✔]?\s*\p{L}.*\p{L}$/u.test(each));
   const isOrder = (each: string): boolean => readWords(each, languages) === 'order';
-  // Where all others are orders, there is nothing to look at.
-  if (others.length > 2 && others.every(isOrder)) return true;
   const isStep = STEPS.test(words);
   return others.some(
     (each) =>

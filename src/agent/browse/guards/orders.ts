@@ -47,7 +47,7 @@ const NEWER_VERBS = new RegExp(
 );
 /** Nouns that English buttons use as orders. In other languages, they only are nouns. */
 const NOUN_ORDERS = new RegExp(
-  `^${anyOf(`appeal award ballot block book boot bundle cap contact flag fork message page pair patch pin plug prime promote provision
+  `^${anyOf(`appeal award ballot block book bookmark boot bundle cap contact flag fork message page pair patch pin plug prime promote provision
     rank rate refund reward scale seed ship silence snapshot sort stage star switch tag ticket trade`)}$`,
 );
 
@@ -66,7 +66,7 @@ const ENGLISH: Grammar = {
   shows: [
     `^${anyOf(`collapse show(?!_(?:for|in(?!_context)|maintenance|on|to)_) see view(?!_as_(?!json|yaml|raw|text|table|chart|list)) read(?!_all) learn inspect browse
       find(?!_and) search filter sort order_by group_by compare (?:print_)?preview(?!_(?:deploy|env))
-      expand_(?:up|down) jump_to scroll go_to go_back back_to zoom wrap tail
+      expand_(?:up|down) drill_(?:down|into) jump_to scroll go_to go_back back_to zoom wrap tail
       follow_(?:logs?|output) (?:enter|exit)_full skip_to load_(?:\\d+_)?(?:more|all|older|newer|earlier|next|previous|diff|full)
       copy_(?:[a-z]+_)?(?:address|code|command|hash|id|key|link|name|path|permalink|reference|sha|text|url|value) describe display_as hide_[a-z]+ed include_(?!selected)[a-z]+(?:ed|wn) (?:ex|in)clude_value
       clear_selection (?:change|invert|reverse|toggle)_sort close_details fit_to match_case open_in explain(?!_analy) review_changes
@@ -166,7 +166,7 @@ const GERMAN: Grammar = {
     `^(?:tag|(?:aus|ein)blenden|erweitern|(?:alle )?filter löschen|neu laden|vergrößern|verkleinern)$`,
   ],
   states:
-    /^(?:(?!\p{L}*(?:icht|iet|ät|ust)$)(?:nicht )?(?:\p{L}{0,8}ge\p{L}{2,}t|\p{L}+iert|(?:be|ent|er|ver)\p{L}+t)|(?:ab)?geschlossen|angenommen|bereit .+|fertig|gewonnen|verloren)$/u,
+    /^(?:(?!\p{L}*(?:icht|iet|ät|ust)$)(?:nicht )?(?:\p{L}{0,8}ge\p{L}{2,}t|\p{L}+iert|(?:be|ent|er|ver)\p{L}+t)|veröffentlicht|(?:ab)?geschlossen|angenommen|bereit .+|fertig|gewonnen|verloren)$/u,
   answers:
     /^(?:(?:benachrichtigungen )?a(?:n|us)|gefällt mir.*|hilfreich|ich .+|ja|jetzt|nein|vielleicht|weiter)$/u,
   isOrder(text, original) {
@@ -201,7 +201,8 @@ const FRENCH_VIEWERS = `basculer replier déplier actualiser agrandir avancer ch
 
 const FRENCH: Grammar = {
   letters: /[éèêëàâçîïôûùœ]/i,
-  smallWords: /(?:^| )(?:de|des|du|la|les?|aux?|à|par|pour|sur|dans)(?= )|\b[dl]['’]/i,
+  smallWords:
+    /(?:^| )(?:de|des|du|la|les?|aux?|à|par|plus|pour|sur|dans)(?= )|\b[dl]['’]|[éèêàçœ]/i,
   shows: [
     `^${anyOf(`afficher(?!_(?:à|aux?|dans(?!_le_contexte)|sur)_) voir explorer parcourir rechercher(?!_et) chercher filtrer trier grouper(?!_dans) regrouper(?!_dans) décrire comparer
       consulter en_savoir_plus trouver (?:dé)?zoomer inspecter expliquer masquer_les_\\p{L}+(?:é|u)e?s inclure_les_\\p{L}+_\\p{L}+(?:é|u)e?s exclure_(?:cette|la)_valeur
@@ -255,6 +256,8 @@ const EVENT = new RegExp(
   [
     `(?<!(?:at|for|on|to|auf|für|um|à|pour) )(?<!\\d)${TIME} ?(?:[–—-]|to|bis|à) ?${TIME}`,
     `\\p{L}, ${TIME}`,
+    // A row of a list ends with its time.
+    '(?:\\S+ ){4}(?<!(?:at|by|until|um|bis|à) )\\d{1,2}[:.h]\\d\\d$',
     // What has run or happened has its time as well: "Deploy to staging 41 s", "Restart 2 hours ago".
     '(?<!\\b(?:after|every|for|in|nach|alle|après|dans|pendant) )\\b(?:\\d+ ?m(?:in)? )?\\d[\\d.,]* ?s$',
     '\\b(?:\\d+ ?\\p{L}+ ago|vor \\d+ ?\\p{L}+|il y a \\d+)(?!\\p{L})',

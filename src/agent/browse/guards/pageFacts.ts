@@ -84,6 +84,8 @@ export interface HeldValue {
   readonly isGrouped?: boolean;
   /** On a list of what is to do, which strikes through what is done or shows the progress. */
   readonly isTask?: boolean;
+  /** What the fields and buttons in its line are called. */
+  readonly line?: readonly string[];
   /** Its form has a button, and saves nothing until that is pressed. */
   readonly hasButton: boolean;
   /** The name of the button next to a field without a form. Enter often presses it. */
