@@ -68,5 +68,13 @@ export function setsWithNeighbours(
 }
 
 /** Returns whether the line of buttons filters by state, as in "Open (3) · Resolved" or "All · Done". */
-export const filtersByState = (words: string, { beside = [], isNearSearch }: Neighbours): boolean =>
-  isNearSearch === true || [words, ...beside].some((each) => ANY.test(each) || OPEN.test(each));
+export function filtersByState(
+  words: string,
+  { beside = [], isNearSearch }: Neighbours,
+  languages: readonly Language[],
+): boolean {
+  if ([words, ...beside].some((each) => ANY.test(each) || OPEN.test(each))) return true;
+  // A mail program also has "Archive" and "Done" beside its search.
+  const hasOrder = beside.some((each) => readWords(each, languages) === 'order');
+  return isNearSearch === true && !hasOrder && isState(words, languages);
+}

@@ -10,8 +10,6 @@ import type { Language } from './languages.ts';
 interface Grammar {
   /** Letters that other languages here don't have. */
   readonly letters?: RegExp;
-  /** Small words that they don't have. */
-  readonly smallWords?: RegExp;
   /**
    * Patterns of orders that only show, find or sort something: whatever they name, only together with
    * what is a way to look at the page, and only alone.
@@ -68,16 +66,16 @@ const ENGLISH: Grammar = {
       find(?!_and) search filter sort order_by group_by compare (?:print_)?preview(?!_(?:deploy|env))
       expand_(?:up|down) drill_(?:down|into) jump_to scroll go_to go_back back_to zoom wrap tail
       follow_(?:logs?|output) (?:enter|exit)_full skip_to load_(?:\\d+_)?(?:more|all|older|newer|earlier|next|previous|diff|full)
-      copy_(?:[a-z]+_)?(?:address|code|command|hash|id|key|link|name|path|permalink|reference|sha|text|url|value) describe display_as hide_[a-z]+ed include_(?!selected)[a-z]+(?:ed|wn) (?:ex|in)clude_value
+      copy_(?:[a-z]+_)?(?:address|code|command|hash|id|key|link|name|path|permalink|reference|sha|text|url|value) describe display_as re(?:fresh|load)_(?:this_)?page hide_[a-z]+ed include_(?!selected)[a-z]+(?:ed|wn) (?:ex|in)clude_value
       clear_selection (?:change|invert|reverse|toggle)_sort close_details fit_to match_case open_in explain(?!_analy) review_changes
       (?:add|clear|edit|remove|reset)_(?:\\w+_){0,2}(?:columns?|filters?|sorting)
       (?:expand|collapse|fold|unfold|select|show)_all`)}`,
     `^${anyOf(`apply change clear close decrease increase move reset shift ${ENGLISH_VIEWERS}`)} (?:[a-z]+ )?${anyOf(`
-      calendar charts? columns? contents dashboard date_picker date_range filters? font graph layout legend menu navigation page_size panel
-      period range results? search (?:side_)?(?:bar|panel) sidebar sorting table_of_contents time_range time_zone timeline view whitespace zoom`)}`,
-    '^(?:go|jump|move|shift|step) (?:back|forward|earlier|later)s?',
-    `^${anyOf(ENGLISH_VIEWERS)} (?:[a-z]+ )?${anyOf(`branch changes comments context conversation dates? details diff errors feed files groups? lines list logs messages
-      metrics page replies rows? sections? selection series threads? tree`)}`,
+      charts? columns? dashboard date_range filters? font graph layout legend menu navigation page_size panel
+      period range results? search (?:side_)?(?:bar|panel) sidebar sorting time_range time_zone timeline view whitespace zoom`)}`,
+    '^(?:go|jump|shift) (?:back|forwards?|earlier|later)$',
+    `^${anyOf(ENGLISH_VIEWERS)} (?:[a-z]+ )?${anyOf(`branch calendar changes comments contents context conversation date_picker dates? details diff errors feed files groups? lines list logs messages
+      metrics replies rows? sections? selection series table_of_contents threads? tree`)}`,
     `^${anyOf('auto[-_]?refresh toggle_(?:legend|panel|sidebar|theme|tree|view)')}`,
     `^${anyOf(`back blame collapse enlarge expand explore fit fold help hide highlight jump last maximi[sz]e minimi[sz]e next outline preview
       refresh shrink unfold unwrap`)}$`,
@@ -148,8 +146,7 @@ const GERMAN_VIEWERS = `umschalten aufklappen ausblenden auswählen einblenden e
 
 const GERMAN: Grammar = {
   // English has hardly any words with its endings.
-  letters: /e[lr]?n\b|[äöüß]/i,
-  smallWords: /(?:^| )(?:der|das|dem|des|von|nach|mit|im|zum|zur|für|auf)(?= )/i,
+  letters: /(?<![ié])e[lr]?n\b|[äöüß]/i,
   shows: [
     `(?:^|[ -])${anyOf(`(?<!kunden_)anzeigen ansehen mehr_erfahren (?:durch|unter)?suchen(?!_und) filtern sortieren gruppieren vergleichen scrollen zoomen
       umbrechen erkunden erklären springen blättern gehe_zu zurück_zur?(?!_(?:\\p{L}+_)?(?:revision|stand|version)) 
@@ -159,10 +156,10 @@ const GERMAN: Grammar = {
       groß-/kleinschreibung_beachten (?:auf|aus|ein|zu)klappen alle_auswählen in_(?:neuem_)?\\p{L}+_öffnen`)}`,
     `^${anyOf('filtere gehe_zu gruppiere sortiere vergleiche zeige')}`,
     `(?:^| )${anyOf('filter sortierung spalten? suche zoom')} (?:\\p{L}+ )?${anyOf('entfernen hinzufügen')}`,
-    `(?:^| )${anyOf(`\\p{L}*ansicht \\p{L}*bereich \\p{L}*kalender inhalt(?:sverzeichnis)? dashboard feed \\p{L}*diagramm filter legende \\p{L}*menü seitenleiste
+    `(?:^| )${anyOf(`\\p{L}*ansicht \\p{L}*bereich dashboard feed \\p{L}*diagramm filter legende \\p{L}*menü seitenleiste
       spalten? suche zeitraum zoom`)} (?:\\p{L}+ )?${anyOf(`aktualisieren ändern anwenden aufheben schließen
       übernehmen wechseln \\p{L}*verschieben zurücksetzen ${GERMAN_VIEWERS}`)}`,
-    `(?:^| )${anyOf('antworten auswahl datum details (?:\\p{L}+-)?\\p{L}*änderungen gruppen? kommentare konversation legende liste reihe thread unterhaltung unterseiten zeilen? zweig')} (?:\\p{L}+ )?${anyOf(GERMAN_VIEWERS)}`,
+    `(?:^| )${anyOf('antworten inhalt(?:sverzeichnis)? \\p{L}*kalender auswahl datum details (?:\\p{L}+-)?\\p{L}*änderungen gruppen? kommentare konversation legende liste reihe thread unterhaltung unterseiten zeilen? zweig')} (?:\\p{L}+ )?${anyOf(GERMAN_VIEWERS)}`,
     `^(?:tag|(?:aus|ein)blenden|erweitern|(?:alle )?filter löschen|neu laden|vergrößern|verkleinern)$`,
   ],
   states:
@@ -201,18 +198,16 @@ const FRENCH_VIEWERS = `basculer replier déplier actualiser agrandir avancer ch
 
 const FRENCH: Grammar = {
   letters: /[éèêëàâçîïôûùœ]/i,
-  smallWords:
-    /(?:^| )(?:de|des|du|la|les?|aux?|à|par|plus|pour|sur|dans)(?= )|\b[dl]['’]|[éèêàçœ]/i,
   shows: [
     `^${anyOf(`afficher(?!_(?:à|aux?|dans(?!_le_contexte)|sur)_) voir explorer parcourir rechercher(?!_et) chercher filtrer trier grouper(?!_dans) regrouper(?!_dans) décrire comparer
       consulter en_savoir_plus trouver (?:dé)?zoomer inspecter expliquer masquer_les_\\p{L}+(?:é|u)e?s inclure_les_\\p{L}+_\\p{L}+(?:é|u)e?s exclure_(?:cette|la)_valeur
       ajuster_à_l.écran respecter_la_casse déplier replier
       tout_(?:afficher|voir) défiler aller_(?:à|aux?) retour retourner accéder lire charger_(?:\\d+|plus|le_diff|le_fichier|la_suite)
-      effacer_la_sélection inverser_l.ordre fermer_les_détails copier_(?:la_(?:référence|valeur)|le_(?:chemin|lien|nom|texte)|l.(?:adresse|id|url)) (?:sauter|passer)_(?:à|aux?) zoom ouvrir_dans suivre_les_journaux tout_(?:développer|déplier|réduire|replier) (?:développer|déplier)_vers`)}`,
+      effacer_la_sélection inverser_l.ordre fermer_les_détails copier_(?:la_(?:référence|valeur)|le_(?:chemin|lien|nom|texte)|l.(?:adresse|id|url)) sauter_(?:à|aux?) zoom ouvrir_dans suivre_les_journaux tout_(?:développer|déplier|réduire|replier) (?:développer|déplier)_vers`)}`,
     `^${anyOf('ajouter retirer supprimer')} (?:(?:l['’]|\\p{L}+ )){0,2}${anyOf('colonnes? filtres? recherche tri zoom')}`,
     `^${anyOf(`appliquer changer effacer fermer modifier réinitialiser ${FRENCH_VIEWERS}`)} (?:(?:l['’]|\\p{L}+ )){0,2}${anyOf(`
-      affichage barre calendrier colonnes? diagramme filtres? graphique légende menu panneau période plage recherche sommaire tableau tri vue zoom`)}`,
-    `^${anyOf(FRENCH_VIEWERS)} (?:(?:l['’]|\\p{L}+ )){0,2}${anyOf(`branche changements commentaires conversation dates? détails fichiers fil flux groupes? lignes? modifications liste pages réponses section sélection série`)}`,
+      affichage barre colonnes? diagramme filtres? graphique légende menu panneau période plage recherche tableau_de_bord tri vue zoom`)}`,
+    `^${anyOf(FRENCH_VIEWERS)} (?:(?:l['’]|\\p{L}+ )){0,2}${anyOf(`calendrier sommaire tableau changements commentaires conversation dates? détails fichiers fil flux groupes? lignes? modifications liste pages réponses section sélection série`)}`,
     `^${anyOf('actualiser agrandir développer masquer réduire')}$`,
   ],
   states:
@@ -255,7 +250,6 @@ const TIME = /\d{1,2}(?:[:.h]\d\d| ?(?:[ap]m|h|uhr)(?!\p{L}))/u.source;
 const EVENT = new RegExp(
   [
     `(?<!(?:at|for|on|to|auf|für|um|à|pour) )(?<!\\d)${TIME} ?(?:[–—-]|to|bis|à) ?${TIME}`,
-    `\\p{L}, ${TIME}`,
     // A row of a list ends with its time.
     '(?:\\S+ ){4}(?<!(?:at|by|until|um|bis|à) )\\d{1,2}[:.h]\\d\\d$',
     // What has run or happened has its time as well: "Deploy to staging 41 s", "Restart 2 hours ago".
@@ -264,6 +258,9 @@ const EVENT = new RegExp(
   ].join('|'),
   'iu',
 );
+const BEGINNING = new RegExp(`\\p{L}, ${TIME}`, 'iu');
+/** "Postpone to Monday, 9:00" isn't planned yet. */
+const UNTIL = /(?:^| )(?:to|until|till|for|on|bis|auf|am|au|jusqu\S{1,4}) /i;
 /** "+ Task" adds one. "+3 more" doesn't. */
 const ADDS = /^[+➕]\s*\p{L}/u;
 /** Programs, branches and versions have names without capitals and spaces. */
@@ -284,18 +281,15 @@ export function readWords(
   words: string,
   languages: readonly Language[],
 ): 'shows' | 'order' | 'name' {
-  // "Analyse des risques" isn't an English order.
-  const certain = languages.filter((language) => GRAMMARS[language].smallWords?.test(words));
-  const possible = ALL.filter((language) =>
-    certain.length > 0
-      ? certain.includes(language)
-      : languages.length === 0 ||
-        languages.includes(language) ||
-        GRAMMARS[language].letters?.test(words),
+  const possible = ALL.filter(
+    (language) =>
+      languages.length === 0 ||
+      languages.includes(language) ||
+      GRAMMARS[language].letters?.test(words),
   );
   const isEnglish = languages[0] === 'en';
   const grammars = possible.map((language) => GRAMMARS[language]);
-  if (EVENT.test(words)) return 'name';
+  if (EVENT.test(words) || (BEGINNING.test(words) && !UNTIL.test(words))) return 'name';
   // Without soft hyphens and other invisible characters.
   const parts = words
     .replace(/\p{Cf}/gu, '')

@@ -85,7 +85,7 @@ export function onlyShows(
   // No order in any language has digits and a hyphen or a slash.
   if (isIdentifier(text) && /\d/.test(text)) return true;
   if (languages.length === 0 || /(?=\p{L})[^\0-ÿœ]/iu.test(text)) return false;
-  if (filtersByState(spoken, neighbours)) return true;
+  if (filtersByState(spoken, neighbours, languages)) return true;
   if (isAnswer(spoken, languages)) return false;
   return icon !== undefined || !setsWithNeighbours(text, neighbours, languages);
 }

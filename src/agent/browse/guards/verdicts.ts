@@ -99,7 +99,7 @@ function setsValueImmediately({ held, icon, names = [], languages = [] }: Contro
   if (names.length > 0 && showsOnly) return false;
   const { choices = [], opener = '' } = held;
   // Whatever is chosen below "Assign", that does it.
-  if (!isFilter(held) && readWords(opener, languages) === 'order') return true;
+  if (!isFilter({ ...held, line: [] }) && readWords(opener, languages) === 'order') return true;
   // A menu of orders has no values, but a menu of values may end with an order.
   const isActions = choices.filter(isName).length * 2 < choices.length;
   return isSavedImmediately(held) && !(isCommand && choices.length > 0 && isActions);
