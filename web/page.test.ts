@@ -236,6 +236,9 @@ test('audio without text waits for the next start of the program, or for a model
 
   const page = await openPage(server, { isAway: true, isRestarted: true });
   try {
+    // The browser stores who is signed in a few seconds later, and may have ended before.
+    await page.until(`document.querySelector('.person, .window')`);
+    await page.evaluate(`document.querySelector('.person')?.click()`);
     await page.until(`document.querySelector('.notices')?.innerText.includes('interrupted')`);
     const banner = `document.querySelector('.live-problems > div')`;
     await page.until(`${banner}?.textContent.includes('One part hasn’t been written down yet')`);

@@ -1,7 +1,6 @@
 import { expect, test, vi } from 'vitest';
 
 import { asRecord, type UnknownRecord } from '../src/shared/input.ts';
-import { newTestFolder } from '../src/shared/testFolder.ts';
 import { EARLIER_MEETINGS } from '../standins/sampleMeeting/earlierMeetings.ts';
 import { startWebServer } from './server.ts';
 import { openTestWindow } from './testWindow.ts';
@@ -15,35 +14,30 @@ async function openPage(keys: Map<string, string>, vendorsWithoutKey: readonly s
   });
   const appended = new Map<string, UnknownRecord[]>();
   const summarised: UnknownRecord[] = [];
-  const folder = newTestFolder();
   const open = () =>
-    openTestWindow(
-      server,
-      (router) => {
-        const refusal = { ok: false, error: 'Not now' };
-        router.handle('set-auth-token', () => true);
-        router.handle('provider:get', () => ({ provider: null }));
-        router.handle('keys:status', () => ({ services: [...keys.keys()], secure: true }));
-        router.handle('keys:set', (_event, { service, value }: Record<string, string>) => {
-          keys.set(service!, value!);
-          return { ok: true };
-        });
-        router.handle('transcript:append', (_event, { meetingId, segments }) => {
-          appended.set(meetingId, [...(appended.get(meetingId) ?? []), ...segments]);
-          return page.isBusy && appended.size > 1 ? refusal : { ok: true };
-        });
-        router.handle('memory:enrichMeeting', (_event, asked: UnknownRecord) => {
-          const isKnown = appended.has(String(asked['meetingId']));
-          if (isKnown) summarised.push(asked);
-          return { ok: true, diag: { stage: isKnown ? 'ok' : 'empty_transcript' } };
-        });
-        router.handle('meetings:getAnalysis', (_event, { meetingId }: UnknownRecord) => {
-          const isSummarised = summarised.some((asked) => asked['meetingId'] === meetingId);
-          return { ok: true, analysis: isSummarised ? {} : null };
-        });
-      },
-      folder,
-    );
+    openTestWindow(server, (router) => {
+      const refusal = { ok: false, error: 'Not now' };
+      router.handle('set-auth-token', () => true);
+      router.handle('provider:get', () => ({ provider: null }));
+      router.handle('keys:status', () => ({ services: [...keys.keys()], secure: true }));
+      router.handle('keys:set', (_event, { service, value }: Record<string, string>) => {
+        keys.set(service!, value!);
+        return { ok: true };
+      });
+      router.handle('transcript:append', (_event, { meetingId, segments }) => {
+        appended.set(meetingId, [...(appended.get(meetingId) ?? []), ...segments]);
+        return page.isBusy && appended.size > 1 ? refusal : { ok: true };
+      });
+      router.handle('memory:enrichMeeting', (_event, asked: UnknownRecord) => {
+        const isKnown = appended.has(String(asked['meetingId']));
+        if (isKnown) summarised.push(asked);
+        return { ok: true, diag: { stage: isKnown ? 'ok' : 'empty_transcript' } };
+      });
+      router.handle('meetings:getAnalysis', (_event, { meetingId }: UnknownRecord) => {
+        const isSummarised = summarised.some((asked) => asked['meetingId'] === meetingId);
+        return { ok: true, analysis: isSummarised ? {} : null };
+      });
+    });
   const page = { server, appended, summarised, open, isBusy: false };
   return page;
 }
@@ -55,22 +49,21 @@ test('the first sign-in connects what is missing, once, and resumes after an int
   const keys = new Map(Object.entries(own));
   const page = await openPage(keys, ['Google']);
   page.isBusy = true;
-  const first = await page.open();
-  await first.signIn();
-  await vi.waitFor(() => expect(page.appended.size).toBe(2));
-  await first.close();
-  expect(Object.fromEntries(keys)).toEqual({
-    ...own,
-    slack: expect.stringContaining('sample'),
-    brave: expect.stringContaining('sample'),
-  });
-
-  page.isBusy = false;
-  keys.delete('slack');
-  const second = await page.open();
+  const window = await page.open();
   try {
-    await second.until(toast);
-    expect(await second.evaluate(toast)).toMatch(/the last two meetings of “Order service”/);
+    await window.signIn();
+    await vi.waitFor(() => expect(page.appended.size).toBe(2));
+    expect(Object.fromEntries(keys)).toEqual({
+      ...own,
+      slack: expect.stringContaining('sample'),
+      brave: expect.stringContaining('sample'),
+    });
+
+    page.isBusy = false;
+    keys.delete('slack');
+    await window.load();
+    await window.until(toast);
+    expect(await window.evaluate(toast)).toMatch(/the last two meetings of “Order service”/);
     expect(keys.has('slack')).toBe(false);
     for (const { id, lines } of EARLIER_MEETINGS) {
       expect(page.appended.get(id)).toHaveLength(lines.length);
@@ -86,15 +79,15 @@ test('the first sign-in connects what is missing, once, and resumes after an int
       isFinal: true,
     });
 
-    await second.load();
-    await second.until(`document.querySelector('.window')`);
+    await window.load();
+    await window.until(`document.querySelector('.window')`);
     await new Promise((resolve) => setTimeout(resolve, 300));
     // Each is only paid for once.
     expect(page.summarised.map(({ meetingId }) => meetingId)).toEqual(
       EARLIER_MEETINGS.map(({ id }) => id),
     );
   } finally {
-    await second.close();
+    await window.close();
     await page.server.close();
   }
 });
