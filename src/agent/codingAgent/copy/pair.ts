@@ -36,7 +36,7 @@ export interface Pair {
 }
 
 /** What a follow-up run has to know of earlier ones. It is kept with the worktree, and goes with it. */
-export interface Memory {
+interface Memory {
   /** What both sides contained last. Its texts are empty if no run has worked there yet. */
   last: State;
   /** The branches, tags and stashes that each side had last. */

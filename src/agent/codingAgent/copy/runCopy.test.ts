@@ -408,3 +408,19 @@ test('a branch or tag never takes the place of one that the engineer means', asy
   }
   expect(await engineers.git('log', '--format=%s', 'kelvo/fix.origin-main')).toContain('planted');
 });
+
+test('a merge conflict in a file with a filter doesn’t hold up the run’s other work', async () => {
+  await git('config', 'filter.own.clean', 'missing');
+  await git('config', 'filter.own.required', 'true');
+  await open();
+  await run(`
+    echo 1 > c; git add c; git commit -qm 1; git checkout -q -b other; echo 2 > c; git commit -qam 2
+    git checkout -q kelvo/fix; echo 3 > c; git commit -qam 3
+    echo 'c filter=own' > .gitattributes; git add .; git commit -qm rules`);
+  expect(await run('git merge other')).toContain('CONFLICT');
+  await copy.sync();
+  await run('git merge --abort; echo run > b; git commit -qm done b');
+  await copy.close();
+  expect(await git('log', '-1', '--format=%s')).toBe('done\n');
+  expect(copy.takeNotes()).toEqual([]);
+});

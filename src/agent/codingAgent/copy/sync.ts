@@ -269,7 +269,7 @@ const SHOW_STATE = `printf '%s\\n' "$1" && git cat-file commit "$1" | sed '1,/^$
  * Keeps a state on a branch that both sides get. If it `isWaiting` for the worktree, the next state takes its
  * place. Returns the branch's name.
  */
-export async function keepApart(pair: Pair, state: State, isWaiting = false): Promise<string> {
+async function keepApart(pair: Pair, state: State, isWaiting = false): Promise<string> {
   const { worktree, name, memory } = pair;
   const commit = await commitOf(worktree, state);
   const kept = await keepOnBranch(worktree, `${name}.apart`, commit, pair.waiting);
