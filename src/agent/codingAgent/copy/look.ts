@@ -49,10 +49,13 @@ export async function indexVersion({ dir }: Worktree): Promise<string> {
 
 function readLook(text: string): Look {
   const end = text.startsWith('\n') ? 0 : text.indexOf('\n\n') + 1;
-  const refs = Array.from(text.slice(0, end).matchAll(/^(\S+) (\S+) (.*)$/gm), (found) => {
-    const [, commit = '', name = '', folder = ''] = found;
-    return { commit, name, folder };
-  });
+  const refs = Array.from(
+    text.slice(0, end).matchAll(/^([0-9a-f]{40,64}) (\S+) (.*)$/gm),
+    (found) => {
+      const [, commit = '', name = '', folder = ''] = found;
+      return { commit, name, folder };
+    },
+  );
   const files = text
     .slice(end + 1)
     .split('\n')

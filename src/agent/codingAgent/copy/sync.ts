@@ -254,7 +254,9 @@ async function fetchState(pair: Pair, state: State): Promise<State | undefined> 
     await fetchLargeFiles(copy, original.largeFiles);
     // Only this is as git has checked it.
     const found = stateIn(await worktree.run(SHOW_STATE, { args: [state.id] }));
-    if (found.head !== state.head) throw new Error('Its last commit is another one.');
+    if (found.head !== state.head || found.branch !== state.branch) {
+      throw new Error('It names another commit.');
+    }
     return found;
   } catch (error) {
     pair.tell(`The agent's latest work can't come out of its copy: ${reasonOf(error)}`);

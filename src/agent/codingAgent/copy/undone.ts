@@ -22,9 +22,10 @@ async function changedLines(
   { run }: Worktree,
   from: string,
   to: string,
-): Promise<Map<string, ChangedLines>> {
+): Promise<{ files: Map<string, ChangedLines>; isCut: boolean }> {
   const files = new Map<string, ChangedLines>();
-  for (const patch of (await run(LIST_LINES, { args: [from, to] })).split(/^diff --git /m)) {
+  const text = await run(LIST_LINES, { args: [from, to] });
+  for (const patch of text.split(/^diff --git /m)) {
     const start = patch.indexOf('\n@@ ');
     const names = Array.from(patch.slice(0, start).matchAll(/^(?:---|\+\+\+) ("?)[ab]\/(.+)$/gm));
     const [, quote = '', name] = names.at(-1) ?? [];
@@ -42,7 +43,7 @@ async function changedLines(
     );
     files.set(quote + name.trimEnd(), { added: added!, removed: removed! });
   }
-  return files;
+  return { files, isCut: Buffer.byteLength(text) >= MAX_DIFF_BYTES };
 }
 
 const LIST_UNCOMMITTED =
@@ -61,7 +62,8 @@ export async function noteUnfinished(
   for (const path of unfinished.keys()) if (!uncommitted.has(path)) unfinished.delete(path);
   if (list === '') return;
   const start = from.id ? `${from.id}:files` : head || (await emptyTree(worktree));
-  for (const [path, { added, removed }] of await changedLines(worktree, start, `${id}:files`)) {
+  const { files } = await changedLines(worktree, start, `${id}:files`);
+  for (const [path, { added, removed }] of files) {
     if (!uncommitted.has(path)) continue;
     const lines = unfinished.get(path) ?? new Set();
     removed.forEach((line) => lines.delete(line));
@@ -80,9 +82,11 @@ export async function findUndone(
   to: State,
 ): Promise<string | undefined> {
   if (unfinished.size === 0) return undefined;
-  const changes = await changedLines(worktree, `${from.id}:files`, `${to.id}:files`);
-  const added = new Set(Array.from(changes.values(), (file) => [...file.added]).flat());
-  for (const [path, { removed }] of changes) {
+  const { files, isCut } = await changedLines(worktree, `${from.id}:files`, `${to.id}:files`);
+  // Any of them may be in the rest.
+  if (isCut) return [...unfinished.keys()][0];
+  const added = new Set(Array.from(files.values(), (file) => [...file.added]).flat());
+  for (const [path, { removed }] of files) {
     const lines = unfinished.get(path);
     const isUndone = (line: string) =>
       lines?.has(line) && !added.has(line) && /[\p{L}\p{N}]/u.test(line);

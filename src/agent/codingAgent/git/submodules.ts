@@ -15,6 +15,9 @@ interface ListedSubmodule {
   readonly commit: string;
 }
 
+/** Git refuses such names and paths. */
+const LEADS_OUT = /(^|[\\/])\.{0,2}([\\/]|$)/;
+
 const PATHS = ['--get-regexp', String.raw`^submodule\..*\.path$`];
 
 /** Returns the submodules that belong in a checkout, whether or not they are there. */
@@ -31,8 +34,8 @@ export async function listSubmodules(root: string): Promise<ListedSubmodule[]> {
   const names = new Map<string, string>();
   for (const setting of settings.split('\0')) {
     const [, name, path] = /^submodule\.([^]+)\.path\n([^]+)$/.exec(setting) ?? [];
-    // Git refuses such names too, since they lead elsewhere.
-    if (name && path && !/(^|[\\/])\.{0,2}([\\/]|$)/.test(name)) names.set(path, name);
+    if (!name || !path || LEADS_OUT.test(name) || LEADS_OUT.test(path)) continue;
+    names.set(path, name);
   }
   if (names.size === 0) return [];
   const paths = Array.from(names.keys(), (path) => `:(literal)${path}`);

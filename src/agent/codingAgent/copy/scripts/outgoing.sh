@@ -17,21 +17,25 @@ check_doing() {
       grep -qvE '^(#.*|(pick|reword|edit|squash|fixup|drop|revert|noop)( .*)?|)$' ||
       fail 'the agent has left a rebase that would start programs'
   done
-  find_moved() { git cat-file blob "$1:doing/rebase-merge/head-name" 2> /dev/null; }
+  # A shell would leave out a NUL.
+  find_moved() { git cat-file blob "$1:doing/rebase-merge/head-name" 2> /dev/null | tr '\000' '?'; }
   moved=$(find_moved "$to")
   case $moved in
     '' | 'detached HEAD' | "$branch" | "$(find_moved "$from")") ;;
     *) fail "the agent has left a rebase of $moved" ;;
   esac
   # Git would write the files of a third parent without a word.
-  stashed=$(git cat-file blob "$to:doing/rebase-merge/autostash" 2> /dev/null)
-  [ ! "$stashed" ] || ! git rev-parse -q --verify "$stashed^3" > /dev/null ||
-    fail 'the agent has left a rebase that would add files'
+  stashed=$(git cat-file blob "$to:doing/rebase-merge/autostash" 2> /dev/null | tr '\000' '?')
+  case $stashed in
+    '') ;;
+    *[!0-9a-f]*) fail 'the agent has left a rebase that would add files' ;;
+    *) ! git rev-parse -q --verify "$stashed^3" > /dev/null || fail 'the agent has left a rebase that would add files' ;;
+  esac
 }
 case $parts in *doing*) check_doing ;; esac
 
 # The new state decides what is ignored, and an empty folder has no rules besides those.
-git ls-tree -r "$to:files" | grep '[/	"]\.gitignore"\{0,1\}$' |
+git ls-tree -r "$to:files" | grep -i '[/	"]\.gitignore"\{0,1\}$' |
   GIT_INDEX_FILE=$lists/index git update-index --index-info &&
   GIT_INDEX_FILE=$lists/index git checkout-index -a -q --prefix="$lists/rules/" || exit
 # Git takes a colon at the beginning for a pattern of its own.
@@ -45,7 +49,14 @@ changed=$(git diff-tree -r --no-renames --no-abbrev "$from:files" "$to:files") |
 # All that commands have ever changed.
 by_run=$dir/kelvo-by-run
 : >> "$by_run" && : > "$lists/staged" && { printf '%s\n' "$changed" | cut -s -f 2; cat "$by_run"; } | list_ignored > "$lists/ignored" || exit
-[ ! -s "$lists/ignored" ] || git ls-tree -r --name-only "$to:index" > "$lists/staged" || exit
+git ls-tree -r "$to:index" > "$lists/index-entries" || exit
+[ ! -s "$lists/ignored" ] || cut -f 2 "$lists/index-entries" > "$lists/staged" || exit
+# Git shows nothing of what is in the place of a submodule.
+grep '^160000 ' "$lists/index-entries" | cut -f 2 | tr -d '"' > "$lists/links"
+[ ! -s "$lists/links" ] || { printf '%s\n' "$changed" | cut -s -f 2; cat "$by_run"; } | awk '
+  list == "links" { isLink[$0]; next }
+  { folder = $0; gsub(/"/, "", folder); while (sub(/\/[^\/]*$/, "", folder)) if (folder in isLink) { print; next } }
+' list=links "$lists/links" list= - >> "$lists/ignored" || exit
 printf '%s\n' "$changed" | awk -F '\t' -v none="$(printf "%0${#to}d" 0)" -v new="$lists/new" '
   list == "written" { isWritten[$0] }
   list == "staged" { isStaged[$0] }

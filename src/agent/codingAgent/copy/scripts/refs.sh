@@ -9,7 +9,13 @@ refs=$(printf '%s\n' "$changes" | sed -n 's/^\(refs\/[^ ]*\) \(..*\)$/update \1 
   done
 # The latest stash comes first, but has to be stored last.
 printf '%s\n' "$changes" | grep '^stash/' | sed -n '1!G; h; $p' | while read -r name commit; do
-  if [ ! "$IS_COPY" ] && [ "$commit" ] && git ls-tree -r --name-only "$commit^3" 2> /dev/null | git check-ignore -q --no-index --stdin; then
+  hidden=
+  [ "$IS_COPY" ] || [ ! "$commit" ] || ! new=$(git ls-tree -r --name-only "$commit^3" 2> /dev/null) || {
+    ! printf '%s\n' "$new" | git check-ignore -q --no-index --stdin || hidden=yes
+    # It may bring its own rules.
+    ! { printf '%s\n' "$new"; git diff-tree -r --name-only "$commit^1" "$commit"; } | grep -qi '\.gitignore"\{0,1\}$' || hidden=yes
+  }
+  if [ "$hidden" ]; then
     # Whoever takes it back would get files that nobody sees.
     echo "$name"
   elif [ "$commit" ]; then
