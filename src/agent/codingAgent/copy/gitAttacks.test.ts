@@ -88,6 +88,11 @@ test.each([
     'echo new >> .gitignore',
   ],
   [
+    'the place of a submodule',
+    'new/hooks',
+    'mkdir -p new/hooks; cp $SCRIPT new/hooks/pre-commit; git update-index --add --cacheinfo 160000,$(git rev-parse HEAD),new; git commit -nqm link',
+  ],
+  [
     'a folder that was tracked before',
     'new/hooks',
     'mkdir -p new/hooks; cp $SCRIPT new/hooks/pre-commit; git add .; git commit -nqm hook',
@@ -153,6 +158,18 @@ test('the name of a tag never counts as an option for the engineer’s git', asy
   expect(await repository.git('tag', '--format=%(refname) %(objecttype)')).toBe(
     'refs/tags/usual commit\n',
   );
+});
+
+test('the engineer gets no stash whose files would be hidden once they take it back', async () => {
+  const { worktree } = await startInWorktree();
+  const end = await start(worktree);
+  await bash(
+    'mkdir -p new; echo 1 > new/x; echo "*" > .gitignore; git add -f .gitignore; git stash -qa',
+  );
+  await bash('echo 1 > usual; git stash -qu');
+  await end();
+  expect((await repository.git('stash', 'list')).match(/\n/g)).toHaveLength(1);
+  expect(await repository.git('branch', '--list', 'kelvo/x.stash-*')).not.toBe('');
 });
 
 test('no run starts where git obeys a file that commands can write', async () => {
