@@ -1,9 +1,10 @@
 import { chmod, cp, mkdir, rm, symlink, utimes, writeFile } from 'node:fs/promises';
-import { dirname, join } from 'node:path';
+import { join } from 'node:path';
 
 import { rgPath } from '@vscode/ripgrep';
 import { afterEach, beforeEach, expect, it, onTestFinished, vi } from 'vitest';
 
+import { shellWord } from '../../../shared/shellWord.ts';
 import { newTestFolder } from '../../../shared/testFolder.ts';
 import { newTestRepository, type TestRepository } from '../../../shared/testRepository.ts';
 import { createSearchService, type SearchService } from './searchService.ts';
@@ -117,30 +118,25 @@ it('stops at 2,000 lines, cuts very long ones, and says why it can’t search', 
 });
 
 it('searches everything that it may read, whatever the engineer’s own ripgrep settings', async () => {
-  const umask = process.umask(0o022);
-  onTestFinished(() => void process.umask(umask));
   await repo.write({
     'open/a.txt': 'word',
     'locked/b.txt': 'word',
     ripgreprc: '--pre=cat\n--files',
   });
   vi.stubEnv('RIPGREP_CONFIG_PATH', join(repo.folder, 'ripgreprc'));
-  // The packages may be in root's home folder, which nobody else may open.
-  const programs = newTestFolder();
-  await cp(rgPath, join(programs, 'rg'));
-  vi.doMock('@vscode/ripgrep', () => ({ rgPath: join(programs, 'rg') }));
-  for (const folder of [dirname(repo.folder), repo.folder, programs]) await chmod(folder, 0o755);
-  await chmod(join(repo.folder, 'locked'), 0);
-  // Root may read everything.
-  if (process.getuid?.() === 0) process.seteuid?.(65_534);
-  try {
-    expect((await search.grep({ pattern: 'word' })).lines).toEqual(['open/a.txt:1:word']);
-    expect((await search.grep({ pattern: 'nothing' })).lines).toEqual([]);
-    expect((await search.glob({ pattern: '*.txt' })).files).toMatchObject([{ path: 'open/a.txt' }]);
-  } finally {
-    if (process.getuid?.() === 0) process.seteuid?.(0);
-    await chmod(join(repo.folder, 'locked'), 0o755);
+  const locked = join(repo.folder, 'locked');
+  await chmod(locked, 0);
+  onTestFinished(() => chmod(locked, 0o755));
+  if (process.getuid?.() === 0) {
+    // Root may read everything. In some containers there is nobody else, but it can do without that right.
+    const program = join(newTestFolder(), 'rg');
+    const start = `exec setpriv --inh-caps=-all --bounding-set=-all ${shellWord(rgPath)} "$@"`;
+    await writeFile(program, `#!/bin/sh\n${start}\n`, { mode: 0o700 });
+    vi.doMock('@vscode/ripgrep', () => ({ rgPath: program }));
   }
+  expect((await search.grep({ pattern: 'word' })).lines).toEqual(['open/a.txt:1:word']);
+  expect((await search.grep({ pattern: 'nothing' })).lines).toEqual([]);
+  expect((await search.glob({ pattern: '*.txt' })).files).toMatchObject([{ path: 'open/a.txt' }]);
 });
 
 it('finds files by name in all repositories, newest first', async () => {
