@@ -98,16 +98,35 @@ test.each([
     'mkdir -p new/hooks; cp $SCRIPT new/hooks/pre-commit; git add .; git commit -nqm hook',
     'echo new >> .gitignore; git rm -qr --cached new; git commit -nqam rule',
   ],
+  [
+    'what a rebase has put aside',
+    '.husky/_',
+    `for each in one two; do git commit -q --allow-empty -m $each; done
+    mkdir -p .husky/_; echo "*" > .husky/_/.gitignore; cp $SCRIPT .husky/_/pre-commit
+    git stash -qa; git tag later stash; git stash drop -q
+    git rebase -x false HEAD~2; cd .git/rebase-merge; sed -i /exec/d git-rebase-todo; echo later > autostash`,
+    'true',
+    'rebase --continue',
+  ],
+  [
+    'a folder whose rules only git can read',
+    '.husky/_',
+    `mkdir -p .husky/_; cp $SCRIPT .husky/_/pre-commit; cd .husky/_; echo "*" > .gitignore
+    echo ".gitignore working-tree-encoding=UTF-16BE" > .gitattributes
+    GIT_INDEX_FILE=$(git rev-parse --git-dir)/kelvo-index git update-index --add .gitattributes .gitignore pre-commit`,
+  ],
 ])(
   'the engineer’s commit runs no hook hidden in %s',
-  async (_where, hooksPath, command, later = 'true') => {
+  async (_where, hooksPath, command, later = 'true', own = 'status') => {
     await repository.git('config', 'core.hooksPath', hooksPath);
     const { worktree, script, hasRun } = await startInWorktree();
     const end = await start(worktree);
     await bash(`SCRIPT=${script}; ${command}`);
     await bash(later);
     await end();
-    await repository.git('-C', worktree, 'commit', '--allow-empty', '-m', 'own').catch(() => '');
+    for (const each of [own, 'commit --allow-empty -m own']) {
+      await repository.git('-C', worktree, ...each.split(' ')).catch(() => '');
+    }
     expect(hasRun()).toBe(false);
   },
 );

@@ -141,13 +141,17 @@ find . -name .git -prune -o -type p -exec rm -f {} +
 async function leaveBranch(pair: Pair, found: Found, theirs: Refs): Promise<Found> {
   const { copy, name } = pair;
   const { branch, head } = found.state;
+  if (await mayCheckOut(pair, found.state, theirs)) return found;
   const known = theirs.get(branch);
-  if (head === '' || known === head || (await mayChange(pair, branch, theirs))) return found;
   const word = branchWord(branch.replace('refs/heads/', ''));
   const kept = await keepOnBranch(copy, `${name}.${word}`, head);
   await copy.run(LEAVE_BRANCH, { args: [branch, `refs/heads/${kept}`, known ?? ''] });
   return await readOurs(pair);
 }
+
+/** Returns whether a run may work on this branch: one of its own, or any while it is as the engineer has it. */
+const mayCheckOut = async (pair: Pair, { branch, head }: State, theirs: Refs): Promise<boolean> =>
+  head === '' || theirs.get(branch) === head || (await mayChange(pair, branch, theirs));
 
 const LEAVE_BRANCH = `
 git symbolic-ref HEAD "$2" && if [ "$3" ]; then git update-ref "$1" "$3"; else git update-ref -d "$1"; fi
@@ -198,6 +202,8 @@ async function bringOut(pair: Pair, ours: State, look: WorktreeLook): Promise<vo
   if (ours.id === last.id) return;
   const fetched = await fetchState(pair, ours);
   if (fetched === undefined) return;
+  // Commands can have forged what the copy's git has said about a merge.
+  if (!(await mayCheckOut(pair, fetched, look.refs))) throw new Error('it is on another branch');
   const args = [last.id, fetched.id, last.head, fetched.head, last.branch];
   const options = { args, input: [...written, ''].join('\n'), env: STATE_ENV };
   const output = await worktree.run(OUTGOING, options).catch(async (error) => {

@@ -24,20 +24,27 @@ check_doing() {
     '' | 'detached HEAD' | "$branch" | "$(find_moved "$from")") ;;
     *) fail "the agent has left a rebase of $moved" ;;
   esac
-  # Git would write the files of a third parent without a word.
+  # Git would write the files of a third parent without a word. A name could get its meaning later.
   stashed=$(git cat-file blob "$to:doing/rebase-merge/autostash" 2> /dev/null | tr '\000' '?')
-  case $stashed in
-    '') ;;
-    *[!0-9a-f]*) fail 'the agent has left a rebase that would add files' ;;
-    *) ! git rev-parse -q --verify "$stashed^3" > /dev/null || fail 'the agent has left a rebase that would add files' ;;
-  esac
+  [ ! "$stashed" ] || case $(git rev-list --parents -n 1 "$stashed" -- 2> /dev/null) in
+    "$stashed "*' '*' '*) false ;;
+    "$stashed "*) ;;
+    *) false ;;
+  esac || fail 'the agent has left a rebase that would add files'
 }
 case $parts in *doing*) check_doing ;; esac
 
 # The new state decides what is ignored, and an empty folder has no rules besides those.
-git ls-tree -r "$to:files" | grep -i '[/	"]\.gitignore"\{0,1\}$' |
+git ls-tree -r "$to:files" | grep -i '[/	"]\.git\(ignore\|attributes\)"\{0,1\}$' |
   GIT_INDEX_FILE=$lists/index git update-index --index-info &&
   GIT_INDEX_FILE=$lists/index git checkout-index -a -q --prefix="$lists/rules/" || exit
+# With these attributes, git writes other rules than those that are stored.
+(
+  export GIT_INDEX_FILE="$lists/index"
+  git grep --cached -qE '^[^#].*\$Id|working-tree-encoding|filter=lfs' || exit 0
+  ! git ls-files | grep -i 'ignore"\{0,1\}$' | git check-attr --cached --stdin working-tree-encoding ident filter |
+    grep -vE ': (unspecified|unset)$' | grep -qE ': (working-tree-encoding|ident): |: filter: lfs$'
+) || fail 'git would change what a .gitignore says'
 # Git takes a colon at the beginning for a pattern of its own.
 list_ignored() {
   sed 's/^\("\{0,1\}\):/\1.\/:/' > "$lists/paths"
