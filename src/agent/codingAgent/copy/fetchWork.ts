@@ -36,6 +36,9 @@ export async function fetchWork(
       GIT_OBJECT_DIRECTORY: place,
       // The path may contain the list's separator.
       GIT_ALTERNATE_OBJECT_DIRECTORIES: JSON.stringify(objects),
+      // A few kilobytes can stand for a file of any size, which git would keep in memory. It sends none that
+      // is larger than 512 MB in this way.
+      GIT_ALLOC_LIMIT: '600m',
     };
     const trees = commits.map((commit) => `${commit}^{tree}`);
     const sizes = await worktree.run(CHECK, { args: [received, last, ...trees], env });
