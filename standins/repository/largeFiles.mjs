@@ -15,8 +15,10 @@ const placeOf = (folder, hash) =>
 function clean(content) {
   if (content.toString('latin1').startsWith('oid sha256:')) return content;
   const hash = createHash('sha256').update(content).digest('hex');
-  mkdirSync(resolve(placeOf(repository, hash), '..'), { recursive: true });
-  writeFileSync(placeOf(repository, hash), content);
+  const place = placeOf(repository, hash);
+  mkdirSync(resolve(place, '..'), { recursive: true });
+  // It may be there already, and then nobody can write it.
+  if (!existsSync(place)) writeFileSync(place, content);
   return Buffer.from(`oid sha256:${hash}\n`);
 }
 

@@ -31,20 +31,20 @@ export const lookAt = async (
 export interface WorktreeLook extends Look {
   /** Changes whenever the engineer changes, stages or commits anything. */
   readonly trace: string;
-  /** Changes whenever git writes its index. */
+  /** Changes whenever git writes its index, or checks out another branch. */
   readonly index: string;
 }
 
 export async function lookAtWorktree(worktree: Worktree): Promise<WorktreeLook> {
   const index = await indexVersion(worktree);
-  const head = await readFile(join(worktree.dir, 'HEAD'), 'utf8');
   const text = await worktree.run(LOOK, { args: ['--ignored=matching'] });
-  return { ...readLook(text), trace: [index, head, text].join('\n'), index };
+  return { ...readLook(text), trace: `${index}\n${text}`, index };
 }
 
 export async function indexVersion({ dir }: Worktree): Promise<string> {
   const found = await stat(join(dir, 'index'), { bigint: true }).catch(() => undefined);
-  return found ? [found.ino, found.size, found.mtimeNs].join(' ') : '';
+  const head = await readFile(join(dir, 'HEAD'), 'utf8');
+  return [found?.ino, found?.size, found?.mtimeNs, head].join(' ');
 }
 
 function readLook(text: string): Look {

@@ -43,7 +43,9 @@ export async function syncPair(pair: Pair, isQuick = false): Promise<boolean> {
     const look = await lookAtWorktree(worktree);
     if (isQuick && look.trace === pair.seen) return hasNews;
     pair.isOut = true;
-    const { state: theirs, isSame } = await readWorktree(worktree, look);
+    const { state: theirs, isSame } = isAsLeft(pair, look)
+      ? { state: memory.last, isSame: true }
+      : await readWorktree(worktree, look);
     const isAgain = ours !== undefined;
     ours ??= await leaveBranch(pair, pair.latest ?? (await readOurs(pair)), look.refs);
     delete pair.latest;
@@ -69,6 +71,14 @@ export async function syncPair(pair: Pair, isQuick = false): Promise<boolean> {
   }
   if (pair.isOut && !pair.waiting) pair.written.clear();
   return hasNews;
+}
+
+/** Returns whether the worktree is still as both sides were last. Reading it would take longer. */
+function isAsLeft({ seen, placed, memory }: Pair, look: WorktreeLook): boolean {
+  if (look.trace === seen) return true;
+  const { branch, head } = memory.last;
+  const isClean = look.changed.length + look.ignored.length + look.nested.length === 0;
+  return isClean && look.index === placed && (!branch || look.refs.get(branch) === head);
 }
 
 /** The same at the end of a run, when nothing may be left halfway. */
@@ -215,7 +225,10 @@ async function bringOut(pair: Pair, ours: State, look: WorktreeLook): Promise<vo
   await keepRewritten(pair, state);
   await keepUndone(pair, state);
   if (state.branch && !look.refs.has(state.branch)) memory.own.add(state.branch);
-  await withLock(worktree, look.index, () => move(worktree, last, state));
+  await withLock(worktree, look.index, async () => {
+    await move(worktree, last, state);
+    pair.placed = await indexVersion(worktree);
+  });
   await remember(pair, state);
   pair.waiting = '';
 }
