@@ -8,7 +8,30 @@ lists=$dir/kelvo-lists
 rm -rf "$lists" && mkdir -p "$lists/rules" && cat > "$lists/written" || exit
 fail() { echo "$1" >&2; exit 1; }
 
-parts=$(git ls-tree --name-only "$to") || exit
+parts=$(git ls-tree "$to") || exit
+changed=$(git diff-tree -r --no-renames --no-abbrev "$from:files" "$to:files") || exit
+show_state() { printf '%s\n' "$to" && git cat-file commit "$to" | sed '1,/^$/d'; }
+# All that commands have ever changed.
+by_run=$dir/kelvo-by-run
+: >> "$by_run" || exit
+
+# Most commands only change what is in files that everybody sees. The rest takes longer.
+is_plain() {
+  others() { printf '%s\n' "$1" | grep -v '	files$'; }
+  [ "$changed" ] && [ "$old" = "$new" ] && [ "$(others "$parts")" = "$(others "$(git ls-tree "$from")")" ] || return
+  case $parts in *'	doing'* | *'	conflicts'*) return 1 ;; esac
+  ! printf '%s\n' "$changed" | grep -qvE '^:(100644|100755) [0-9]+ [0-9a-f]+ [0-9a-f]+ M	[^":]+$' || return
+  paths=$(printf '%s\n' "$changed" | cut -f 2)
+  ! printf '%s\n' "$paths" | grep -qi '\(^\|/\)\.git' || return
+  # That is its code if none is ignored.
+  printf '%s\n' "$paths" | git check-ignore --no-index --stdin > /dev/null
+  [ $? -eq 1 ]
+}
+if is_plain; then
+  printf '%s\n' "$paths" | grep -vxF -f "$by_run" -f "$lists/written" > "$lists/new"
+  cat "$lists/new" >> "$by_run" && show_state
+  exit
+fi
 
 # The engineer's git would obey what a rebase still has to do.
 check_doing() {
@@ -52,10 +75,7 @@ list_ignored() {
   [ $? -le 1 ] && sed 's/^\("\{0,1\}\)\.\/:/\1:/' "$lists/found"
 }
 
-changed=$(git diff-tree -r --no-renames --no-abbrev "$from:files" "$to:files") || exit
-# All that commands have ever changed.
-by_run=$dir/kelvo-by-run
-: >> "$by_run" && : > "$lists/staged" && { printf '%s\n' "$changed" | cut -s -f 2; cat "$by_run"; } | list_ignored > "$lists/ignored" || exit
+: > "$lists/staged" && { printf '%s\n' "$changed" | cut -s -f 2; cat "$by_run"; } | list_ignored > "$lists/ignored" || exit
 git ls-tree -r "$to:index" > "$lists/index-entries" || exit
 [ ! -s "$lists/ignored" ] || cut -f 2 "$lists/index-entries" > "$lists/staged" || exit
 # Git shows nothing of what is in the place of a submodule.
@@ -116,4 +136,4 @@ lost=$(git diff-tree -r -z --name-only --no-renames --diff-filter=AT "$from:file
     exit 255
   done' sh 2> /dev/null)
 [ ! "$lost" ] || fail "$lost would be lost"
-printf '%s\n' "$to" && git cat-file commit "$to" | sed '1,/^$/d'
+show_state
