@@ -50,7 +50,7 @@ export async function fetchWork(
   }
 }
 
-/** What the copy borrows is left out, because the engineer has it. */
+/** What the copy has through its alternates is left out, because the engineer has it. */
 const SEND = 'git pack-objects -q --revs --thin --local --stdout --delta-base-offset --non-empty';
 
 async function receive(copy: Copy, path: string, revisions: readonly string[]): Promise<void> {

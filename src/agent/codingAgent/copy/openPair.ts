@@ -1,6 +1,6 @@
 import { lookAtWorktree } from './look.ts';
 import { type Pair, readMemory } from './pair.ts';
-import { lendRepository, renewRepository } from './prepareCopy.ts';
+import { updateRepository, renewRepository } from './prepareCopy.ts';
 import { fillCopy, NONE, readWorktree } from './state.ts';
 import { keepAll, noteTheirs, removeLock } from './sync.ts';
 
@@ -27,7 +27,7 @@ export async function openPair(parts: PairParts, hasWork: boolean): Promise<Pair
   };
   const pair: Pair = { ...parts, memory, written: new Set(), isOut: true };
   if (hasWork) {
-    await lendRepository(pair);
+    await updateRepository(pair);
     if (known) return pair;
     memory.last = theirs;
     await keepAll(pair);

@@ -67,7 +67,7 @@ export async function readMemory(worktree: Worktree): Promise<Memory | undefined
   }
 }
 
-/** The log keeps git from deleting what the copy may still borrow. */
+/** The log keeps git from deleting what the copy may still need from its alternates. */
 const KEEP = 'git update-ref --create-reflog -m kelvo "$1" "$2"';
 
 /** Has to be called whenever both sides are the same, or their branches are. */

@@ -13,9 +13,9 @@ import { CHANGE_REFS, REPOSITORY } from './scripts.ts';
 
 /** What the copy needs to know of the engineer's repository. */
 export interface Original {
-  /** The folders with the objects that the copy borrows, the repository's own first. */
+  /** The folders with the objects that are the copy's alternates, the repository's own first. */
   readonly objects: readonly string[];
-  /** The folder in which the program for large files keeps them. */
+  /** The folder in which Git LFS keeps its files. */
   readonly largeFiles: string;
   /** Where the history ends if the repository has only a part of it, as git notes it. */
   readonly shallow: string;
@@ -31,9 +31,9 @@ export async function readOriginal({ root, run, settings }: Worktree): Promise<O
   const objects = join(common, 'objects');
   const read = (...path: string[]) => readFile(join(...path), 'utf8').catch(() => '');
   const isSparse = isOn(settings, 'core.sparsecheckout');
-  const borrows = existsSync(join(objects, 'info', 'alternates'));
+  const hasAlternates = existsSync(join(objects, 'info', 'alternates'));
   const [alternates, shallow, sparse, exclude, attributes] = await Promise.all([
-    borrows ? run(LIST_ALTERNATES) : '',
+    hasAlternates ? run(LIST_ALTERNATES) : '',
     read(common, 'shallow'),
     isSparse ? read(own, 'info', 'sparse-checkout') : '',
     read(common, 'info', 'exclude'),
@@ -56,19 +56,19 @@ export async function readOriginal({ root, run, settings }: Worktree): Promise<O
 const LIST_ALTERNATES = "git count-objects -v | sed -n 's/^alternate: //p'";
 
 /** Returns what commands have to be able to read outside the copy. */
-export const lentFolders = ({ objects, largeFiles }: Original): string[] => [
+export const alternateFolders = ({ objects, largeFiles }: Original): string[] => [
   ...objects.flatMap((folder) => [folder, `${dirname(folder)}/lfs/objects`]),
   `${largeFiles}/objects`,
 ];
 
 /** Returns the repositories that these belong to. Commands may read nothing else of them. */
-export const lenders = ({ objects }: Original): string[] =>
+export const alternateRepositories = ({ objects }: Original): string[] =>
   objects.map((folder) => dirname(folder).replace(/\/\.git$/, ''));
 
 type Pieces = Pick<Pair, 'copy' | 'worktree' | 'original'>;
 
-/** Gives the copy the engineer's latest settings, and lets it borrow their commits. */
-export const lendRepository = (pieces: Pieces): Promise<void> => setRepository(pieces, 'known');
+/** Gives the copy the engineer's latest settings, and their objects as alternates. */
+export const updateRepository = (pieces: Pieces): Promise<void> => setRepository(pieces, 'known');
 
 /** Gives the copy a new repository with the engineer's branches, tags and stashes. Its files stay. */
 export async function renewRepository(pair: Pair): Promise<void> {

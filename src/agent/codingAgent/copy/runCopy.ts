@@ -22,7 +22,12 @@ import {
 } from './checkout.ts';
 import { openPair } from './openPair.ts';
 import type { Pair } from './pair.ts';
-import { lenders, lentFolders, type Original, readOriginal } from './prepareCopy.ts';
+import {
+  alternateRepositories,
+  alternateFolders,
+  type Original,
+  readOriginal,
+} from './prepareCopy.ts';
 import { quotedPath } from './quotedPath.ts';
 import { reasonOf } from './reasonOf.ts';
 import type { State } from './state.ts';
@@ -85,8 +90,8 @@ export async function openCopy({
   const sandbox = await openSandbox({
     ...options,
     folders,
-    alternates: parts.flatMap(({ original }) => lentFolders(original)),
-    hidden: [...hidden, root, ...parts.flatMap(({ original }) => lenders(original))],
+    alternates: parts.flatMap(({ original }) => alternateFolders(original)),
+    hidden: [...hidden, root, ...parts.flatMap(({ original }) => alternateRepositories(original))],
     git: await settingsForCommands(root, folders.engineersHome, outermost.worktree.settings),
   });
   const notes = new Set<string>();

@@ -12,7 +12,7 @@ import { fetchLargeFiles } from './fetchLargeFiles.ts';
 import { fetchWork } from './fetchWork.ts';
 import { indexVersion, lookAtWorktree, type Refs, type WorktreeLook } from './look.ts';
 import { type Pair, remember } from './pair.ts';
-import { lendRepository, renewRepository } from './prepareCopy.ts';
+import { updateRepository, renewRepository } from './prepareCopy.ts';
 import { reasonOf } from './reasonOf.ts';
 import { markCheckedOut, mayChange, syncRefs, withBranch } from './refs.ts';
 import { MERGE, OUTGOING } from './scripts.ts';
@@ -130,7 +130,7 @@ export async function readOurs(pair: Pair): Promise<Found> {
   return await read()
     .catch(async () => {
       await copy.run(UNLOCK);
-      await lendRepository(pair);
+      await updateRepository(pair);
       return await read();
     })
     .catch(async () => {

@@ -1,4 +1,4 @@
-# repository.sh: lets the copy borrow the engineer's commits, and gives it their latest settings, but nothing else
+# repository.sh: makes the engineer's objects the copy's alternates, and gives it their latest settings, but nothing else
 # of their repository. If the first argument is `new`, the copy gets a new repository with the branches and tags of
 # the input. The files stay as they are, and so does Kelvo's index, which knows them.
 kind=$1 format=$2 objects=$3 large_files=$4 settings=$5 shallow=$6 sparse=$7 exclude=$8 attributes=$9
@@ -16,7 +16,7 @@ printf '[include]\n\tpath = kelvo-config\n' >> "$dir/config" && printf %s "$sett
 [ "$kind" != new ] || cat > "$dir/packed-refs" || exit
 
 mkdir -p "$dir/objects/info" "$dir/info" "$dir/kelvo-lent/objects" || exit
-# Large files are looked for next to borrowed objects, but may be anywhere.
+# Git LFS looks for its files next to the alternates, but they may be anywhere.
 ln -sfn "$large_files" "$dir/kelvo-lent/lfs" || exit
 printf '%s\n' "$objects" "$dir/kelvo-lent/objects" > "$dir/objects/info/alternates" || exit
 write_if_any() { if [ "$2" ]; then printf %s "$2" > "$1"; else rm -f "$1"; fi; }
