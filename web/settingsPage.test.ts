@@ -171,13 +171,15 @@ test('a connected repository is offered to the coding agent, under a name that i
   }
 });
 
-test('the state of a work tool is the true one, also after a sign-in that nobody waited for', async () => {
+test('the state of a work tool is the true one, and a cancelled sign-in leaves room for the next', async () => {
   const server = await startWebServer({ port: 0 });
   const signIns: ((reply: object) => void)[] = [];
+  const cancelled = vi.fn(() => ({ ok: true }));
   const { evaluate, until, signIn, close } = await openTestWindow(server, (router) => {
     const slots = { services: ['jira', 'confluence'], unusable: ['jira'], secure: true };
     router.handle('keys:status', () => slots);
     router.handle('slack-connect', () => new Promise((answer) => signIns.push(answer)));
+    router.handle('slack-connect:cancel', cancelled);
   });
   const row = (name: string) =>
     `[...document.querySelectorAll('.things li')].find((li) => li.innerText.startsWith('${name}'))`;
@@ -190,15 +192,21 @@ test('the state of a work tool is the true one, also after a sign-in that nobody
     expect(await stateOf('Jira')).toBe('Kelvo can’t use this site');
     expect(await stateOf('Confluence')).toBe('Key saved');
 
-    await evaluate(`${row('Slack')}.querySelector('button').click()`);
-    await evaluate(`{
-      window.form = ${row('Slack')}.querySelector('form');
-      form.requestSubmit();
-    }`);
+    const press = () => evaluate(`${row('Slack')}.querySelector('button').click()`);
+    const signInToSlack = () => evaluate(`${row('Slack')}.querySelector('.main').click()`);
+    await press();
+    await signInToSlack();
     await vi.waitFor(() => expect(signIns).toHaveLength(1));
-    await evaluate(`${row('Slack')}.querySelector('button').click()`);
+    await press();
+    await vi.waitFor(() => expect(cancelled).toHaveBeenCalledOnce());
+    // The next one doesn't wait until the last one has ended, nor does it show how that ended.
+    await press();
+    await signInToSlack();
+    await vi.waitFor(() => expect(signIns).toHaveLength(2));
     signIns[0]!({ ok: false, error: 'Slack connection cancelled' });
-    await until(`form.querySelector('.main').ariaDisabled === null`);
+    await evaluate(`kelvoDesktop.keys.status()`);
+    expect(await stateOf('Slack')).toBe('Connecting Slack');
+    await press();
     expect(await stateOf('Slack')).toBe('Not connected');
   } finally {
     await close();

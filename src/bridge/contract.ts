@@ -91,6 +91,7 @@ export interface Requests extends SettingRequests {
     teamName: string | null;
     teamUrl: string | null;
   }>;
+  'slack-connect:cancel'(): Answer;
   'provider:get'(): { provider: ProviderId | null };
   'provider:set'(request: { provider: ProviderId }): Answer;
   'glossary:get'(): { terms: readonly string[]; max: number };

@@ -169,6 +169,7 @@ export const DESKTOP_BRIDGE = {
     pick: request('repos:pick'),
   },
   connectSlack: request('slack-connect'),
+  cancelSlack: request('slack-connect:cancel'),
   mobileQa: {
     list: request('mobile-qa:list', fields('userId')),
     drainNow: request('mobile-qa:drain-now', () => [{}]),

@@ -10,6 +10,7 @@ import {
   type SlackConnectDeps,
 } from './slackConnect.ts';
 
+const NEVER = new AbortController().signal;
 const SESSION = { xoxc: 'the-token', xoxd: 'the-cookie', teamId: 'T0', teamUrl: null };
 
 function setUp(changes: Partial<SlackConnectDeps> = {}) {
@@ -29,17 +30,46 @@ test('the session is stored, and the page learns only the workspace', async () =
   const { deps, set, clearCaptureSession } = setUp();
   const router = createTestRouter();
   registerSlackConnectIpc(router, deps);
-  // A second request joins the current attempt.
-  const replies = await Promise.all([
-    router.request('slack-connect'),
-    router.request('slack-connect'),
-  ]);
   const reply = { ok: true, teamId: 'T0', teamName: 'Kelvo', teamUrl: null };
-  expect(replies).toEqual([reply, reply]);
+  expect(await router.request('slack-connect')).toEqual(reply);
   expect(set.mock.calls).toEqual([['slack_session', '{"xoxc":"the-token","xoxd":"the-cookie"}']]);
   expect(clearCaptureSession).toHaveBeenCalledOnce();
-  await router.request('slack-connect');
-  expect(set).toHaveBeenCalledTimes(2);
+});
+
+test('whoever cancels or starts again gets a new sign-in, once the last one is wiped', async () => {
+  const events: string[] = [];
+  const { deps, set } = setUp({
+    capture: (signal) => {
+      events.push('open');
+      return new Promise((_resolve, reject) => {
+        signal.addEventListener('abort', () => reject(new Error('cancelled')));
+      });
+    },
+    clearCaptureSession: async () => void events.push('wiped'),
+  });
+  const router = createTestRouter();
+  registerSlackConnectIpc(router, deps);
+  const attempts = [router.request('slack-connect')];
+  await vi.waitFor(() => expect(events).toHaveLength(1));
+  attempts.push(router.request('slack-connect'));
+  await vi.waitFor(() => expect(events).toHaveLength(3));
+  await router.request('slack-connect:cancel');
+  const cancelled = { ok: false, error: 'cancelled' };
+  expect(await Promise.all(attempts)).toEqual([cancelled, cancelled]);
+  expect(events).toEqual(['open', 'wiped', 'open', 'wiped']);
+  expect(set).not.toHaveBeenCalled();
+});
+
+test('a sign-in that is cancelled while the service checks it isn’t stored', async () => {
+  const attempt = new AbortController();
+  const { deps, set } = setUp({
+    validate: async () => {
+      attempt.abort();
+      return { ok: true, teamId: null, teamName: 'Kelvo' };
+    },
+  });
+  expect(await connectSlackLocally(deps, attempt.signal)).toMatchObject({ ok: false });
+  expect(set).not.toHaveBeenCalled();
 });
 
 test.each<[Partial<SlackConnectDeps>, string]>([
@@ -49,7 +79,7 @@ test.each<[Partial<SlackConnectDeps>, string]>([
   [{ validate: async () => ({ ok: false, error: 'refused' }) }, 'refused'],
 ])('a failed attempt stores nothing, and its session is wiped: %#', async (changes, error) => {
   const { deps, set, clearCaptureSession } = setUp(changes);
-  expect(await connectSlackLocally(deps)).toEqual({ ok: false, error });
+  expect(await connectSlackLocally(deps, NEVER)).toEqual({ ok: false, error });
   expect(set).not.toHaveBeenCalled();
   expect(clearCaptureSession).toHaveBeenCalledOnce();
 });
@@ -57,7 +87,7 @@ test.each<[Partial<SlackConnectDeps>, string]>([
 test('if the key store can’t be written, the request fails, but only after the wipe', async () => {
   const keyStore = { set: () => Promise.reject(new Error('disk full')) };
   const { deps, clearCaptureSession } = setUp({ getKeyStore: () => keyStore });
-  await expect(connectSlackLocally(deps)).rejects.toThrow('disk full');
+  await expect(connectSlackLocally(deps, NEVER)).rejects.toThrow('disk full');
   expect(clearCaptureSession).toHaveBeenCalledOnce();
 });
 

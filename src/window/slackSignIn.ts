@@ -19,6 +19,7 @@ const USER_AGENT =
 const POLL_MS = 1500;
 const TIME_LIMIT_MS = 5 * 60_000;
 const ABORTED_LOAD = -3;
+export const CANCELLED = 'Slack connection cancelled';
 
 const WINDOW: BrowserWindowConstructorOptions = {
   width: 980,
@@ -48,13 +49,15 @@ const READ_WORKSPACE = `(() => {
 
 /**
  * Lets the engineer sign in to the team chat in a separate window, as in a browser, and reads the web
- * client's session from it. Rejects with a message for the page. The window closes with the main window,
- * since nobody waits for the result then.
+ * client's session from it. Rejects with a message for the page. The window closes if the signal is
+ * aborted, and with the main window, since nobody waits for the result then.
  */
 export function captureSlackSession(
   shell: Pick<DesktopShell, 'sessionOf' | 'createWindow'>,
   mainWindow: ShellWindow | undefined,
+  signal: AbortSignal,
 ): Promise<CapturedSlackSession> {
+  if (signal.aborted) return Promise.reject(new Error(CANCELLED));
   const session = shell.sessionOf(PARTITION);
   denyPermissions(session);
   session.setUserAgent(USER_AGENT);
@@ -79,7 +82,7 @@ export function captureSlackSession(
       settle();
       reject(new Error(reason));
     };
-    const onClosed = (reason?: Error) => fail(reason?.message ?? 'Slack connection cancelled');
+    const onClosed = (reason?: Error) => fail(reason?.message ?? CANCELLED);
     const poll = setInterval(() => {
       // The page may be navigating, in which case the next attempt will succeed.
       readSession(session, window).then(
@@ -95,6 +98,7 @@ export function captureSlackSession(
     limit.unref();
 
     window.on('closed', onClosed);
+    signal.addEventListener('abort', () => fail(CANCELLED));
     window.webContents.on('did-fail-load', (_event, code, _description, _url, isMainFrame) => {
       if (isMainFrame && code !== ABORTED_LOAD) {
         fail(`Could not load Slack sign-in page (${code})`);

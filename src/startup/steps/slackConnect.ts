@@ -29,7 +29,8 @@ export function startSlackConnect(
   const leftoversCleared = clearCaptureSession().catch(warnNotCleared);
   registerSlackConnectIpc(router, {
     getKeyStore,
-    capture: () => leftoversCleared.then(() => captureSlackSession(shell, mainWindow.current())),
+    capture: (signal) =>
+      leftoversCleared.then(() => captureSlackSession(shell, mainWindow.current(), signal)),
     validate: slackAuthTest,
     clearCaptureSession,
   });

@@ -28,7 +28,8 @@ export interface Connection {
   readonly action: string;
   /** What Kelvo can't do until this is connected. */
   readonly loss?: string;
-  save(values: readonly string[]): Promise<void>;
+  /** The signal is aborted if the engineer cancels. */
+  save(values: readonly string[], signal: AbortSignal): Promise<void>;
   remove(): Promise<void>;
   /** Draws the list again. */
   refresh(): Promise<void>;
@@ -42,97 +43,112 @@ const openRows = new Map<string, (now: Connection) => HTMLElement>();
 
 /** A single row: name, state, one action. The form opens inside the row, and Escape closes it. */
 export function connectionRow(connection: Connection): HTMLElement {
-  const { name, title, isConnected, hint, fields } = connection;
+  const { name, title } = connection;
   const openRow = openRows.get(name);
   if (openRow) return openRow(connection);
   let latest = connection;
   const middle = el('div');
   const action = el('button', { type: 'button' });
   const row = el('li', {}, title ?? el('strong', {}, name), middle, el('span', {}, action));
+  /** A new one each time: what the last one was saving may still be going on. */
+  let form: HTMLFormElement | undefined;
+  let attempt = new AbortController();
 
   const close = (): void => {
     openRows.delete(name);
-    form.remove();
+    attempt.abort();
+    form?.remove();
+    form = undefined;
     fill(middle, latest.state);
     action.textContent = latest.opens ?? (latest.isConnected ? 'Change' : 'Connect');
     action.className = action.textContent === 'Connect' ? 'button' : 'button plain';
     action.ariaLabel = `${action.textContent}: ${name}`;
-  };
-  const changed = async (): Promise<void> => {
-    openRows.delete(name);
-    await connection.refresh();
   };
   const open = (): void => {
     openRows.set(name, (now) => {
       latest = now;
       return row;
     });
-    fill(middle, el('span', { className: 'quiet' }, hint));
-    announce(hint);
+    fill(middle, el('span', { className: 'quiet' }, latest.hint));
+    announce(latest.hint);
     action.textContent = 'Cancel';
     action.className = 'button plain';
     action.ariaLabel = `Cancel, and leave ${name} as it is`;
+    attempt = new AbortController();
+    form = newForm(attempt.signal);
     row.append(form);
-    inputs[0]?.focus();
+    form.querySelector('input')?.focus();
   };
-  action.addEventListener('click', () => (form.isConnected ? close() : open()));
+  action.addEventListener('click', () => (form ? close() : open()));
 
-  const inputs = fields.map(({ label, placeholder = label, isSecret, isOptional, format }) => {
-    const input = el('input', {
-      className: 'field',
-      type: isSecret === true ? 'password' : 'text',
-      autocomplete: 'off',
-      spellcheck: false,
-      required: isOptional !== true,
-      ariaLabel: label,
-      placeholder,
+  const newForm = (signal: AbortSignal): HTMLFormElement => {
+    const changed = async (): Promise<void> => {
+      // By now, the form may have been closed and opened again.
+      if (!signal.aborted) openRows.delete(name);
+      await latest.refresh();
+    };
+    const inputs = latest.fields.map(fieldInput);
+    const save = el('button', { className: 'button main' }, latest.action);
+    const opened = el(
+      'form',
+      { className: 'edit' },
+      ...inputs.slice(0, -1),
+      el(
+        'div',
+        { className: 'row' },
+        inputs.at(-1),
+        save,
+        latest.isConnected &&
+          taskButton('Disconnect', () => latest.remove().then(changed), {
+            className: 'plain',
+            ariaLabel: `Disconnect ${name}`,
+          }),
+      ),
+    );
+    opened.addEventListener('submit', (event) => {
+      event.preventDefault();
+      void runTask(save, async () => {
+        fill(middle, el('span', { className: 'quiet busy' }, `Connecting ${name}`));
+        announce(`Connecting ${name}`);
+        try {
+          const values = inputs.map(({ value }) => value.trim());
+          await latest.save(values, signal);
+          await changed();
+        } catch (error) {
+          // Whoever has closed the form isn't waiting for it any more.
+          if (signal.aborted) return;
+          const lost = latest.isConnected ? undefined : latest.loss;
+          fill(middle, state(false, reasonOf(error)), lost !== undefined && quiet(lost));
+          announce(`${reasonOf(error)} ${lost ?? ''}`, middle);
+        }
+      });
     });
-    input.addEventListener('input', () => {
-      const value = input.value.trim();
-      const isWrong = value !== '' && format?.accepts(value) === false;
-      input.setCustomValidity(isWrong ? format.words : '');
-    });
-    return input;
-  });
-  const save = el('button', { className: 'button main' }, connection.action);
-  const form = el(
-    'form',
-    { className: 'edit' },
-    ...inputs.slice(0, -1),
-    el(
-      'div',
-      { className: 'row' },
-      inputs.at(-1),
-      save,
-      isConnected &&
-        taskButton('Disconnect', () => connection.remove().then(changed), {
-          className: 'plain',
-          ariaLabel: `Disconnect ${name}`,
-        }),
-    ),
-  );
-  form.addEventListener('submit', (event) => {
-    event.preventDefault();
-    void runTask(save, async () => {
-      fill(middle, el('span', { className: 'quiet busy' }, `Connecting ${name}`));
-      announce(`Connecting ${name}`);
-      try {
-        await connection.save(inputs.map(({ value }) => value.trim()));
-        await changed();
-      } catch (error) {
-        // Whoever has closed the form isn't waiting for it any more.
-        if (!row.contains(form)) return;
-        const lost = latest.isConnected ? undefined : latest.loss;
-        fill(middle, state(false, reasonOf(error)), lost !== undefined && quiet(lost));
-        announce(`${reasonOf(error)} ${lost ?? ''}`, middle);
-      }
-    });
-  });
+    return opened;
+  };
   row.addEventListener('keydown', (event) => {
-    if (event.key !== 'Escape' || !form.isConnected) return;
+    if (event.key !== 'Escape' || !form) return;
     close();
     action.focus();
   });
   close();
   return row;
+}
+
+function fieldInput(field: ConnectionField): HTMLInputElement {
+  const { label, placeholder = label, isSecret, isOptional, format } = field;
+  const input = el('input', {
+    className: 'field',
+    type: isSecret === true ? 'password' : 'text',
+    autocomplete: 'off',
+    spellcheck: false,
+    required: isOptional !== true,
+    ariaLabel: label,
+    placeholder,
+  });
+  input.addEventListener('input', () => {
+    const value = input.value.trim();
+    const isWrong = value !== '' && format?.accepts(value) === false;
+    input.setCustomValidity(isWrong ? format.words : '');
+  });
+  return input;
 }

@@ -2,6 +2,7 @@ import { normalizeAtlassianBaseUrl } from '../../../src/core/connectors/clients/
 import type { ConnectorService } from '../../../src/core/connectors/connectorDeps.ts';
 import type { ServiceKey } from '../../../src/data/secureStore/serviceKeys.ts';
 import { el, quiet } from '../../../src/ui/elements.ts';
+import { note } from '../../../src/ui/messages.ts';
 import { call } from '../bridge.ts';
 import type { Session } from '../session.ts';
 import { group, type Group, state } from '../ui.ts';
@@ -123,7 +124,8 @@ export function workTools({ bridge }: Session): Group {
     fields: [],
     action: isConnected ? 'Sign in again' : 'Sign in to Slack',
     loss: 'Until then, cards and briefings leave your channels out.',
-    async save() {
+    async save(_values, signal) {
+      signal.addEventListener('abort', () => void call(bridge.cancelSlack()).catch(note));
       await call(bridge.connectSlack());
     },
     async remove() {
