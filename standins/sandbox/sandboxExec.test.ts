@@ -78,6 +78,31 @@ test.skipIf(!HAS_SANDBOX)(
   },
 );
 
+test.skipIf(!HAS_SANDBOX)(
+  'a command can’t mount the control groups of other programs',
+  async () => {
+    const [unshare, mount] = { x64: [272, 165], arm64: [97, 40] }[process.arch as string] ?? [];
+    const newUserAndMounts = 0x10020000;
+    const script = `my ($from, $to, $type) = qw(none /tmp cgroup2);
+    syscall(${unshare}, ${newUserAndMounts}); print syscall(${mount}, $from, $to, $type, 0, 0)`;
+    expect((await run(`perl -e '${script}'`)).stdout).toBe('-1');
+  },
+);
+
+test.skipIf(!HAS_SANDBOX)('a folder that a terminal has left open stays closed', async () => {
+  const tmp = newTestFolder();
+  const profile = sandboxProfile({ engineersHome: home, writable: [tmp] });
+  const start = ['-c', 'exec 9< "$0"; ls /proc/self/fd/9 && exec "$@"', home];
+  const command = [SANDBOX_STANDIN, '-p', profile, '/bin/ls', '/proc/self/fd/9'];
+  const env = { ...process.env, TMPDIR: tmp };
+  const result = await runProgram('sh', [...start, ...command], {
+    cwd: tmp,
+    env,
+    timeoutMs: 60_000,
+  });
+  expect(result.stderr).toMatch(/^\S*ls: .* No such file or directory\n$/);
+});
+
 test('nothing runs with an unknown profile, or with one that opens the home folder', async () => {
   const tmp = newTestFolder();
   const profile = sandboxProfile({ engineersHome: home, writable: [tmp] });
