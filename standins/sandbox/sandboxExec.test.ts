@@ -82,9 +82,9 @@ test.skipIf(!HAS_SANDBOX)(
   'a command can’t mount the control groups of other programs',
   async () => {
     const [unshare, mount] = { x64: [272, 165], arm64: [97, 40] }[process.arch as string] ?? [];
-    const newUserAndMounts = 0x10020000;
+    const newNamespaces = 0x12020000;
     const script = `my ($from, $to, $type) = qw(none /tmp cgroup2);
-    syscall(${unshare}, ${newUserAndMounts}); print syscall(${mount}, $from, $to, $type, 0, 0)`;
+    syscall(${unshare}, ${newNamespaces}); print syscall(${mount}, $from, $to, $type, 0, 0)`;
     expect((await run(`perl -e '${script}'`)).stdout).toBe('-1');
   },
 );
