@@ -2,7 +2,7 @@
  * What the commands' home folder contains. Everything is where it is in the engineer's, so that tools
  * find it without being told.
  */
-import { readdir, readFile } from 'node:fs/promises';
+import { readdir, readFile, realpath, stat } from 'node:fs/promises';
 import { join, relative } from 'node:path';
 
 import { shellWord } from '../../../shared/shellWord.ts';
@@ -107,15 +107,30 @@ const FOUND_DIRECTLY = [
   'go/pkg/mod/cache/download',
 ];
 
-/** What commands may read in the engineer's home folder. */
-export const READABLE_IN_HOME = [
-  ...GIT,
-  ...TOOLS,
-  ...DOWNLOADS,
-  GRADLE,
-  ...PACKAGE_CACHES,
-  ...FOUND_DIRECTLY,
-];
+const READABLE = [...GIT, ...TOOLS, ...DOWNLOADS, GRADLE, ...PACKAGE_CACHES, ...FOUND_DIRECTLY];
+
+/** Returns what commands may read in the engineer's home folder, also where links lead out of it. */
+export async function readableInHome(engineersHome: string): Promise<string[]> {
+  const paths = READABLE.map((path) => join(engineersHome, path));
+  const places = await Promise.all(paths.map((path) => realpath(path).catch(() => path)));
+  return [...new Set([...paths, ...places])];
+}
+
+/**
+ * Returns the folders elsewhere to which links in the home folder lead, such as a `.ssh` on another disk. Those
+ * that anybody else can open contain no secrets, but maybe the system's own tools.
+ */
+export async function linkedFolders(engineersHome: string): Promise<string[]> {
+  const entries = await readdir(engineersHome, { withFileTypes: true });
+  const links = entries.filter((entry) => entry.isSymbolicLink());
+  const places = links.map(async ({ name }) => {
+    const place = await realpath(join(engineersHome, name)).catch(() => engineersHome);
+    const found = await stat(place);
+    const isPrivate = found.isDirectory() && (found.mode & 0o077) === 0;
+    return isPrivate && relative(engineersHome, place).startsWith('..') ? [place] : [];
+  });
+  return (await Promise.all(places)).flat();
+}
 
 /** Some tools open these in every folder above the copy, without looking whether they exist. */
 const SEARCHED = /^(?:package\.json|\.(?:prettier|stylelint|yarn)rc(?:\.[a-z]+)?)$/;

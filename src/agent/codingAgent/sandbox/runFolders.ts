@@ -69,8 +69,8 @@ export async function makeRunFolders({
 /** Short and without spaces, because sockets and build scripts can't handle anything else. */
 const nameOf = (folder: string) => createHash('sha256').update(folder).digest('hex').slice(0, 10);
 
-/** The folders with all home folders, and with all copies. */
-const parentFolders = (engineersHome: string) => [
+/** The folders with all home folders, and with all copies. They may be links, or lead through some. */
+export const parentFolders = (engineersHome: string) => [
   join(engineersHome, '.cache', 'kelvo-coding'),
   join(engineersHome, 'Kelvo', 'coding', 'copies'),
 ];

@@ -1,4 +1,4 @@
-import { mkdir, rm, writeFile } from 'node:fs/promises';
+import { chmod, mkdir, rename, rm, symlink, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 
 import { beforeEach, expect, test, vi } from 'vitest';
@@ -149,6 +149,23 @@ test.skipIf(!HAS_SANDBOX)('what no build needs is hidden, wherever it is', async
   const look = `grep -rl secret ${home} ${data}`;
   expect([(await command(look)).stdout, String((await run(look)).stdout)]).toEqual(['', '']);
 });
+
+test.skipIf(!HAS_SANDBOX)(
+  'folders that the engineer has moved to another disk are as closed as before',
+  async () => {
+    const disk = newTestHome();
+    for (const name of ['.ssh', '.cargo', '.cache', 'Kelvo']) {
+      await rename(join(home, name), join(disk, name));
+      await chmod(join(disk, name), name === '.ssh' ? 0o700 : 0o755);
+      await symlink(join(disk, name), join(home, name));
+    }
+    const other = await openTestSandbox({ home, worktree: 'x/other' });
+    await other.command('echo secret > ~/token; echo secret > source');
+    const { command } = await openTestSandbox({ home });
+    const look = `grep -rl secret ${disk}/.ssh ${disk}/.cache/kelvo-coding ${disk}/Kelvo; ls ~/.cargo/bin`;
+    expect((await command(look)).stdout).toBe('tool\n');
+  },
+);
 
 test.skipIf(!HAS_SANDBOX)(
   'what a command leaves in its home folder stays with the session',

@@ -2,14 +2,15 @@
 import { chmodSync, statSync } from 'node:fs';
 import { realpath } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
-import { delimiter, isAbsolute, join } from 'node:path';
+import { delimiter, isAbsolute } from 'node:path';
 
 import { type ProgramOptions, type ProgramResult, runProgram } from '../../../shared/runProgram.ts';
 import {
   folderVariables,
+  linkedFolders,
   prepareGit,
   prepareTools,
-  READABLE_IN_HOME,
+  readableInHome,
   searchedFiles,
 } from './commandHome.ts';
 import { commandVariables } from './commandVariables.ts';
@@ -17,7 +18,7 @@ import type { GitSettings } from './gitSettings.ts';
 import { createOpenShell, type ScriptOptions, type ScriptResult, SHELL } from './openShell.ts';
 import { addPackages } from './packages.ts';
 import { macFolders, SANDBOX_EXEC, sandboxProfile } from './profile.ts';
-import { removeUnused, type RunFolders } from './runFolders.ts';
+import { parentFolders, removeUnused, type RunFolders } from './runFolders.ts';
 
 export type { ScriptOptions, ScriptResult } from './openShell.ts';
 
@@ -70,12 +71,15 @@ export async function openSandbox(options: SandboxOptions): Promise<RunSandbox> 
     writable: [copy, folders.home, folders.tmp],
     macFolders: macFolders(await realpath(tmpdir()), folders.macSuffix),
     readable: [
-      ...READABLE_IN_HOME.map((path) => join(engineersHome, path)),
+      ...(await readableInHome(engineersHome)),
       ...alternates,
       ...git.files,
       ...(await searchedFiles(engineersHome)),
     ],
-    hidden: await Promise.all(hidden.map(resolveLinks)),
+    hidden: [
+      ...(await Promise.all([...hidden, ...parentFolders(engineersHome)].map(resolveLinks))),
+      ...(await linkedFolders(engineersHome)),
+    ],
   });
   const searchPath = await withoutLinks(shellPath ?? process.env['PATH'] ?? '');
   const env = commandVariables(process.env, searchPath, folderVariables(folders));
