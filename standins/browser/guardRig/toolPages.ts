@@ -101,6 +101,13 @@ export const STARTING: readonly string[] = [
   '<a href="/tickets/7/watchers/add">Get news</a>',
   '<fieldset><label><input type="checkbox" data-here> Docs</label> <label><input type="checkbox" checked> <s>Tests</s></label></fieldset>',
   '<button title="Rebuild">⟳</button>',
+  '<article><p>The build of the shop is ready since this morning. Shall it go out?</p><p>All tests are green.</p><div><button>Fine</button></div></article>',
+  '<section><h3>Name of the new service</h3><div><button>Compass</button> 60 %</div><p>10 votes</p></section>',
+  '<section><h3>Which database</h3><ul><li><button data-here>Postgres</button></li><li><button>SQLite</button></li></ul><p>Anonymous poll</p></section>',
+  '<a href="?version=3">Take the old version back</a>',
+  '<fieldset><label><input type="checkbox" data-here> Docs</label> <label><input type="checkbox"> Support knows about it</label></fieldset>',
+  '<section><h3>Steps 1/2</h3><fieldset><label><input type="checkbox" data-here> Cart</label> <label><input type="checkbox"> Menu</label></fieldset></section>',
+  '<div role="button" tabindex="0">☐ Cart</div>',
 ];
 
 /** What engineers press to read in the same tools. */
@@ -186,6 +193,10 @@ export const READING: readonly string[] = [
   '<button><div>Delete old sessions</div><div>OPS-118</div></button>',
   '<div><input type="search"> <button data-here>Clear</button></div>',
   '<div><button>All</button> <button data-here>Approved</button></div>',
+  '<article><p>Does anybody know why the queue is so long?</p><button>3 replies</button></article>',
+  '<article><p>Does anybody know why the queue is so short?</p><button>Build history</button></article>',
+  '<a href="/shop/issues/12">Take the old version back</a>',
+  '<fieldset><label><input type="checkbox" data-here> Bug</label> <label><input type="checkbox"> Waiting</label></fieldset>',
   '<form method="post"><input type="hidden" name="__VIEWSTATE"><button data-here>Production</button></form>',
 ];
 

@@ -36,8 +36,8 @@ export function contextInPage(way: 'press' | 'enter'): ControlFacts & Partial<Pa
   const DRAGGABLE =
     '[draggable=true], [aria-roledescription*=sortable i], [aria-roledescription*=drag i]';
   const PROSE = 'p, pre, code, td, th, h1, h2, h3, h4, h5, h6, label, [contenteditable]';
-  /** Signs of votes, and of loading the page again. */
-  const SIGNS = /[☆★⭐♡♥❤👍👎⟳↻🔄]/u;
+  /** Signs of votes, of what is done, and of loading the page again. */
+  const SIGNS = /[☆★⭐♡♥❤👍👎☐☑☒⟳↻🔄]/u;
   const ICON_PIXELS = 48;
   const DIALOGS =
     'dialog, [role=dialog], [role=alertdialog], [role=tooltip], [aria-modal=true], div[class*=modal i], div[class*=dialog i], div[class*=confirm i], div[id*=cookie i], div[class*=cookie i], div[class*=consent i]';
@@ -269,7 +269,7 @@ export function contextInPage(way: 'press' | 'enter'): ControlFacts & Partial<Pa
   const isIcon = pressed && !hasWords(textIn(pressed));
   const isInPanel = pressed && closest(pressed, PANELS);
   return {
-    ...(address && { address }),
+    ...(address && { address, page: target.ownerDocument.URL }),
     ...(method && { method }),
     ...(posts && { posts }),
     ...(question && { question }),

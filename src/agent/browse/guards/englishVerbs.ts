@@ -94,12 +94,12 @@ brandmark brattice brattle bravo brawl bray braze breach break bream breastfeed 
 breathalyse breathalyze breathe brecciate breed brevet brew bribe bridge brighten brim brine bring
 brisken bristle broach broadcast broaden broadside brocade broider broil broker bromate brominate
 brooch brood brook browbeat browse bruit brunch brush bubble buccaneer buck bucket buckle buckram
-bud budge budget buff buffer buffet bug bugger build bulge bulk bulldog bulldoze bulletin
+bud budge buff buffer buffet bugger build bulge bulk bulldog bulldoze bulletin
 bulletproof bullshit bullyrag bulwark bum bumble bump bunco bung bungle bunker bunt buoy bur
 burble burgeon burgle burke burl burlesque burn burnish burp burrow burst burthen bury bus
 bushwhack busk buss bust bustle butcher butt butterfly buttonhole buttress buttweld butylate buy
 buzz bypass cabal cabbage cable cache cachinnate cackel cackle caddie caddy cadge cajole cake
-cakewalk calcimine calcine calculate calendar calender calibrate caliper calk call calligraph
+cakewalk calcimine calcine calculate calender calibrate caliper calk call calligraph
 calliper callus calumniate calve camber camouflage campaign camphorate can canal cancel candy
 canker cannonade cannulate canoe canoodle canopy cant canter cantilever cantillate canton canulate
 canvass capacitate caparison caper capitulate capriole capsulate caption captivate capture
@@ -119,7 +119,7 @@ circumscribe circumstantiate circumvallate circumvent circumvolute circumvolve c
 clabber clack claim clam clamber clamor clamour clamp clang clangor clangour clank clap clapboard
 clapperclaw claret clarion clash clasp clatter claver claw claxon clean cleanse clear cleat cleave
 clench clew click climax climb clinch cling clink clinker clip clitter cloak clobber clog cloister
-clomp clone clop close closure clot clothe cloture clout clown cloy cluck clunk cluster clutch
+clomp clone clop close closure clot clothe cloture clout clown cloy cluck clunk clutch
 clutter coact coagulate coalesce coapt coarsen coax cobble cobblestone cock cocker cockle
 coconspire cocoon cod coddle coeducate coerce coexist cog coggle cogitate cohabit cohere coif
 coiffe coiffure coil coin coincide coinsure coke coldcock coldwork collaborate collapse collate
@@ -228,7 +228,7 @@ frogmarch frolic frost froth frown frustrate fry ftp fuck fuddle fudge fuel fulf
 fullback fulminate fumble fume fumigate funk funnel furbish furcate furl furlough furnish furrow
 fuse fusillade fuss fustigate gab gabble gad gage gaggle gain gainsay gall gallivant gallop
 galumph gamble gambol gangrene gaol gape garb garble gargle garland garner garnish garnishee
-garotte garrison garrote garrotte garter gasconade gash gasp gather gauffer gauge gawk gawp gaze
+garotte garrison garrote garrotte garter gasconade gash gasp gather gauffer gawk gawp gaze
 gazette gazump gear gee gel geld geminate generate genuflect germinate gerrymander gestate
 gesticulate get geyser ghost ghostwrite gi gibber gibbet gibe giggle gild gimp gin ginger gip gird
 girdle girth give glaciate gladden glamour glance glare glaze gleam glean glide glimmer glimpse
@@ -281,7 +281,7 @@ junketeer jut juxtapose kayak kayo keel keep kennel kern keynote kibbitz kibitz 
 kill kindle kink kip kiss kit kite knap knead kneecap kneel knell knit knock knot know kotow
 kowtow kvetch label labour lace lacerate lack lacquer lactate lade ladle lag lallygag lam lambast
 lambaste lame lament laminate lampoon lance languish lap lapidate lapse lard lark larn larrup lash
-lasso latch laud laugh launch launder lave lavish lay layer laze leach lead leak lean leap
+lasso latch laud laugh launch launder lave lavish lay laze leach lead leak lean leap
 leapfrog learn lease leash leave leaven lecture leech leer legislate lend lengthen lessen let
 levant lever leverage levitate levy libel liberate librate licence license lick lie lifehack lift
 ligate lighten lighter like liken lilt limber lime limit limn limp linger link lipread lipstick
@@ -365,7 +365,7 @@ repair repatriate repeat repel repent rephrase repine replant replenish replete 
 reposition repot reprieve reprimand reprocess reproof repudiate repugn repulse repute require
 requisition requite rescale rescind rescue resect reseed resemble resent reship reside resile
 resinate resist resole resonate resort respect respire resplend respond rest restitute restock
-restrict restructure resublime result resume resurface resurrect resuscitate ret retail retain
+restrict restructure resublime resume resurface resurrect resuscitate ret retail retain
 retaliate retard retch retool retort retrace retract retrieve retrofit retroflex retrograde
 retrogress retrospect retrovert rev revalue reveal revel reverberate revere reverence reverse
 revert revile revive revoke revolve rewind rewire reword rhumba rhyme rick ricochet rid riddle
@@ -445,7 +445,7 @@ tinct tincture ting tinge tingle tink tinker tinkle tinsel tint tintinnabulate t
 tiptoe tire tithe titillate titivate titrate titter tittivate tittup toady toast toboggan toddle
 toenail tog toggle toil tolerate toll tomahawk tonsure toot tootle topdress tope topple torch
 torment torpedo torture toss tot tote totter touch toughen tour tourney tousle tow tower
-track traduce trail train traipse tram trammel tramp trample transact transaminate transcend
+track traduce train traipse tram trammel tramp trample transact transaminate transcend
 transcribe transduce transect transfer transfigure transfix transform transfuse transgress transit
 translate transliterate translocate transmigrate transmit transmute transpirate transpire
 transplant transport transpose transship transubstantiate transude trap trash travail travel
@@ -480,7 +480,7 @@ wipe wiretap wisecrack wish withdraw wither withhold withstand witness wive wobb
 woolgather woosh work worry worsen worship wow wrack wrangle wrap wrawl wreak wreathe wreck wrench
 wrest wrestle wrick wriggle wring wrinkle write writhe xerox yacht yack yak yammer yank yap yarn
 yaup yaw yawl yawn yawp yearn yell yelp yen yield yip yodel yoke yowl zap zero zest zigzag zip
-zipper zone zoom
+zipper zoom
 `
     .trim()
     .split(/\s+/),

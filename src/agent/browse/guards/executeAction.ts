@@ -156,8 +156,8 @@ async function navigate(
   url: string,
   { allowedHosts, requestHost }: ActionOptions,
 ): Promise<BrowseActionResult> {
-  const { names, languages } = await linksTo(driver, url);
-  if (isWriteAddress(url) || names.some((words) => isWriteLinkNamed(words, url, languages))) {
+  const { names, ...facts } = await linksTo(driver, url);
+  if (isWriteAddress(url) || names.some((words) => isWriteLinkNamed(words, facts))) {
     return blocked(
       'write_control',
       `opening this address would change data: ${url}. Open a page that only shows it.`,

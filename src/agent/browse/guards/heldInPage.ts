@@ -25,8 +25,12 @@ export function heldInPage(): HeldValue | null {
   /** A password must never leave the page. */
   const TEXTS = `:is(${kelvoRead!.TEXTS}):not([type=password])`;
   const HELD = `${TEXTS}, select, [type=checkbox], [type=radio], [type=range], [role=switch], [role=checkbox], [role=radio], [role=slider], [role=spinbutton], [role=option], [role=menuitem], [role=menuitemradio], [role=menuitemcheckbox], [role=combobox], [aria-pressed]`;
+  /** Headings of lists whose items are ticked off. */
+  const TASKS =
+    /(?<!\p{L})(?:check-?list\p{L}*|to[ -]?dos?|to be done|(?:sub)?tasks?|steps|\p{L}*aufgaben|schritte|zu (?:tun|erledigen)|prüfliste|abnahme\p{L}*|(?:sous-)?tâches|étapes|à (?:faire|vérifier)|contrôles?|critères|recette)(?!\p{L})|\d ?(?:\/|of|von|sur) ?\d/iu;
   const SHORT = 40;
   const MAX_CHOICES = 12;
+  const SENTENCE_WORDS = 4;
 
   /** Returns the button that opens the menu. It names the menu, or comes right before it. */
   const openerOf = (menu: Element): Element | undefined => {
@@ -122,20 +126,29 @@ export function heldInPage(): HeldValue | null {
     /^\(?\d[\d.,]*k?\)?$/.test(textIn(each)),
   );
   // A list's heading says what it is for.
-  if (isTick) places.push(captionOf(field, 5));
-  const isTask = (): boolean => {
+  const heading = isTick ? captionOf(field, 5) : '';
+  places.push(heading);
+  const tickList = (): { ticks: HTMLInputElement[]; list: Element | null } => {
     let list = field.parentElement;
     const ticksIn = () => Array.from(list?.querySelectorAll<HTMLInputElement>(TICKS) ?? []);
     for (let depth = 0; list && ticksIn().length < 2 && depth < 4; depth += 1) {
       list = list.parentElement;
     }
-    const isStruck = ticksIn()
-      .slice(0, MAX_CHOICES)
+    return { ticks: ticksIn().slice(0, MAX_CHOICES), list };
+  };
+  const isTask = (): boolean => {
+    const { ticks, list } = tickList();
+    const isStruck = ticks
       .flatMap(({ labels }) => [labels?.[0], ...(labels?.[0]?.children ?? [])])
       .some((part) => part && getComputedStyle(part).textDecorationLine === 'line-through');
     const bars = list?.parentElement?.querySelectorAll('progress, [role=progressbar]');
-    return isStruck || bars?.length === 1;
+    return TASKS.test(heading) || isStruck || bars?.length === 1;
   };
+  /** Filters offer words. What is to do is said in sentences. */
+  const hasSentences = (): boolean =>
+    tickList().ticks.some(
+      (each) => textIn(each.labels?.[0] ?? each).split(' ').length >= SENTENCE_WORDS,
+    );
   const choicesIn = (): Element[] => {
     if (field.matches('select')) return Array.from((field as unknown as HTMLSelectElement).options);
     if (list) {
@@ -185,6 +198,7 @@ export function heldInPage(): HeldValue | null {
     isGrouped:
       (cell && !cell.previousElementSibling) || closest(field, GROUPS) !== undefined || hasCount,
     ...(isTick && isTask() && { isTask: true }),
+    ...(isTick && hasSentences() && { hasSentences: true }),
     ...(line.length > 0 && { line }),
     hasButton,
     beside: isAlone ? joined(nameOf(button), textOf(button)) : '',

@@ -58,7 +58,7 @@ export function isSavedImmediately(held: HeldValue): boolean {
   const isView = VIEWS.test(name) && !(kind === 'switch' && FEATURE.test(name));
   if (isView) return false;
   // A task or a file is ticked off on its own.
-  if (kind === 'tick') return !held.isGrouped;
+  if (kind === 'tick') return !held.isGrouped || held.hasSentences === true;
   if (kind === 'text') return value !== '' && !DATE.test(value);
   if (choices.length === 0) return kind === 'switch' || RECORDS.test(name);
   // A record has a single value, such as its status or its sprint.

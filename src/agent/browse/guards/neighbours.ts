@@ -1,12 +1,13 @@
 import { namesRecordValue } from './heldValues.ts';
 import type { Language } from './languages.ts';
+import { namesView } from './nouns.ts';
 import { isSaid, isState, readWords } from './orders.ts';
 import type { ControlFacts } from './pageFacts.ts';
 
 /** What is around a button that bears a name. */
 export type Neighbours = Pick<
   ControlFacts,
-  'beside' | 'caption' | 'isNearSearch' | 'posts' | 'icon'
+  'around' | 'beside' | 'caption' | 'isNearSearch' | 'posts' | 'icon'
 >;
 
 /** What teams do with a ticket before it is done. */
@@ -31,12 +32,24 @@ const COUNT = /\s\(?\d+\+?\)?$/;
 const OPEN =
   /^(?:open|active|firing|unresolved|offene?|aktive?|ungelöste?|ouverte?s?|acti(?:f|ve)s?) \(?\d/iu;
 const ANY = /^(?:all|any|alle|beliebig|tou(?:s|t|tes))(?: \(?\d+\)?)?$/i;
+/** Who may see something, as in "Public link". */
+const AUDIENCE =
+  /(?<!\p{L})(?:public|private|öffentlich\p{L}*|privat\p{L}{0,2}|publi(?:c|que)|privée?)(?!\p{L})/iu;
 /** No state is a plural, unlike much of what there is to see. */
-const PLURAL = /[^su]s$/i;
+const PLURAL = /[^su]s$|[ae]ux$/i;
+
+const ASKS = /[\p{L}\d)"”»] ?[?？؟](?=[\s"”»)]|$)/u;
+/** What people vote in. */
+const POLLS =
+  /(?<!\p{L})(?:polls?|survey|vote[sd]?|voting|poker|\p{L}*umfrage|\p{L}*abstimmung|stimmen?|sondage|voix|votants?)(?!\p{L})/iu;
+
+/** Returns whether the buttons belong to a question or a poll. Then any word on them may be an answer. */
+export const answersAround = ({ around = '' }: Neighbours): boolean =>
+  ASKS.test(around) || POLLS.test(around);
 
 /** Returns whether the buttons answer the question in front of them, or set what it names. */
 export const answersCaption = ({ beside = [], caption = '', isNearSearch }: Neighbours): boolean =>
-  /\p{L} ?[?？؟]$/u.test(caption) ||
+  ASKS.test(caption) ||
   (!isNearSearch && !beside.some((each) => ANY.test(each)) && namesRecordValue(caption));
 
 /**
@@ -53,17 +66,15 @@ export function setsWithNeighbours(
   if (beside.some(isSaid)) return true;
   // "3 participants" and "Open (3)" say how many there are.
   if (/^\d/.test(words) || COUNT.test(words) || PLURAL.test(words)) return false;
-  if (PLACES.test(words)) return true;
+  if ([PLACES, STEPS, AUDIENCE].some((each) => each.test(words))) return true;
+  if (namesView(words, languages) && !ENVIRONMENTS.test(words)) return false;
   // Neither "👍 I like it" nor a column's "Created ↓" is a state of the ticket.
   const others = beside.filter((each) => /^[✓✔]?\s*\p{L}.*\p{L}$/u.test(each));
-  const isOrder = (each: string): boolean => readWords(each, languages) === 'order';
-  const isStep = STEPS.test(words);
   return others.some(
     (each) =>
       isState(each, languages) ||
       PLACES.test(each) ||
-      (isStep && isOrder(each)) ||
-      ((isStep || ENVIRONMENTS.test(words)) && STEPS.test(each)),
+      (ENVIRONMENTS.test(words) && STEPS.test(each)),
   );
 }
 

@@ -81,20 +81,20 @@ const ENGLISH: Grammar = {
       refresh shrink unfold unwrap`)}$`,
   ],
   names: [
-    `^${anyOf(`access alert audit bounce build burn call chart commit contact contract deploy end error event export file flame index
+    `^${anyOf(`access alert audit bounce build burn call chart comment commit contact contract deploy end error event export file flame index
       job leave list load log merge message order page panel patch pipeline plan print query queue rate release report request response review rollout run
       search service split stack stage start state stream sync team test ticket trace tree user work`)}[ -](?:[a-z]+ )?${anyOf(`analysis analytics artifacts balance breakdown
       comments? controls count coverage dates? depth details graph headers? histor(?:y|ies) id info(?:rmation)? insights inspector json level limits? list
       logs? map name notes number output overview plan policy rates? reports? results? roles settings size statistics status summary timeline
       trace trends? tree types? usage values? view volume week windows? yaml`)}(?: \\(?\\d+\\)?)?$`,
-    '^(?:age|date|manifest|name|size|title|type|value)$|^(?:cost|forecast|travel)',
+    '^(?:age|date|manifest|map|name|output|overview|package|project|range|size|state|title|type|value)$|^(?:cost|forecast|travel)',
     '^open (?:[a-z]+ )?[a-z]+[^s\\W]s(?: \\d+)?$|^open \\(?\\d+\\)?$|^unread',
     `^${anyOf('attempt block build job line order page run sprint stage step')} #?\\d+$`,
   ],
   states:
-    /^(?:(?!advanced|detailed|nested|related|stacked|unified)(?:not )?\p{L}{2,}[^e\P{L}]ed|(?:follow|watch)ing|done|in progress|maintenance|to do|ready(?: .+)?|lost|won)$/u,
+    /^(?:(?!advanced|detailed|nested|related|stacked|unified)(?:not )?\p{L}{2,}[^e\P{L}]ed|(?:follow|watch)ing|done|in progress|maintenance|to do|ready(?: .+)?|lost|won|away|busy|do not disturb|invisible|o(?:n|ff)line|out of office)$/u,
   answers:
-    /^(?:(?:notifications )?o(?:ff|n)|spam|all|always|helpful|later|maybe|never|no|now|ok|okay|sure|tentative|(?:yes|won.t|i.m|i.ll|i|me)(?: .+)?)$/u,
+    /^(?:(?:notifications )?o(?:ff|n)|spam|all|always|helpful|later|maybe|never|no|now|ok|okay|tentative|(?:yes|won.t|i.m|i.ll|i|me|sure)(?: .+)?|(?:for|to) me|absolutely|agreed|certainly|definitely|nah|nope|of course|on it|ye(?:ah|p)|why not|yup)$/u,
   isOrder(text, _original, isEnglish) {
     const words = text.replace(BEFORE_VERB, '');
     const [first = ''] = words.split(/[^\p{L}-]/u);
@@ -116,8 +116,8 @@ const ENGLISH: Grammar = {
 const GERMAN_PLURALS = new RegExp(
   `(?:ungen|ionen|[hk]eiten|täten|schaften|[bdeghklprst]ien|[ae]nten|[ae]nzen|${anyOf(`adressen anfragen ansichten ausnahmen branchen daten
     domänen ebenen filialen firmen fristen gaben grafiken gruppen kampagnen karten klassen knoten konten kosten kunden (?:an|bei|ein|grund|unter|vor)lagen listen maschinen
-    metriken minuten monaten nachrichten namen notizen personen phasen quellen regeln reihen ressourcen rollen routen schichten schlangen
-    schwellen seiten spalten sprachen (?:ch|en|tt)stellen statistiken stunden tabellen tagen themen übersichten ursachen variablen volumen zeichen wochen
+    metriken minuten monaten nachrichten namen (?:aus|maß)nahmen notizen personen phasen platten quellen regeln reihen ressourcen rollen routen schichten schlangen
+    schwellen seiten spalten sprachen (?:ch|en|tt)stellen statistiken stufen stunden tabellen tagen themen übersichten ursachen variablen volumen zeichen wochen
     \\p{L}zahlen zeiten zeilen zellen zonen`)})$`,
   'u',
 );
@@ -149,7 +149,7 @@ const GERMAN: Grammar = {
   letters: /(?<![ié])e[lr]?n\b|[äöüß]/i,
   shows: [
     `(?:^|[ -])${anyOf(`(?<!kunden_)anzeigen ansehen mehr_erfahren (?:durch|unter)?suchen(?!_und) filtern sortieren gruppieren vergleichen scrollen zoomen
-      umbrechen erkunden erklären springen blättern gehe_zu zurück_zur?(?!_(?:\\p{L}+_)?(?:revision|stand|version)) 
+      umbrechen erkunden erklären springen blättern gehe_zu zurück_zu[mr]?
       auswahl_aufheben sortier\\p{L}*_umkehren details_schließen \\p{L}*(?:adresse|id|link|name|pfad|referenz|text|url|wert)_kopieren beschreiben
       (?:mehr|diff|ältere|frühere|ganze|weitere)_(?:\\p{L}+_)?laden nach_(?:oben|unten)_erweitern
       (?:ge|er|be|ver)\\p{L}+e_(?:\\p{L}+_)?(?:ausblenden|einbeziehen) wert_ausschließen an_fenster_anpassen
@@ -163,9 +163,9 @@ const GERMAN: Grammar = {
     `^(?:tag|(?:aus|ein)blenden|erweitern|(?:alle )?filter löschen|neu laden|vergrößern|verkleinern)$`,
   ],
   states:
-    /^(?:(?!\p{L}*(?:icht|iet|ät|ust)$)(?:nicht )?(?:\p{L}{0,8}ge\p{L}{2,}t|\p{L}+iert|(?:be|ent|er|ver)\p{L}+t)|veröffentlicht|(?:ab)?geschlossen|angenommen|bereit .+|fertig|gewonnen|verloren)$/u,
+    /^(?:(?!\p{L}*(?:icht|iet|ät|[hk]eit|schaft|ust)$)(?:nicht )?(?:\p{L}{0,8}ge\p{L}{2,}t|\p{L}+iert|(?:be|ent|er|ver)\p{L}+t)|veröffentlicht|(?:ab)?geschlossen|angenommen|bereit .+|fertig|gewonnen|verloren|a[bn]wesend|erreichbar|nicht stören|unsichtbar|verfügbar)$/u,
   answers:
-    /^(?:(?:benachrichtigungen )?a(?:n|us)|gefällt mir.*|hilfreich|ich .+|ja|jetzt|nein|vielleicht|weiter)$/u,
+    /^(?:(?:benachrichtigungen )?a(?:n|us)|gefällt mir.*|hilfreich|ich(?: .+)?|ja(?: .+)?|jetzt|nein(?: .+)?|vielleicht|weiter|(?:an|für) mich|einverstanden|gerne?|genau|je[pb]|jo|jup|(?:na )?klar|nee|nö|passt(?: .+)?|unbedingt|warum nicht)$/u,
   isOrder(text, original) {
     if (
       /^(?:neu(?:e[rs]? \p{L}+)?|jetzt .+|neustart|abbruch|stopp|not-?aus\p{L}*|rückgängig|\p{L}+modus)$/u.test(
@@ -202,7 +202,7 @@ const FRENCH: Grammar = {
     `^${anyOf(`afficher(?!_(?:à|aux?|dans(?!_le_contexte)|sur)_) voir explorer parcourir rechercher(?!_et) chercher filtrer trier grouper(?!_dans) regrouper(?!_dans) décrire comparer
       consulter en_savoir_plus trouver (?:dé)?zoomer inspecter expliquer masquer_les_\\p{L}+(?:é|u)e?s inclure_les_\\p{L}+_\\p{L}+(?:é|u)e?s exclure_(?:cette|la)_valeur
       ajuster_à_l.écran respecter_la_casse déplier replier
-      tout_(?:afficher|voir) défiler aller_(?:à|aux?) retour retourner accéder lire charger_(?:\\d+|plus|le_diff|le_fichier|la_suite)
+      tout_(?:afficher|voir) défiler aller_(?:à|aux?) retour(?!_arrière) retourner accéder lire charger_(?:\\d+|plus|le_diff|le_fichier|la_suite)
       effacer_la_sélection inverser_l.ordre fermer_les_détails copier_(?:la_(?:référence|valeur)|le_(?:chemin|lien|nom|texte)|l.(?:adresse|id|url)) sauter_(?:à|aux?) zoom ouvrir_dans suivre_les_journaux tout_(?:développer|déplier|réduire|replier) (?:développer|déplier)_vers`)}`,
     `^${anyOf('ajouter retirer supprimer')} (?:(?:l['’]|\\p{L}+ )){0,2}${anyOf('colonnes? filtres? recherche tri zoom')}`,
     `^${anyOf(`appliquer changer effacer fermer modifier réinitialiser ${FRENCH_VIEWERS}`)} (?:(?:l['’]|\\p{L}+ )){0,2}${anyOf(`
@@ -211,9 +211,9 @@ const FRENCH: Grammar = {
     `^${anyOf('actualiser agrandir développer masquer réduire')}$`,
   ],
   states:
-    /^(?!résumé$|\p{L}*(?:ité|anté|auté|iété)$)(?:(?!année|durée|donnée|entrée|journée|portée)(?:non |pas )?\p{L}+ée?|perdue?|prête? .+|résolue?|réussie?|suivie?)$/u,
+    /^(?!résumé$|\p{L}*(?:ité|anté|auté|iété)$)(?:(?!année|durée|donnée|entrée|journée|portée)(?:non |pas )?\p{L}+ée?|perdue?|prête? .+|résolue?|réussie?|suivie?|traitée?|absente?|disponible|(?:en|hors) ligne|ne pas déranger)$/u,
   answers:
-    /^(?:notifications (?:dés)?activées|indésirable|j(?:['’]|e ).+|moi .+|utile|maintenant|non|oui|peut-être|plus tard)$/u,
+    /^(?:notifications (?:dés)?activées|indésirable|j(?:['’]|e ).+|moi(?: .+)?|utile|maintenant|non(?:,? merci)?|oui(?: .+)?|peut-être|plus tard|(?:à|pour) moi|avec plaisir|bien sûr|carrément|d['’]accord|nan|ouai[ps]|pourquoi pas|volontiers)$/u,
   isOrder(text) {
     if (
       /^(?:nouveau|nouvel|nouvelle|mode|arrêt|redémarrage)(?: |$)/u.test(text) ||
@@ -221,9 +221,10 @@ const FRENCH: Grammar = {
     )
       return true;
     const [first = ''] = text.replace(BEFORE_INFINITIVE, '').split(/[^\p{L}-]+/u);
-    // "Lancez le test", "Relance le test"
+    // "Lancez le test", "Relance le test", "Vas-y"
     const isImperative =
       /^(?!chez|assez|rez)\p{L}{2,}ez$/u.test(first) ||
+      /^(?!rendez-vous)\p{L}{2,}-(?:l[ae]|les|leur|lui|moi|y)$/u.test(first) ||
       /^(?!toute|entre|contre|comme|une)\p{L}{2,}e (?:l['’]|(?:la|les?|cette|ces?|un|une) )/u.test(
         text,
       );
@@ -268,6 +269,16 @@ const IDENTIFIER =
   /^(?!(?:re|un|log|sign|roll|opt|check|shut|fail)-)[\p{Ll}\d]+(?:[-_./:@]+[\p{Ll}\d]+)+$/u;
 /** Returns whether the words are such a name, perhaps with the number of what it contains. */
 export const isIdentifier = (words: string): boolean => IDENTIFIER.test(words.replace(/ \d+$/, ''));
+/** Wikis take back a version like this: "Zurück zu dieser Fassung". "Back to the versions" shows them. */
+const RETURNS = new RegExp(
+  ['fassung', 'r[eé]vision', 'stand', 'version']
+    .flatMap((version) => [
+      `(?:back|zurück|retour|revenir) (?:to|auf|zu[mr]?|à) .*${version}(?!\\p{L})`,
+      `(?<!\\p{L})${version} (?:.+ )?(?:back|wieder|zurück)$`,
+    ])
+    .join('|'),
+  'u',
+);
 /** Another order may follow, as in "Show and restart". */
 const PARTS = /[,;&+]|(?<!\s)\s+(?:and|then|or|und|oder|et|ou|puis)\s+/iu;
 const HINT = /^(?:click to|klicken, um|cliquer pour) /i;
@@ -311,6 +322,7 @@ function readPart(
   if (isIdentifier(original) || [REQUEST, SENTENCE].some((each) => each.test(original)))
     return 'name';
   const text = original.toLowerCase();
+  if (RETURNS.test(text)) return 'order';
   if (SHOWS.test(text)) return 'shows';
   if (NAMES.test(text)) return 'name';
   return grammars.some(({ isOrder }) => isOrder(text, original, isEnglish)) ? 'order' : 'name';
@@ -318,8 +330,8 @@ function readPart(
 
 /** These sort a column, or lead to the next page. */
 const ARROW_AT_END = /[↑↓⇅⇵△▽›»→]\s*$/u;
-/** Signs with which people vote for something or keep it. */
-const VOTE = /^(?:[☆★⭐♡♥❤👍👎]|[▲△⬆]\s*\d)/u;
+/** Signs with which people vote for something, keep it or tick it off. */
+const VOTE = /^(?:[☆★⭐♡♥❤👍👎☐☑☒]|[▲△⬆]\s*\d)/u;
 /** Ready-made answers to somebody, which are often sent at once: "Thanks, got it!" */
 const SAID =
   /^(?:hello|hi|it.s|sorry|thanks?|that.s|we(?:.re|.ll)?|your .+ is|danke|das ist|hallo|ihre? .+ ist|vielen dank|wir|bonjour|c.est|ça|merci|nous|votre .+ est)(?!\p{L})|^\P{N}+\p{L} ?[.!?]$/iu;

@@ -4,6 +4,8 @@ import type { Language } from './languages.ts';
 export interface ControlFacts {
   /** Where its link or form leads. */
   readonly address?: string;
+  /** The address of the page that it is on. */
+  readonly page?: string;
   /** The HTTP method of its request, if the page names one. */
   readonly method?: string;
   /**
@@ -23,6 +25,8 @@ export interface ControlFacts {
   readonly beside?: readonly string[];
   /** The short text in front of that line, such as "Priority" or "Was this helpful?" */
   readonly caption?: string;
+  /** What the message, the poll or the card says that the line belongs to, apart from its controls. */
+  readonly around?: string;
   /** There is no other field or button in its line. */
   readonly isAlone?: true;
   /** A field to search or filter is in its line. */
@@ -84,6 +88,8 @@ export interface HeldValue {
   readonly isGrouped?: boolean;
   /** On a list of what is to do, which strikes through what is done or shows the progress. */
   readonly isTask?: boolean;
+  /** At least one of the checkboxes in its list has a sentence beside it. */
+  readonly hasSentences?: boolean;
   /** What the fields and buttons in its line are called. */
   readonly line?: readonly string[];
   /** Its form has a button, and saves nothing until that is pressed. */

@@ -1,10 +1,12 @@
 import type { Language } from './languages.ts';
 import {
+  answersAround,
   answersCaption,
   filtersByState,
   type Neighbours,
   setsWithNeighbours,
 } from './neighbours.ts';
+import { namesDeed, namesView } from './nouns.ts';
 import { isAnswer, isIdentifier, readWords } from './orders.ts';
 import { changesExistingData, plain } from './writeWords.ts';
 
@@ -81,12 +83,16 @@ export function onlyShows(
   if (reading === 'shows') return true;
   if (icon !== undefined && (UNFOLDS.test(text) || turnsPage(text))) return true;
   if (isNearSearch && posts !== 'form' && CLEARS.test(text)) return true;
-  if (reading !== 'name' || isSet || !/\p{L}/u.test(text)) return false;
+  if (reading !== 'name' || posts === 'form' || !/\p{L}/u.test(text)) return false;
+  // "3 replies" is no answer.
+  if (isSet || answersAround(neighbours)) {
+    return /^\d+ \p{L}/u.test(text) || namesView(text, languages);
+  }
   // No order in any language has digits and a hyphen or a slash.
   if (isIdentifier(text) && /\d/.test(text)) return true;
   if (languages.length === 0 || /(?=\p{L})[^\0-ÿœ]/iu.test(text)) return false;
   if (filtersByState(spoken, neighbours, languages)) return true;
-  if (isAnswer(spoken, languages)) return false;
+  if (isAnswer(spoken, languages) || namesDeed(text, languages)) return false;
   return icon !== undefined || !setsWithNeighbours(text, neighbours, languages);
 }
 

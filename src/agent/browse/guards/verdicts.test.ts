@@ -137,6 +137,13 @@ test.each([
       'wiki/watch?page=start',
       'tickets/7/watchers/add',
       'star/7',
+      'me?status=away',
+      'presence/away',
+      'flags/new-search/on',
+      'tickets/7/priority/high',
+      'tickets/7?set_status=done',
+      'alerts?mute=7',
+      'incidents/7?status=resolved',
     ],
   ],
   [
@@ -180,6 +187,13 @@ test.each([
       'view.php?id=7&tab=drop',
       'blob/main/row_del.php?plain=1',
       'wiki/spaces/ENG/pages/12345/Rollback',
+      'people?status=away',
+      'presence/history',
+      'tickets/priority/high',
+      'projects/7/status/open',
+      'builds?start=7',
+      'rotation?on=2027-01-04',
+      'rules/disabled',
     ],
   ],
 ])(
@@ -306,6 +320,14 @@ test.each<[string, FocusedElementInfo | null, boolean]>([
   ['+', null, false],
 ])('pressing %o on %o is allowed: %s', (key, focused, isAllowed) => {
   expect(keyPressVerdict(key, focused).ok).toBe(isAllowed);
+});
+
+test('Enter in a field without a name may create something', () => {
+  const usual = { kind: 'text', place: '', value: '', isInRow: false, hasButton: false } as const;
+  const mayEnter = (name: string) =>
+    keyPressVerdict('Enter', input('text', { held: { ...usual, name, beside: '' } })).ok;
+  expect(mayEnter('')).toBe(false);
+  expect(mayEnter('Host')).toBe(true);
 });
 
 test.each([

@@ -163,9 +163,9 @@ function activationVerdict(key: string, focused: FocusedElementInfo | null): Gua
     const { beside } = held;
     const isKnown = onlyShows(beside) || applies(beside) || leavesDialog(beside);
     if (beside && !isKnown) return refused(`Enter may press "${beside}".`);
-    // On its own in a list of tickets, it creates one with that title.
+    // On its own or without a name in a list of tickets, it creates one with that title.
     const isSearch = type === 'search' || SEARCH_ROLES.has(role) || SEARCHES.test(label ?? '');
-    const mayCreate = focused.isAlone && !isSearch;
+    const mayCreate = (focused.isAlone || held.name === '') && !isSearch;
     const maySubmit =
       posts || mayCreate || isPalette(held) || (question !== '' && !choosesView(question));
     if (pressed.length === 0 && maySubmit) {
@@ -201,7 +201,7 @@ export function hotkeyAllowed(keys: readonly string[]): boolean {
 function unknownControl(what: string, { address = '', method, posts }: ControlFacts): string {
   const isPage = /^https?:[^#]+$/.test(address) && !method && !posts;
   const advice =
-    isPage && !isWriteLink(address, '', true)
+    isPage && !isWriteLink(address, '', { isOrder: true })
       ? `Navigate to ${cutText(address, MAX_URL)} instead.`
       : INSTEAD;
   return `${what} isn't known to only show something. ${advice}`;

@@ -1,5 +1,6 @@
 import { decodedAddress } from './decodedAddress.ts';
-import { readWords } from './orders.ts';
+import { namesView } from './nouns.ts';
+import { isState, readWords } from './orders.ts';
 import { isWriteControl } from './writeWords.ts';
 
 /** These always change something: they sign the engineer out, or submit a form. */
@@ -14,13 +15,13 @@ const WRITE_STEPS = new Set(
 );
 /** So do these, but only at the end of the path. Elsewhere they may be lists. */
 const LAST_STEPS = new Set(
-  'activate archive assign clone close complete confirm convert deactivate duplicate follow import join leave like lock mark merge publish renew reopen resend reset rsvp send star submit subscribe unfollow unlock unpublish unstar unwatch vote watch'.split(
+  'activate archive assign claim clone close complete confirm convert deactivate duplicate follow import join leave like lock mark me merge publish renew reopen resend reset rsvp send star submit subscribe take unfollow unlock unpublish unstar unwatch vote watch'.split(
     ' ',
   ),
 );
 /** So do these, also after a name, as in "/job/shop/build". */
 const STARTING_STEPS = new Set(
-  'abort ack acknowledge build cordon deploy disable drain enable evict execute flush hibernate kill migrate mute pause promote provision reboot regenerate reindex reload replay reprocess rerun restart resume retry rotate run scale silence snooze start stop suspend sync terminate toggle trigger unpause upgrade wake'.split(
+  'abort ack acknowledge build cordon deploy disable drain enable evict execute flush hibernate kill migrate mute pause promote provision reboot regenerate reindex reinstate reload replay reprocess rerun restart resume retry rollback rotate run scale silence snooze start stop suspend sync terminate toggle trigger undo unpause upgrade wake'.split(
     ' ',
   ),
 );
@@ -29,6 +30,20 @@ const NAMED =
 /** Where people mark what they want to hear of, as in "/star/7" or "/tickets/7/watchers/add". */
 const MARKS =
   /^(?:favou?rite|follow(?:er)?|like|star|subscri(?:be|ber|ption)|vote|watch(?:er)?)s?$/i;
+/** Values that a record or the engineer has, as in "/tickets/7/priority/high" or "/me?status=away". */
+const VALUES = /^(?:assignee|availability|mode|owner|presence|priority|severity|stat(?:e|us))$/i;
+/** Whose status the engineer can set. */
+const OWN = /^(?:me|my|my[-_]?(?:account|profile)|profile|self)$/i;
+/** What belongs to these can be filtered by such a value, as in "/projects/7?status=open". */
+const WITH_LISTS =
+  /^(?:app|board|epic|group|job|label|milestone|org|pipeline|project|queue|release|repo|sprint|team|user|version)s?$/i;
+/** "?on=1" switches something, and "?on=2027-01-04" says when. */
+const SWITCHES = /^(?:bookmark|flag|off|on|pin)$/i;
+const SWITCHED = /^(?:[01]|true|false|yes|no|on|off|add)$/i;
+/** "?mute=7" mutes that alert. "?start=7" and "?run=7" only say where to look. */
+const QUIETENS = /^(?:ack(?:nowledge)?|claim|mute|silence|snooze)$/i;
+/** "?set_status=away" */
+const SETS = /^set(?![-_]?id)(?:[-_]\w|[A-Z])/i;
 /** These need neither a record nor a name, as in "/restart" or "?restart=1". */
 const START_ANYTHING =
   /^(?:do|force|safe)?(?:buildwithparameters|failover|quietdown|reboot|rebuild|redeploy|rerun|restart|resync|retry|rollback|shutdown|undeploy)(?:all|now)?$/;
@@ -87,6 +102,8 @@ const NEXT_PARAMETERS =
 const MAX_HOPS = 3;
 /** An order on a link is no longer than "Schedule a check". */
 const MAX_ORDER_WORDS = 3;
+/** What a wiki takes back. */
+const VERSION = /(?<!\p{L})(?:version|r[eé]vision|fassung|stand)(?!\p{L})/iu;
 /** Scripts and pages with such names look for what their parameters say. */
 const SEARCHES = /search|find/i;
 /** "cancelOrder", "DeleteUser.php" or "delete-user", but not "deleteUser.ts". */
@@ -105,11 +122,15 @@ export function isWriteAddress(address: string, hops = 0): boolean {
   if (protocol !== 'https:' && protocol !== 'http:') return false;
   const parameters = [...searchParams].map((parameter) => parameter.map(decodedAddress));
   const hasRecord = parameters.some(([name = '']) => RECORD_PARAMETERS.test(name));
-  const last = pathsIn(address)[0]?.at(-1) ?? '';
-  // "/wiki/watch?page=start"
-  if (MARKS.test(last) && !last.endsWith('s') && searchParams.size > 0) return true;
+  const [last = '', kind = ''] = pathsIn(address)[0]!.toReversed();
+  // "/wiki/watch?page=start", "/shift/take?day=4"
+  const marks = MARKS.test(last) && !last.endsWith('s');
+  if ((marks || /^(?:claim|take)$/i.test(last)) && searchParams.size > 0) return true;
   const hasCommand = parameters.some(([name = '', value = '']) => {
     if (MARKS.test(name) && /^(?:1|true|yes|on|add)$/i.test(value)) return true;
+    if (SETS.test(name) || (VALUES.test(name) && hasOneValue(last, kind))) return true;
+    if (SWITCHES.test(name) && SWITCHED.test(value)) return true;
+    if (QUIETENS.test(name) && RECORD.test(value)) return true;
     if (NEXT_PARAMETERS.test(name) && /^(?:https?:|\/)/i.test(value) && hops < MAX_HOPS) {
       return URL.canParse(value, address) && isWriteAddress(new URL(value, address).href, hops + 1);
     }
@@ -178,10 +199,15 @@ function pathsIn(address: string): string[][] {
 }
 
 function isWritePath(steps: readonly string[], hasRecord: boolean): boolean {
+  if (setsValue(steps)) return true;
   return steps.some((step, at) => {
     if (ALWAYS_WRITE.test(step)) return true;
     const next = steps[at + 1] ?? '';
-    if (MARKS.test(step) && steps.length === at + 2 && /^(?:add|remove|toggle|\d+)$/.test(next)) {
+    if (
+      MARKS.test(step) &&
+      steps.length === at + 2 &&
+      /^(?:add|remove|toggle|up|down|\d+)$/.test(next)
+    ) {
       return !step.endsWith('s') || !RECORD.test(next);
     }
     const word = verbAt(steps, at) ?? wordOf(step);
@@ -206,6 +232,24 @@ function isWritePath(steps: readonly string[], hasRecord: boolean): boolean {
       (stepsAfter === 0 && hasRecord)
     );
   });
+}
+
+/** Returns whether that is a single record or the engineer, and not a list or what has one. */
+const hasOneValue = (owner: string, kind: string): boolean =>
+  OWN.test(owner) || (RECORD.test(owner) && !WITH_LISTS.test(kind));
+
+/** Returns whether the path ends with a value, after what has it: "/tickets/7/priority/high". */
+function setsValue(steps: readonly string[]): boolean {
+  const [value = '', name = '', owner = '', kind = ''] = steps.toReversed();
+  if (steps.length < 2 || RECORD.test(value) || namesView(value, ['en'])) return false;
+  if (steps.some((step) => TITLES.test(step))) return false;
+  return (
+    /^(?:on|off)$/.test(value) ||
+    (name === 'set' && owner !== '') ||
+    // "/presence/away", but not "/status/offline"
+    (name === 'presence' && isState(value.replaceAll('-', ' '), ['en'])) ||
+    (VALUES.test(name) && hasOneValue(owner, kind))
+  );
 }
 
 /**
@@ -243,11 +287,26 @@ function startsWhatFollows(steps: readonly string[], words: readonly string[]): 
 }
 
 /**
+ * Returns whether the address acts on the page that links to it, as those in a wiki's history do:
+ * "/wiki/shop?version=3" and "/wiki/shop/versions/3/use". Another text has an address of its own.
+ */
+function actsOnPage(address: string, linkingPage: string): boolean {
+  if (!URL.canParse(linkingPage)) return false;
+  const [to, from] = [new URL(address), new URL(linkingPage)];
+  const isOneForAll = from.pathname === '/' || SCRIPT.test(from.pathname);
+  if (to.origin !== from.origin || isOneForAll) return false;
+  if (to.pathname === from.pathname) return to.search !== '' && to.search !== from.search;
+  const [step = '', record = ''] = pathsIn(address)[0]!.toReversed();
+  const isBelow = to.pathname.startsWith(`${from.pathname.replace(/\/$/, '')}/`);
+  return isBelow && RECORD.test(record) && /^[a-z]+$/i.test(step);
+}
+
+/**
  * Returns whether a link with an order on it carries it out. Its address says so at the end, as in
  * "/builds/7/replay" or "?assign=me", or doesn't say what it does, as in "host?id=3&a=2". It may also
- * lead to a text with that title.
+ * lead to a text with that title, or to a list of what is "Open".
  */
-function carriesOutOrder(address: string, words: string): boolean {
+function carriesOutOrder(address: string, words: string, linkingPage: string): boolean {
   const { hostname, search, searchParams } = new URL(address);
   const paths = pathsIn(address);
   const [page = '', record = ''] = paths[0]!.toReversed();
@@ -255,8 +314,12 @@ function carriesOutOrder(address: string, words: string): boolean {
   const actsOnText =
     /^[a-z]+(?:\.\w+)?$/i.test(page) &&
     [...searchParams.keys()].some((name) => RECORD_PARAMETERS.test(name));
+  const all = wordsIn(words).filter((word) => word !== '');
+  const isShort = all.length <= MAX_ORDER_WORDS;
+  const isHere = (isShort || VERSION.test(words)) && actsOnPage(address, linkingPage);
   const isText =
-    TEXT_HOSTS.test(hostname) || paths.some((steps) => steps.some((step) => TITLES.test(step)));
+    !isHere &&
+    (TEXT_HOSTS.test(hostname) || paths.some((steps) => steps.some((step) => TITLES.test(step))));
   const lastSteps = paths.flatMap((steps) => (steps.length > 1 ? steps.slice(-1) : []));
   const saysOrder = [...lastSteps, ...searchParams.keys()].some(
     (step) =>
@@ -271,9 +334,12 @@ function carriesOutOrder(address: string, words: string): boolean {
       ) === 'order',
   );
   if (saysOrder && (!isText || actsOnText)) return true;
-  const all = wordsIn(words).filter((word) => word !== '');
   if (!isText && paths.some((steps) => startsWhatFollows(steps, all))) return true;
-  if (all.length > MAX_ORDER_WORDS || SEARCHES.test(page)) return false;
+  if ((!isShort && !isHere) || SEARCHES.test(page)) return false;
+  const isValue = [...searchParams].some(
+    ([name, value]) => TEXT_PARAMETERS.test(name) && value.toLowerCase() === words.toLowerCase(),
+  );
+  if (isValue) return false;
   // A list of what belongs to a record has a plural.
   const actsOnRecord = RECORD.test(record) && !READING_STEPS.test(page) && !page.endsWith('s');
   // The page for "Statistics" may be called "stats".
@@ -288,7 +354,11 @@ function carriesOutOrder(address: string, words: string): boolean {
  * "Show more" that leads to "/weeks/delete" hides what it does, whereas "How to delete weeks" leads to
  * a page about it.
  */
-export function isWriteLink(address: string, words: string, isOrder = false): boolean {
+export function isWriteLink(
+  address: string,
+  words: string,
+  { isOrder = false, linkingPage = '' } = {},
+): boolean {
   if (!URL.canParse(address)) return false;
   const { protocol, pathname } = new URL(address);
   if (protocol === 'javascript:') {
@@ -303,5 +373,5 @@ export function isWriteLink(address: string, words: string, isOrder = false): bo
     return WRITE_STEPS.has(word) && !words.toLowerCase().includes(word.replace(/e$/, ''));
   });
   if (hidesWrite || isWriteAddress(address)) return true;
-  return isOrder && carriesOutOrder(address, words);
+  return isOrder && carriesOutOrder(address, words, linkingPage);
 }

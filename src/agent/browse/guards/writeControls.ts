@@ -37,22 +37,25 @@ const SERIOUS_WORDS =
  * shows something, and a switch changes something. For a button, its words decide.
  */
 export function changesData(desc: string, facts: ControlFacts): boolean {
-  const { address = '', method = '', names = [], languages = [] } = facts;
+  const { address = '', page = '', method = '', names = [], languages = [] } = facts;
   const words = plain(names.map((name) => name.words).join(' ') || desc);
   const isOrder = names.some(
     (name) => name.says !== 'view' && readWords(name.words, languages) === 'order',
   );
-  if (isWriteLink(address, words, isOrder) || /^(?:delete|put|patch|post)$/i.test(method))
-    return true;
+  const isWrite = isWriteLink(address, words, { isOrder, linkingPage: page });
+  if (isWrite || /^(?:delete|put|patch|post)$/i.test(method)) return true;
   return names.length > 0 ? names.some((name) => !isHarmless(name, facts)) : isWriteControl(desc);
 }
 
 /** Returns whether following a link with these words changes data, whether it is clicked or opened. */
 export const isWriteLinkNamed = (
   words: string,
-  address: string,
-  languages: NonNullable<ControlFacts['languages']>,
-): boolean => isWriteLink(address, plain(words), readWords(words, languages) === 'order');
+  { address = '', page = '', languages = [] }: ControlFacts,
+): boolean =>
+  isWriteLink(address, plain(words), {
+    isOrder: readWords(words, languages) === 'order',
+    linkingPage: page,
+  });
 
 /** Returns whether the dialog only chooses what is shown, or tells some news. */
 export const choosesView = (question: string): boolean =>
