@@ -6,27 +6,24 @@ import type { ControlFacts, GuardWorld } from './pageFacts.ts';
  */
 export function besideInPage(): Pick<
   ControlFacts,
-  'around' | 'beside' | 'caption' | 'isAlone' | 'isNearSearch'
+  'around' | 'before' | 'beside' | 'caption' | 'isAlone' | 'isNearSearch'
 > {
   const { kelvoRead, kelvoFound } = globalThis as GuardWorld;
   if (!kelvoFound) return {};
   const { target, clickables } = kelvoFound;
   const control = clickables[0] ?? target;
   const { BUTTONS, MENUS, TEXTS, attribute, joined, textIn, textOf, nameOf, ...read } = kelvoRead!;
-  const { captionOf, lineOf, parentOf } = read;
+  const { captionOf, closest, lineOf, parentOf } = read;
   /** A menu, a tab or a switch says nothing about the others in its line. */
   const COMMANDS = `:is(${BUTTONS}, [role=button], [role^=menuitem], [tabindex="0"], [onclick], a:is([role=button], [class*=btn i], [class*=button i], :not([href]), [href^="#"])):not(${MENUS}, [role=tab], [aria-expanded], [aria-pressed])`;
   /** No button says more. */
   const BUTTON_LENGTH = 40;
   const SEARCHES = /search|filter|such|cherch/i;
-  /** What is inside one of these belongs together. */
-  const BLOCKS =
-    'article, section, li, tr, form, fieldset, [role=article], [role=group], [role=listitem]';
-  /** These go on about something else. */
-  const PAGES = 'body, nav, header, footer, [role=navigation], [role=banner], [role=toolbar]';
-  /** No message of a bot says more. */
-  const BLOCK_LENGTH = 600;
-  const MAX_LEVELS = 5;
+  const POLLS = '[class*=poll i], [class*=survey i], [class*=vote i], [class*=voting i]';
+  const FIELDS = `${BUTTONS}, ${TEXTS}, select, [role=button]`;
+  /** What bots and polls say is longer than a time or a number of votes, and shorter than a page. */
+  const [MIN_MESSAGE, MAX_MESSAGE] = [25, 600];
+  const MAX_LEVELS = 6;
 
   const searches = (field: Element): boolean =>
     SEARCHES.test(
@@ -42,24 +39,45 @@ export function besideInPage(): Pick<
     const box = each.getBoundingClientRect();
     return box.top < bottom && box.bottom > top && box.width > 0;
   };
+  const isPage = (block: Element): boolean =>
+    block.matches('body, nav, [role=navigation], [role=toolbar]') ||
+    (block.textContent ?? '').length > MAX_MESSAGE;
+  /** Returns the nearest text in front of the control, up to the buttons of another message. */
+  const wordsBefore = (): string => {
+    let words = '';
+    let inner: Element | null = control;
+    for (let level = 0; inner && level < MAX_LEVELS && words.length < MIN_MESSAGE; level += 1) {
+      for (let each = inner.previousSibling; each; each = each.previousSibling) {
+        const text = (each.textContent ?? '').trim();
+        const isElement = each.nodeType === Node.ELEMENT_NODE;
+        const isControl = isElement && (each as Element).matches(`${FIELDS}, script, style`);
+        const hasControls = isElement && (each as Element).querySelector(FIELDS) !== null;
+        if ((hasControls && words !== '') || text.length > MAX_MESSAGE) return words;
+        if (!isControl && !hasControls) words = joined(text, words);
+      }
+      inner = parentOf(inner);
+      if (inner && isPage(inner)) return words;
+    }
+    return words;
+  };
+  /** Returns the words of the nearest block that says something, apart from its controls. */
   const wordsAround = (): string => {
-    let block: Element | null = null;
-    let each = parentOf(control);
-    for (let level = 0; each && level < MAX_LEVELS && !each.matches(PAGES); level += 1) {
-      if ((each.textContent ?? '').length > BLOCK_LENGTH) break;
-      block = each;
-      const saysMore = textIn(each) !== textIn(control);
-      each = saysMore && each.matches(BLOCKS) ? null : parentOf(each);
+    const wordsIn = (block: Element): string => {
+      const words: string[] = [];
+      const walker = document.createTreeWalker(block, NodeFilter.SHOW_TEXT);
+      while (walker.nextNode()) {
+        const { parentElement, data } = walker.currentNode as Text;
+        if (!parentElement?.closest(`${FIELDS}, script, style`)) words.push(data.trim());
+      }
+      return joined(...words);
+    };
+    let words = '';
+    let block = parentOf(control);
+    for (let level = 0; block && !isPage(block) && level < MAX_LEVELS; level += 1) {
+      words = wordsIn(block);
+      block = words.length < MIN_MESSAGE ? parentOf(block) : null;
     }
-    if (!block) return '';
-    const words: string[] = [];
-    const walker = document.createTreeWalker(block, NodeFilter.SHOW_TEXT);
-    while (walker.nextNode()) {
-      const { parentElement, data } = walker.currentNode as Text;
-      if (!parentElement?.closest(`${BUTTONS}, ${TEXTS}, [role=button], script, style`))
-        words.push(data);
-    }
-    return words.join(' ').replace(/\s+/g, ' ').trim();
+    return joined(words, closest(control, POLLS) ? 'poll' : '');
   };
   return {
     ...(isButton && {
@@ -69,6 +87,7 @@ export function besideInPage(): Pick<
     }),
     ...(!lineOf(control, `${TEXTS}, ${BUTTONS}, select`).some(isInLine) && { isAlone: true }),
     around: wordsAround(),
+    before: wordsBefore(),
     caption: captionOf(control),
     ...([control, ...lineOf(control, TEXTS)].some(searches) && { isNearSearch: true }),
   };

@@ -25,9 +25,6 @@ export function heldInPage(): HeldValue | null {
   /** A password must never leave the page. */
   const TEXTS = `:is(${kelvoRead!.TEXTS}):not([type=password])`;
   const HELD = `${TEXTS}, select, [type=checkbox], [type=radio], [type=range], [role=switch], [role=checkbox], [role=radio], [role=slider], [role=spinbutton], [role=option], [role=menuitem], [role=menuitemradio], [role=menuitemcheckbox], [role=combobox], [aria-pressed]`;
-  /** Headings of lists whose items are ticked off. */
-  const TASKS =
-    /(?<!\p{L})(?:check-?list\p{L}*|to[ -]?dos?|to be done|(?:sub)?tasks?|steps|\p{L}*aufgaben|schritte|zu (?:tun|erledigen)|prüfliste|abnahme\p{L}*|(?:sous-)?tâches|étapes|à (?:faire|vérifier)|contrôles?|critères|recette)(?!\p{L})|\d ?(?:\/|of|von|sur) ?\d/iu;
   const SHORT = 40;
   const MAX_CHOICES = 12;
   const SENTENCE_WORDS = 4;
@@ -142,7 +139,7 @@ export function heldInPage(): HeldValue | null {
       .flatMap(({ labels }) => [labels?.[0], ...(labels?.[0]?.children ?? [])])
       .some((part) => part && getComputedStyle(part).textDecorationLine === 'line-through');
     const bars = list?.parentElement?.querySelectorAll('progress, [role=progressbar]');
-    return TASKS.test(heading) || isStruck || bars?.length === 1;
+    return isStruck || bars?.length === 1;
   };
   /** Filters offer words. What is to do is said in sentences. */
   const hasSentences = (): boolean =>
@@ -197,6 +194,7 @@ export function heldInPage(): HeldValue | null {
       (input.type !== 'checkbox' || cell?.previousElementSibling !== null),
     isGrouped:
       (cell && !cell.previousElementSibling) || closest(field, GROUPS) !== undefined || hasCount,
+    ...(heading !== '' && { heading }),
     ...(isTick && isTask() && { isTask: true }),
     ...(isTick && hasSentences() && { hasSentences: true }),
     ...(line.length > 0 && { line }),

@@ -7,7 +7,7 @@ import type { ControlFacts } from './pageFacts.ts';
 /** What is around a button that bears a name. */
 export type Neighbours = Pick<
   ControlFacts,
-  'around' | 'beside' | 'caption' | 'isNearSearch' | 'posts' | 'icon'
+  'around' | 'before' | 'beside' | 'caption' | 'isNearSearch' | 'posts' | 'icon'
 >;
 
 /** What teams do with a ticket before it is done. */
@@ -43,9 +43,11 @@ const ASKS = /[\p{L}\d)"”»] ?[?？؟](?=[\s"”»)]|$)/u;
 const POLLS =
   /(?<!\p{L})(?:polls?|survey|vote[sd]?|voting|poker|\p{L}*umfrage|\p{L}*abstimmung|stimmen?|sondage|voix|votants?)(?!\p{L})/iu;
 
-/** Returns whether the buttons belong to a question or a poll. Then any word on them may be an answer. */
-export const answersAround = ({ around = '' }: Neighbours): boolean =>
-  ASKS.test(around) || POLLS.test(around);
+/** Returns whether the buttons belong to a poll. */
+export const isInPoll = ({ around = '' }: Neighbours): boolean => POLLS.test(around);
+
+/** Returns whether somebody is asked something right before the buttons. Any word may be an answer. */
+export const followsQuestion = ({ before = '' }: Neighbours): boolean => ASKS.test(before);
 
 /** Returns whether the buttons answer the question in front of them, or set what it names. */
 export const answersCaption = ({ beside = [], caption = '', isNearSearch }: Neighbours): boolean =>
@@ -63,9 +65,10 @@ export function setsWithNeighbours(
   { beside = [] }: Neighbours,
   languages: readonly Language[],
 ): boolean {
-  if (beside.some(isSaid)) return true;
   // "3 participants" and "Open (3)" say how many there are.
-  if (/^\d/.test(words) || COUNT.test(words) || PLURAL.test(words)) return false;
+  if (/^\d+ (?![smhd] )/.test(words) || COUNT.test(words)) return false;
+  if (beside.some(isSaid)) return true;
+  if (PLURAL.test(words)) return false;
   if ([PLACES, STEPS, AUDIENCE].some((each) => each.test(words))) return true;
   if (namesView(words, languages) && !ENVIRONMENTS.test(words)) return false;
   // Neither "👍 I like it" nor a column's "Created ↓" is a state of the ticket.

@@ -9,7 +9,7 @@ const word = (...patterns: readonly string[]): RegExp =>
 const VIEWS: Readonly<Record<Language, RegExp>> = {
   // Also for the words that German and French have in common with English.
   en: word(
-    `activity analytics answers backlog board calendar changelog changes charts? comments? commits dashboards? details diff events? feed files? graph help
+    `activity analytics answers backlog board calendar changelog changes charts? comments? commits dashboards? details diff events? feed files? graph headers help
     histor(?:y|ies) info legend logs? members messages? metrics notes? output overview participants people properties replies reports? results? roadmap rules runbook
     schedule settings source stats statistics status summary table tests threads? timeline traces? usage views?`,
     `(?:a[ck]|aggrega|anima|annota|appli[ck]a|associa|attribu|automa|cal[ck]ula|classifica|colle[ck]|[ck]ondi|[ck]onfigura|conne[ck]|consomma|consump|conversa|[ck]orrela|defini|descrip|dire[ck]|distribu|do[ck]umenta
@@ -19,16 +19,16 @@ const VIEWS: Readonly<Record<Language, RegExp>> = {
     `(?:agree|announce|argu|assess|attach|compart|depart|de|docu|[ée]l[ée]|environ|equip|experi|frag|instru|invest|manage|measure|mo|require|seg|state)ments?`,
   ),
   de: word(
-    `\\p{L}*(?:aktivität(?:en)?|angaben|anhänge|antworten|bericht|dateien|daten|diagramm|dokumente|ergebnisse|hilfe|hinweise|historie|inhalt|kennzahlen
+    `\\p{L}*(?:aktivität(?:en)?|angaben|anhänge|antworten|bericht|dateien|daten|diagramm|dokumente|ergebnisse|hilfe|hinweise|historie|inhalt|kalender|kennzahlen|kopfzeilen
     kommentare|kosten|liste|mitglieder|nachrichten|personen|protokolle?|quelltext|tabelle|teilnehmer|übersicht|verlauf|vorgänge|vorschau|zeitleiste)`,
     // "Testumgebung", but not "Wiederherstellung" and "Weiterleitung".
-    `(?:(?!gegen|über|unter|weiter|wieder|zurück)\\p{L}{4,})?(?:abbild|abdeck|abrechn|abteil|änder|anforder|ankündig|anleit|anmerk|anweis|anwend|auflist|aufstell|aufzeichn|ausführ|auslast|auswert|auswirk|bedeut|beding|begrenz|begründ
+    `(?:(?!gegen|krank|über|unter|weiter|wieder|zurück)\\p{L}{4,})?(?:abbild|abdeck|abrechn|abteil|änder|anforder|ankündig|anleit|anmerk|anweis|anwend|auflist|aufstell|aufzeichn|ausführ|auslast|auswert|auswirk|bedeut|beding|begrenz|begründ
     belast|beleg|bemerk|beobacht|berechn|berechtig|beschreib|besprech|bestell|beurteil|bezeichn|bezieh|buch|darstell|einführ|einleit|einschätz|einschränk|einstell|entscheid|entwickl|erfahr|erklär|erläuter|erwähn
     erweiter|fass|forsch|glieder|gruppier|kenn|leist|liefer|mein|meld|mess|mitteil|nachricht|neuer|nutz|ordn|plan|protokollier|rechn|regel|richt|samml|schätz|schul|sitz|steuer|stör|überwach|umgeb|unterbrech|unterhalt
     unterstütz|veranstalt|verbind|vergüt|verknüpf|vernetz|verschlüssel|versionier|verteil|verwalt|verwend|verzöger|voraussetz|währ|warn|werb|zeichn|zeit|zusammenfass|zuordn|gegenüberstell)ung(?:en)?`,
   ),
   fr: word(
-    `activités? affichage aide aperçu avantage calendrier changements? chronologie commentaires? couverture données? événements? fichiers? fil graphiques? historique
+    `activités? affichage aide aperçu avantage calendrier changements? chronologie commentaires? couverture données? en-têtes événements? fichiers? fil graphiques? historique
     image journa(?:l|ux) langage membres message métriques modifications page participants? pourcentage rapports? réponses? résultats? résumé statistiques stockage tableau usage`,
     `(?:abonne|avertisse|bâti|classe|comporte|départe|emplace|engage|environne|équipe|événe|fonctionne|mouve|règle|rende|renseigne|supplé|traite)ments?`,
   ),
@@ -37,7 +37,7 @@ const VIEWS: Readonly<Record<Language, RegExp>> = {
 /** What tools do, as a noun, such as "Deployment", "Sicherung" and "Sauvegarde". */
 const DEEDS: Readonly<Record<Language, RegExp>> = {
   en: word(
-    `\\p{L}{3,}(?:[st]ion|ment) (?:back|clean|sign|start)-?up (?:lock|shut|tear)-?down (?:fail|hand|switch|take)-?over roll-?(?:back|out)`,
+    `\\p{L}{2,}(?:[st]ion|ment) (?:back|clean|sign|start)-?up (?:lock|shut|tear)-?down (?:fail|hand|switch|take)-?over roll-?(?:back|out)`,
     `re(?:boot|build|deploy|index|indexing|minder|run|set|start|sync|try) (?:approv|dismiss|refus|remov|renew|withdraw)al clone copy fork snapshot key password secret token trigger`,
   ),
   de: word(
@@ -45,7 +45,7 @@ const DEEDS: Readonly<Record<Language, RegExp>> = {
     `\\p{L}*(?<!ab|kreis|ver)lauf (?:frei|rück|über|weiter|wieder)gabe (?:ab|auf|inbetrieb|rück|teil|über)nahme`,
   ),
   fr: word(
-    `\\p{L}{3,}(?:age|ment|[st]ion) arrêt bascule clone clôture copie déclencheur envoi essai (?:ré)?ouverture fermeture instantané mise purge rappel relance remise reprise retour sauvegarde silence clé jeton`,
+    `\\p{L}{2,}(?:age|ment|[st]ion) arrêt bascule clone clôture copie déclencheur demande envoi essai (?:ré)?ouverture fermeture instantané mise purge rappel relance remise reprise retour sauvegarde silence clé jeton`,
   ),
 };
 
@@ -58,9 +58,10 @@ function headsOf(words: string): Readonly<Record<Language, string>> {
   const parts = plain(words)
     .toLowerCase()
     .replace(OF, '')
-    .split(/[^\p{L}-]+|-(?=\p{L}{4})/u)
+    .split(/[^\p{L}-]+/u)
     .filter(Boolean);
-  const [first = '', last = ''] = [parts[0], parts.at(-1)];
+  // "Build-Verlauf", but not "En-têtes"
+  const [first = '', last = ''] = [parts[0], parts.at(-1)?.split('-').at(-1)];
   return { en: last, de: last, fr: first };
 }
 

@@ -25,7 +25,9 @@ export interface ControlFacts {
   readonly beside?: readonly string[];
   /** The short text in front of that line, such as "Priority" or "Was this helpful?" */
   readonly caption?: string;
-  /** What the message, the poll or the card says that the line belongs to, apart from its controls. */
+  /** The nearest text in front of it, such as the message that it answers. */
+  readonly before?: string;
+  /** The same with what comes after it, such as the number of votes. */
   readonly around?: string;
   /** There is no other field or button in its line. */
   readonly isAlone?: true;
@@ -86,6 +88,8 @@ export interface HeldValue {
   readonly isInRow: boolean;
   /** In a group, a bar or a menu, as filters are. A task's checkbox is on its own. */
   readonly isGrouped?: boolean;
+  /** What is said before a list of checkboxes. */
+  readonly heading?: string;
   /** On a list of what is to do, which strikes through what is done or shows the progress. */
   readonly isTask?: boolean;
   /** At least one of the checkboxes in its list has a sentence beside it. */

@@ -1,8 +1,9 @@
 import type { Language } from './languages.ts';
 import {
-  answersAround,
   answersCaption,
   filtersByState,
+  followsQuestion,
+  isInPoll,
   type Neighbours,
   setsWithNeighbours,
 } from './neighbours.ts';
@@ -53,6 +54,9 @@ const PAGES =
   /^(?:earlier|last|next|previous|nächste[rns]?|letzte[rns]?|vorherige[rns]?|vorige[rns]?) \p{L}+$|^\p{L}+ (?:dernière?|précédente?|prochaine?|suivante?)$/iu;
 /** Returns whether an icon with that name turns a page. In place of an icon, "Next week" is a delay. */
 export const turnsPage = (name: string): boolean => PAGES.test(name);
+/** How answers and comments are sorted. */
+const SORTS =
+  /^(?:newest|oldest|latest|most \p{L}+|neueste|älteste|\p{L}{4,}ste|(?:les )?plus \p{L}+s)$/iu;
 /** A page, a price or a length of time. */
 const AMOUNT = /^(?:[\d\s.,:/–%()#€$£-]+|\d+ ?[smhdwy])$/i;
 /** They empty the fields beside them. */
@@ -78,15 +82,16 @@ export function onlyShows(
   // Only what changes something is posted, whatever it is called.
   const isSet = posts === 'form' || answersCaption(neighbours);
   if (AMOUNT.test(text)) return !isSet;
-  if (KNOWN.test(plain(text)) || (text !== '' && ARROWS.test(text))) return true;
+  if (text !== '' && ARROWS.test(text)) return !isInPoll(neighbours);
+  if (KNOWN.test(plain(text))) return true;
   const reading = readWords(spoken, languages);
   if (reading === 'shows') return true;
   if (icon !== undefined && (UNFOLDS.test(text) || turnsPage(text))) return true;
   if (isNearSearch && posts !== 'form' && CLEARS.test(text)) return true;
   if (reading !== 'name' || posts === 'form' || !/\p{L}/u.test(text)) return false;
   // "3 replies" is no answer.
-  if (isSet || answersAround(neighbours)) {
-    return /^\d+ \p{L}/u.test(text) || namesView(text, languages);
+  if (isSet || followsQuestion(neighbours) || isInPoll(neighbours)) {
+    return /^\d+ \p{L}/u.test(text) || SORTS.test(text) || namesView(text, languages);
   }
   // No order in any language has digits and a hyphen or a slash.
   if (isIdentifier(text) && /\d/.test(text)) return true;

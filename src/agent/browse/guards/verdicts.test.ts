@@ -139,6 +139,8 @@ test.each([
       'star/7',
       'me?status=away',
       'presence/away',
+      'oncall/me/available',
+      'checks/7?enabled=false',
       'flags/new-search/on',
       'tickets/7/priority/high',
       'tickets/7?set_status=done',

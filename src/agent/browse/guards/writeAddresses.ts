@@ -1,6 +1,6 @@
 import { decodedAddress } from './decodedAddress.ts';
 import { namesView } from './nouns.ts';
-import { isState, readWords } from './orders.ts';
+import { readWords } from './orders.ts';
 import { isWriteControl } from './writeWords.ts';
 
 /** These always change something: they sign the engineer out, or submit a form. */
@@ -31,9 +31,12 @@ const NAMED =
 const MARKS =
   /^(?:favou?rite|follow(?:er)?|like|star|subscri(?:be|ber|ption)|vote|watch(?:er)?)s?$/i;
 /** Values that a record or the engineer has, as in "/tickets/7/priority/high" or "/me?status=away". */
-const VALUES = /^(?:assignee|availability|mode|owner|presence|priority|severity|stat(?:e|us))$/i;
+const VALUES =
+  /^(?:active|assignee|availability|disabled|enabled|mode|muted|owner|presence|priority|severity|stat(?:e|us))$/i;
 /** Whose status the engineer can set. */
-const OWN = /^(?:me|my|my[-_]?(?:account|profile)|profile|self)$/i;
+const OWN = /^(?:me|session|my|my[-_]?(?:account|profile)|profile|self)$/i;
+const PRESENCE =
+  /^(?:(?:un)?available|away|busy|dnd|do-?not-?disturb|invisible|o(?:n|ff)line|out(?:-?of-?office)?)$/i;
 /** What belongs to these can be filtered by such a value, as in "/projects/7?status=open". */
 const WITH_LISTS =
   /^(?:app|board|epic|group|job|label|milestone|org|pipeline|project|queue|release|repo|sprint|team|user|version)s?$/i;
@@ -52,7 +55,7 @@ const TEXTS =
   /^(?:articles?|blob|blog|browse|cards?|commits?|date|discussions?|docs?|documentation|faq|guides?|help|issues?|kb|learn|manual|merge_requests|news|posts?|pulls?|pull-requests?|questions?|reference|runbooks?|support|threads?|tickets?|tree|tutorials?|wiki)$/i;
 /** Here, also the last step after a record is a title, as in "/d/x7k2/deploy". */
 const TITLES =
-  /^(?:articles?|blob|blog|d|dashboards?|display|docs?|documentation|documents?|faq|guides?|help|kb|learn|manual|news|pages?|posts?|questions?|reference|runbooks?|tree|tutorials?|wiki)$/i;
+  /^(?:articles?|blob|blog|categor(?:y|ies)|d|dashboards?|display|docs?|documentation|documents?|faq|guides?|help|kb|learn|manual|news|pages?|posts?|questions?|reference|runbooks?|tags?|tree|tutorials?|wiki)$/i;
 /** Old tools have a script for each thing that they do, such as "row_del.php". */
 const SCRIPT = /\.(?:action|aspx?|cfm|cgi|do|jspa?|php\d?|pl)$/i;
 /** One for everything, as in "cmd.cgi?typ=25". */
@@ -103,7 +106,7 @@ const MAX_HOPS = 3;
 /** An order on a link is no longer than "Schedule a check". */
 const MAX_ORDER_WORDS = 3;
 /** What a wiki takes back. */
-const VERSION = /(?<!\p{L})(?:version|r[eé]vision|fassung|stand)(?!\p{L})/iu;
+const VERSION = /(?<!\p{L})(?:version|r[eé]vision|fassung|stand)(?!\p{L})|\d$/iu;
 /** Scripts and pages with such names look for what their parameters say. */
 const SEARCHES = /search|find/i;
 /** "cancelOrder", "DeleteUser.php" or "delete-user", but not "deleteUser.ts". */
@@ -128,7 +131,8 @@ export function isWriteAddress(address: string, hops = 0): boolean {
   if ((marks || /^(?:claim|take)$/i.test(last)) && searchParams.size > 0) return true;
   const hasCommand = parameters.some(([name = '', value = '']) => {
     if (MARKS.test(name) && /^(?:1|true|yes|on|add)$/i.test(value)) return true;
-    if (SETS.test(name) || (VALUES.test(name) && hasOneValue(last, kind))) return true;
+    if (SETS.test(name) || (name === 'presence' && PRESENCE.test(value))) return true;
+    if (VALUES.test(name) && hasOneValue(last, kind)) return true;
     if (SWITCHES.test(name) && SWITCHED.test(value)) return true;
     if (QUIETENS.test(name) && RECORD.test(value)) return true;
     if (NEXT_PARAMETERS.test(name) && /^(?:https?:|\/)/i.test(value) && hops < MAX_HOPS) {
@@ -246,8 +250,7 @@ function setsValue(steps: readonly string[]): boolean {
   return (
     /^(?:on|off)$/.test(value) ||
     (name === 'set' && owner !== '') ||
-    // "/presence/away", but not "/status/offline"
-    (name === 'presence' && isState(value.replaceAll('-', ' '), ['en'])) ||
+    (PRESENCE.test(value) && (name === 'presence' || OWN.test(name))) ||
     (VALUES.test(name) && hasOneValue(owner, kind))
   );
 }

@@ -1,4 +1,5 @@
 import { isInFilter, isPalette } from './heldValues.ts';
+import { followsQuestion, isInPoll } from './neighbours.ts';
 import { isAnswer, readWords } from './orders.ts';
 import type { ControlFacts, ControlName } from './pageFacts.ts';
 import {
@@ -78,8 +79,9 @@ export function isHarmless({ words, says }: ControlName, facts: ControlFacts): b
     readWords(words, languages) === 'order' || isAnswer(words, languages);
   switch (says) {
     case 'view':
-    case 'link':
       return true;
+    case 'link':
+      return !(followsQuestion(facts) && isAnswer(words, languages));
     case 'place':
       return readWords(words, languages) !== 'order';
     case 'menu':
@@ -92,7 +94,10 @@ export function isHarmless({ words, says }: ControlName, facts: ControlFacts): b
       // Otherwise, the value that it holds decides.
       return held && isPalette(held) ? onlyShows(words) : readWords(words, languages) !== 'order';
     case 'icon':
-      return onlyShowsIcon(words) || (question !== '' && leavesDialogIcon(words));
+      // An arrow beside a number of votes is one more.
+      return (
+        (onlyShowsIcon(words) && !isInPoll(facts)) || (question !== '' && leavesDialogIcon(words))
+      );
     case 'code':
       return !isWriteCode(words);
     case 'command':
