@@ -53,6 +53,7 @@ test('a login disappears from an address, and nothing from ordinary text', () =>
     [`url = https://${token}@git.example`]: 'url = https://***@git.example',
     'postgres://shop:p4ss,w%40rd@db/shop': 'postgres://shop:***@db/shop',
     [String.raw`"https:\/\/me:pass@git.example"`]: String.raw`"https:\/\/me:***@git.example"`,
+    'echo http://me:x;touch$IFS$9hidden;@git.example': 'echo http://me:***;***;@git.example',
     '{"query":"https://me:pas…': '{"query":"https://me:***…',
   };
   for (const [text, shown] of Object.entries(logins)) expect(view.forEngineer(text)).toBe(shown);

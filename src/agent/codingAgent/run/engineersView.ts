@@ -26,7 +26,9 @@ const END = String.raw`(?![\w-]|\.\w)`;
  * The password in an address, also in a text that was shortened there. Ordinary text has a quote, a
  * bracket or a slash before the next `@`.
  */
-const PASSWORD = /(:\\?\/\\?\/[\w.~%+!$*-]{0,200}:)[^\s/?#@"'`<>{}[\]|\\^]{1,500}(?=@|…$)/gm;
+const PASSWORD = /(:\\?\/\\?\/[\w.~%+!$*-]{0,200}:)([^\s/?#@"'`<>{}[\]|\\^]{1,500})(?=@|…$)/gm;
+/** In a command, another one begins here, and it mustn't look like a part of the password. */
+const WITHIN_COMMAND = /[^;&()]+/g;
 /** Many services take a token in place of a name. Few names are that long, and hosts have a dot. */
 const TOKEN = /(:\\?\/\\?\/)[\w~%+=-]{20,500}(?=@|…$)/gm;
 
@@ -43,7 +45,11 @@ export function engineersView(worktree: string): EngineersView {
     text
       .replaceAll(copy, () => worktree)
       .replace(inCopy, (_, slash: string | undefined) => to.join(slash ?? '/'))
-      .replace(PASSWORD, '$1***')
+      .replace(
+        PASSWORD,
+        (_, before: string, password: string) =>
+          before + password.replaceAll(WITHIN_COMMAND, '***'),
+      )
       .replace(TOKEN, '$1***');
 
   function forEngineer(value: unknown): unknown {
