@@ -91,7 +91,10 @@ const KEEP_PIPE_STATUS = `trap 'echo "\${PIPESTATUS[@]}" >| "$TMPDIR/pipe-status
 /** Returns nothing if the command was killed. */
 async function readPipeStatus({ run }: RunSandbox): Promise<number[]> {
   const file = '"$TMPDIR"/pipe-status';
-  const read = await run(`cat ${file} 2> /dev/null; rm -f ${file}`).catch(() => undefined);
+  // A command can have put anything there.
+  const read = await run(`[ ! -f ${file} ] || head -c 1000 ${file}; rm -rf ${file}`).catch(
+    () => undefined,
+  );
   return (read?.stdout.toString().match(/\d+/g) ?? []).map(Number);
 }
 
