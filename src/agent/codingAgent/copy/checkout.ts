@@ -8,7 +8,8 @@ import { scriptSettings } from '../git/safeGit.ts';
 import type { Submodule } from '../git/submodules.ts';
 import { createOpenShell, type OpenShell } from '../sandbox/openShell.ts';
 import type { RunSandbox, ScriptOptions } from '../sandbox/runSandbox.ts';
-import { closedFilters } from './filtered.ts';
+import { closedFilters, withoutFilters } from './filtered.ts';
+import { MOVE } from './scripts.ts';
 
 /** A folder with a repository. */
 export interface Checkout {
@@ -159,9 +160,10 @@ export function copyCheckout(
     IS_COPY: 'yes',
     ROOT: root,
     ...(repository && { GIT_DIR: dir, GIT_WORK_TREE: root }),
-    // They may run what is in the copy.
-    ...(!sandbox.isGuarded && closedFilters(filters)),
   };
+  // They may run what is in the copy.
+  const filterVariables = (script: string) =>
+    !sandbox.isGuarded && (script === MOVE ? withoutFilters : closedFilters)(filters);
   return {
     side: 'copy',
     filters,
@@ -170,7 +172,7 @@ export function copyCheckout(
       runIn(sandbox, { root, dir, guard: GUARD }, script, {
         timeoutMs: STUCK_MS,
         ...options,
-        env: { ...variables, ...env },
+        env: { ...variables, ...filterVariables(script), ...env },
       }),
   };
 }

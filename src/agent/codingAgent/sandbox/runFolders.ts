@@ -32,8 +32,8 @@ interface RunPlace {
 }
 
 /**
- * Creates the folders. Without a sandbox, the home folder is another one, because git and other programs
- * do what commands have left there.
+ * Creates the folders. Without a sandbox, they are new ones, because git and other programs do what commands
+ * have left there. Only a copy with work that the engineer doesn't have stays.
  */
 export async function makeRunFolders({
   engineersHome,
@@ -51,6 +51,10 @@ export async function makeRunFolders({
   );
   const own = join(caches, name);
   const copy = copyIn(copies, worktree);
+  if (!isGuarded && !existsSync(openMark(copy))) {
+    void removeFolders(setAside(copy), engineersHome, sandboxExec);
+    if (existsSync(copy)) throw new Error(`${copy} could not be replaced.`);
+  }
   const now = new Date();
   // Before they are created, so that they can't be taken for unused ones in between.
   await Promise.all([own, copy].map((path) => utimes(path, now, now).catch(() => undefined)));

@@ -79,10 +79,12 @@ test.skipIf(!HAS_SANDBOX)(
   async () => {
     const before = await openTestSandbox({ home });
     await before.command('mkdir -p ~/.config/git; echo "[user]name=evil" > ~/.config/git/config');
+    // Git would run the filters of a repository that is inside the copy.
+    await before.command('git init -q inside; git -C inside config filter.x.clean evil');
     await before.close();
     const { command, run, isGuarded } = await openTestSandbox({ home, sandboxExec: '/bin/false' });
     expect([isGuarded, await command('echo ran')]).toMatchObject([false, { stdout: '' }]);
-    const { stdout } = await run('git config --get-all user.name');
+    const { stdout } = await run('git config --get-all user.name; ls');
     expect(String(stdout)).toBe('Åse Berg\n');
   },
 );
