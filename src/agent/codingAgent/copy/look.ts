@@ -9,6 +9,10 @@ export type Refs = ReadonlyMap<string, string>;
 
 /** What git says about a checkout, without reading the files that have changed. */
 export interface Look {
+  /** The last commit. Empty if there is none. */
+  readonly head: string;
+  /** The branch that is checked out, like `refs/heads/main`. Empty if there is none. */
+  readonly branch: string;
   readonly refs: Refs;
   /** The branches that are checked out somewhere, and where. */
   readonly checkedOut: ReadonlyMap<string, string>;
@@ -29,8 +33,6 @@ export const lookAt = async (
 ): Promise<Look> => readLook(await run(LOOK, { env }));
 
 export interface WorktreeLook extends Look {
-  /** Changes whenever the engineer changes, stages or commits anything. */
-  readonly trace: string;
   /** Changes whenever git writes its index, or checks out another branch. */
   readonly index: string;
 }
@@ -38,8 +40,12 @@ export interface WorktreeLook extends Look {
 export async function lookAtWorktree(worktree: Worktree): Promise<WorktreeLook> {
   const index = await indexVersion(worktree);
   const text = await worktree.run(LOOK, { args: ['--ignored=matching'] });
-  return { ...readLook(text), trace: `${index}\n${text}`, index };
+  return { ...readLook(text), index };
 }
+
+/** Returns a text that changes whenever the engineer changes, stages or commits anything. */
+export const traceOf = (look: WorktreeLook): string =>
+  JSON.stringify(look, (_key, value: unknown) => (value instanceof Map ? [...value] : value));
 
 export async function indexVersion({ dir }: Worktree): Promise<string> {
   const found = await stat(join(dir, 'index'), { bigint: true }).catch(() => undefined);
@@ -48,9 +54,10 @@ export async function indexVersion({ dir }: Worktree): Promise<string> {
 }
 
 function readLook(text: string): Look {
-  const end = text.startsWith('\n') ? 0 : text.indexOf('\n\n') + 1;
+  const end = text.indexOf('\n\n') + 1;
+  const [, head = '', branch = ''] = /^\*([0-9a-f]*) (\S*)/m.exec(text.slice(0, end)) ?? [];
   const refs = Array.from(
-    text.slice(0, end).matchAll(/^([0-9a-f]{40,64}) (\S+) (.*)$/gm),
+    text.slice(0, end).matchAll(/^[ *]([0-9a-f]{40,64}) (\S+) (.*)$/gm),
     (found) => {
       const [, commit = '', name = '', folder = ''] = found;
       return { commit, name, folder };
@@ -64,6 +71,8 @@ function readLook(text: string): Look {
   const paths = (isWanted: (file: (typeof files)[number]) => boolean) =>
     files.filter(isWanted).map(({ path }) => path);
   return {
+    head,
+    branch,
     refs: new Map(
       refs.filter(({ name }) => name !== 'refs/stash').map(({ name, commit }) => [name, commit]),
     ),

@@ -29,8 +29,6 @@ export interface Pair {
   isOut: boolean;
   /** The worktree's trace when both sides were the same. */
   seen?: string | undefined;
-  /** The version of git's index when the run's work last arrived in the worktree. */
-  placed?: string;
   /** The branches that the engineer has checked out elsewhere. */
   elsewhere?: string;
   /** The run's latest commit that the worktree couldn't take. */

@@ -17,10 +17,12 @@ export interface State {
   readonly head: string;
   /** The branch that is checked out, like `refs/heads/main`. Empty if there is none. */
   readonly branch: string;
+  /** The names of all its folders but `files`, or something else that no other state has. */
+  readonly rest: string;
 }
 
 /** What a checkout contains before anybody has read it. */
-export const NONE: State = { id: '', head: '', branch: '' };
+export const NONE: State = { id: '', head: '', branch: '', rest: '' };
 
 /** Those of a rebase that name programs, options or other branches are left out. */
 const REBASE =
@@ -46,10 +48,12 @@ export const STATE_ENV = {
 
 /** Returns the state that a script has printed. */
 export function stateIn(output: string): State {
-  const [, id, branch = '', head = ''] =
-    /^([0-9a-f]{40,})\nbranch (refs\/heads\/\S+|)\nhead ([0-9a-f]*)$/m.exec(output) ?? [];
-  if (id === undefined) throw new Error('Git gave no state.');
-  return { id, head, branch };
+  const [, id, branch = '', head = '', rest = id] =
+    /^([0-9a-f]{40,})\nbranch (refs\/heads\/\S+|)\nhead ([0-9a-f]*)(?:\nrest (.*))?$/m.exec(
+      output,
+    ) ?? [];
+  if (id === undefined || rest === undefined) throw new Error('Git gave no state.');
+  return { id, head, branch, rest };
 }
 
 /** Brings a checkout from one state to another. Rejects if its files aren't as in the first one any more. */
@@ -59,8 +63,17 @@ export async function move(
   to: State,
   timeoutMs?: number,
 ): Promise<void> {
+  const onlyFiles =
+    from.id !== to.id &&
+    from.rest === to.rest &&
+    from.head === to.head &&
+    from.branch === to.branch;
   const args = [from, to].flatMap(({ id, head, branch }) => [id, head, branch]);
-  await run(MOVE, { args, env: STATE_ENV, ...(timeoutMs && { timeoutMs }) });
+  await run(MOVE, {
+    args: [...args, onlyFiles ? 'yes' : ''],
+    env: STATE_ENV,
+    ...(timeoutMs && { timeoutMs }),
+  });
 }
 
 /** Makes the copy the same as a state, whatever it contains. What git ignores there stays. */
@@ -68,10 +81,11 @@ export const fillCopy = (copy: Copy, to: State): Promise<void> => move(copy, NON
 
 const FILL_MS = 15 * 60_000;
 
-/** Files with changes that belong to a checkout's state. */
-type Changes = Pick<Look, 'changed' | 'gone'>;
+/** What a state needs to know of a look. */
+type Changes = Pick<Look, 'branch' | 'head' | 'changed' | 'gone'>;
 
-const without = ({ changed, gone }: Changes, leftOut: ReadonlySet<string>): Changes => ({
+const without = ({ changed, gone, ...rest }: Changes, leftOut: ReadonlySet<string>): Changes => ({
+  ...rest,
   changed: changed.filter((path) => !leftOut.has(path)),
   gone: gone.filter((path) => !leftOut.has(path)),
 });
@@ -79,13 +93,13 @@ const without = ({ changed, gone }: Changes, leftOut: ReadonlySet<string>): Chan
 /** Stores what is checked out, with these changes since the last time. */
 async function storeState(
   { run }: Checkout,
-  { changed, gone }: Changes,
+  { branch, head, changed, gone }: Changes,
   env: Readonly<Record<string, string>> = {},
 ): Promise<State> {
   const removed = new Set(gone);
   const list = (paths: readonly string[]) => paths.map((path) => `${path}\n`).join('');
   const options = {
-    args: [list(gone)],
+    args: [branch, head, list(gone)],
     input: list(changed.filter((path) => !removed.has(path))),
     env: { ...STATE_ENV, ...env },
   };
@@ -127,15 +141,19 @@ const MAX_IGNORED_FILES = 1000;
  */
 export async function readWorktree(
   worktree: Worktree,
-  { changed, gone, ignored }: Look,
+  look: Look,
 ): Promise<{ state: State; isSame: boolean }> {
+  const { changed, ignored } = look;
   const files = ignored.slice(0, MAX_IGNORED_FILES).map(async (path) => {
     const found = await lstat(pathIn(worktree.root, plainPath(path))).catch(() => undefined);
     return found?.isFile() && found.size <= MAX_IGNORED_BYTES ? [path] : [];
   });
   const all = [...changed, ...(await Promise.all(files)).flat()];
   const leftOut = [await findFiltered(worktree, all), await findMoved(worktree, all)];
-  const changes = without({ changed: all, gone }, new Set(leftOut.flatMap((paths) => [...paths])));
+  const changes = without(
+    { ...look, changed: all },
+    new Set(leftOut.flatMap((paths) => [...paths])),
+  );
   return { state: await storeState(worktree, changes), isSame: changes.changed.length === 0 };
 }
 

@@ -10,7 +10,7 @@ import { branchWord, commitOf, hasOwnCommits, keepOnBranch } from './branches.ts
 import type { Worktree } from './checkout.ts';
 import { fetchLargeFiles } from './fetchLargeFiles.ts';
 import { fetchWork } from './fetchWork.ts';
-import { indexVersion, lookAtWorktree, type Refs, type WorktreeLook } from './look.ts';
+import { indexVersion, lookAtWorktree, type Refs, traceOf, type WorktreeLook } from './look.ts';
 import { type Pair, remember } from './pair.ts';
 import { updateRepository, renewRepository } from './prepareCopy.ts';
 import { reasonOf } from './reasonOf.ts';
@@ -40,10 +40,11 @@ export async function syncPair(pair: Pair, isQuick = false): Promise<boolean> {
   let failures = 0;
   let ours: Found | undefined;
   for (;;) {
-    const look = await lookAtWorktree(worktree);
-    if (isQuick && look.trace === pair.seen) return hasNews;
+    let look = await lookAtWorktree(worktree);
+    const isAsLeft = traceOf(look) === pair.seen;
+    if (isQuick && isAsLeft) return hasNews;
     pair.isOut = true;
-    const { state: theirs, isSame } = isAsLeft(pair, look)
+    const { state: theirs, isSame } = isAsLeft
       ? { state: memory.last, isSame: true }
       : await readWorktree(worktree, look);
     const isAgain = ours !== undefined;
@@ -51,8 +52,10 @@ export async function syncPair(pair: Pair, isQuick = false): Promise<boolean> {
     delete pair.latest;
     const state = await bringIn(pair, theirs, ours.state);
     hasNews ||= state !== ours.state;
+    // What somebody saves while files are being read only shows the next time.
+    const isQuiet = isSame && theirs.id === memory.last.id;
     try {
-      await bringOut(pair, state, look);
+      look = await bringOut(pair, state, look);
     } catch (error) {
       // The engineer has changed something in the meantime, or it's a file that never reaches the copy.
       failures += 1;
@@ -60,25 +63,16 @@ export async function syncPair(pair: Pair, isQuick = false): Promise<boolean> {
       if (failures < TRIES) continue;
       await keepBeside(pair, state, reasonOf(error));
     }
-    const hasOtherRefs = await syncRefs(pair, look, withBranch(ours.look.refs, state));
-    if (hasOtherRefs) await remember(pair);
+    if (await syncRefs(pair, look, withBranch(ours.look.refs, state))) await remember(pair);
     await markCheckedOut(pair, look);
-    // What somebody saves while files are being read only shows the next time.
-    const isQuiet = isSame && theirs.id === memory.last.id && !hasOtherRefs;
-    pair.seen = isQuiet ? look.trace : undefined;
+    const { last, theirs: refs } = memory;
+    const seen = { ...look, refs, head: last.head, branch: last.branch };
+    pair.seen = isQuiet ? traceOf(seen) : undefined;
     if (isQuiet || isAgain || !pair.isOut) break;
     ours = { state, look: { ...ours.look, refs: memory.ours } };
   }
   if (pair.isOut && !pair.waiting) pair.written.clear();
   return hasNews;
-}
-
-/** Returns whether the worktree is still as both sides were last. Reading it would take longer. */
-function isAsLeft({ seen, placed, memory }: Pair, look: WorktreeLook): boolean {
-  if (look.trace === seen) return true;
-  const { branch, head } = memory.last;
-  const isClean = look.changed.length + look.ignored.length + look.nested.length === 0;
-  return isClean && look.index === placed && (!branch || look.refs.get(branch) === head);
 }
 
 /** The same at the end of a run, when nothing may be left halfway. */
@@ -178,10 +172,9 @@ async function bringIn(pair: Pair, theirs: State, ours: State): Promise<State> {
     next = stateIn(output);
     const conflicts = output.split('\n').slice(3).filter(Boolean);
     if (conflicts.length > 0) {
-      const fetched = await fetchState(pair, ours);
-      // The run goes on with what it has.
-      if (fetched === undefined) return ours;
-      const kept = await keepApart(pair, fetched);
+      // Otherwise, the run goes on with what it has.
+      if (!(await fetchState(pair, ours))) return ours;
+      const kept = await keepApart(pair, ours);
       pair.tell(
         `The engineer and the agent have both changed the same place, in ${conflicts.slice(0, 5).join(', ')}. The engineer's version is kept, and the agent's is on the branch ${kept}.`,
       );
@@ -203,34 +196,33 @@ export async function noteTheirs(pair: Pair, theirs: State): Promise<void> {
 }
 
 /**
- * Brings out what the copy contains, unless git refuses it. Rejects if the worktree can't take it, for
- * example because the engineer changes something meanwhile.
+ * Brings out what the copy contains, unless git refuses it. Returns how the worktree then looks. Rejects if
+ * it can't take that, for example because the engineer changes something meanwhile.
  */
-async function bringOut(pair: Pair, ours: State, look: WorktreeLook): Promise<void> {
+async function bringOut(pair: Pair, ours: State, look: WorktreeLook): Promise<WorktreeLook> {
   const { worktree, memory, written } = pair;
   const { last } = memory;
-  if (ours.id === last.id) return;
-  const fetched = await fetchState(pair, ours);
-  if (fetched === undefined) return;
+  if (ours.id === last.id || !(await fetchState(pair, ours))) return look;
   // Commands can have forged what the copy's git has said about a merge.
-  if (!(await mayCheckOut(pair, fetched, look.refs))) throw new Error('it is on another branch');
-  const args = [last.id, fetched.id, last.head, fetched.head, last.branch];
-  const options = { args, input: [...written, ''].join('\n'), env: STATE_ENV };
-  const output = await worktree.run(OUTGOING, options).catch(async (error) => {
-    await keepBeside(pair, fetched, reasonOf(error));
-    return undefined;
+  if (!(await mayCheckOut(pair, ours, look.refs))) throw new Error('it is on another branch');
+  const args = [last, ours].flatMap(({ id, head, branch }) => [id, head, branch]);
+  const options = { args, input: [...written].join('\n'), env: STATE_ENV };
+  const id = await worktree.run(OUTGOING, options).catch(async (error) => {
+    await keepBeside(pair, ours, reasonOf(error));
+    return last.id;
   });
-  const state = output === undefined ? last : stateIn(output);
-  if (state.id === last.id) return;
+  const state = { ...ours, id: id.trim() };
+  if (state.id === last.id) return look;
   await keepRewritten(pair, state);
   await keepUndone(pair, state);
   if (state.branch && !look.refs.has(state.branch)) memory.own.add(state.branch);
-  await withLock(worktree, look.index, async () => {
+  const index = await withLock(worktree, look.index, async () => {
     await move(worktree, last, state);
-    pair.placed = await indexVersion(worktree);
+    return await indexVersion(worktree);
   });
   await remember(pair, state);
   pair.waiting = '';
+  return { ...look, index };
 }
 
 /** Says whose lock it is, in case the program is killed. */
@@ -238,7 +230,11 @@ const LOCK_TEXT = 'kelvo';
 const LOCK_TRIES = 20;
 
 /** Does something while no git command of the engineer's can write the index, if that is still the same. */
-async function withLock(worktree: Worktree, index: string, work: () => Promise<unknown>) {
+async function withLock<Result>(
+  worktree: Worktree,
+  index: string,
+  work: () => Promise<Result>,
+): Promise<Result> {
   const lock = join(worktree.dir, 'index.lock');
   for (let tries = 1; ; tries += 1) {
     try {
@@ -251,7 +247,7 @@ async function withLock(worktree: Worktree, index: string, work: () => Promise<u
   }
   try {
     if ((await indexVersion(worktree)) !== index) throw new Error('the index has changed');
-    await work();
+    return await work();
   } finally {
     await rm(lock, { force: true });
   }
@@ -264,27 +260,20 @@ export async function removeLock({ dir }: Worktree): Promise<void> {
   if (text === LOCK_TEXT) await rm(lock, { force: true });
 }
 
-/** Fetches what the copy contains. Returns undefined, and says so, if git refuses it. */
-async function fetchState(pair: Pair, state: State): Promise<State | undefined> {
-  const { copy, worktree, original, memory } = pair;
+/** Fetches what the copy contains. Returns whether git has taken it. Otherwise, this says why. */
+async function fetchState(pair: Pair, state: State): Promise<boolean> {
+  const { copy, original, memory } = pair;
   try {
     const isNew = state.head !== '' && state.head !== memory.last.head;
     await fetchWork(pair, [state.id, ...(isNew ? [state.head] : [])]);
     await fetchLargeFiles(copy, original.largeFiles);
-    // Only this is as git has checked it.
-    const found = stateIn(await worktree.run(SHOW_STATE, { args: [state.id] }));
-    if (found.head !== state.head || found.branch !== state.branch) {
-      throw new Error('It names another commit.');
-    }
-    return found;
+    return true;
   } catch (error) {
     pair.tell(`The agent's latest work can't come out of its copy: ${reasonOf(error)}`);
     pair.isOut = false;
-    return undefined;
+    return false;
   }
 }
-
-const SHOW_STATE = `printf '%s\\n' "$1" && git cat-file commit "$1" | sed '1,/^$/d'`;
 
 /**
  * Keeps a state on a branch that both sides get. If it `isWaiting` for the worktree, the next state takes its
@@ -302,9 +291,10 @@ async function keepApart(pair: Pair, state: State, isWaiting = false): Promise<s
 /** Keeps what the copy contains on a branch, because nobody knows what has changed in the worktree since. */
 export async function keepAll(pair: Pair): Promise<void> {
   const { state } = await readOurs(pair);
-  const fetched = await fetchState(pair, state);
-  if (fetched === undefined) throw new Error("The agent's latest work can't come out of its copy.");
-  await keepBeside(pair, fetched, 'it has changed since');
+  if (!(await fetchState(pair, state))) {
+    throw new Error("The agent's latest work can't come out of its copy.");
+  }
+  await keepBeside(pair, state, 'it has changed since');
 }
 
 async function keepBeside(pair: Pair, ours: State, why: string): Promise<void> {

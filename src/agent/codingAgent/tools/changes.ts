@@ -29,12 +29,11 @@ const START = 'git rev-parse -q --verify "HEAD^{tree}" || git mktree < /dev/null
  * files from a new repository without any.
  */
 const DIFF = `
-from=$(git rev-parse --verify "$1") && to=$(git rev-parse --verify "$2") || exit
-plain=$dir/kelvo-plain
+plain=$dir/kelvo-plain state=\${2%:*}
 rm -rf "$plain" && mkdir -p "$plain/objects" "$plain/refs" && cd "$plain" && echo 'ref: refs/heads/none' > HEAD || exit
-[ "\${#to}" -eq 40 ] || printf '[core]\\nrepositoryformatversion = 1\\n[extensions]\\nobjectformat = sha256\\n' > config
+[ "\${#state}" -eq 40 ] || printf '[core]\\nrepositoryformatversion = 1\\n[extensions]\\nobjectformat = sha256\\n' > config
 export GIT_DIR="$plain" GIT_OBJECT_DIRECTORY="$dir/objects" GIT_CONFIG_GLOBAL=/dev/null GIT_ATTR_NOSYSTEM=1
-git -c core.attributesFile=/dev/null diff-tree -r ${DIFF_FORMAT.join(' ')} "$from" "$to"
+git -c core.attributesFile=/dev/null diff-tree -r ${DIFF_FORMAT.join(' ')} "$1" "$2"
 `;
 
 /** For all changes of a run, because they stay in memory until it ends. */

@@ -1,14 +1,15 @@
 # move.sh: brings a checkout from one state to another. Its arguments are both, each with its last commit and its
-# branch. Files come first: git refuses, before it writes anything, if one of them is no longer as in the first
-# state. A move that was cut off looks like unfinished work, which the next one completes.
-from=$1 to=$4 head=$5 branch=$6
+# branch, and whether only files differ. They come first: git refuses, before it writes anything, if one of them is no
+# longer as in the first state. A move that was cut off looks like unfinished work, which the next one completes.
+from=$1 to=$4 head=$5 branch=$6 only_files=$7
 index=$dir/kelvo-index next=$dir/kelvo-next
 [ ! -e "$next.lock" ] || rm -f "$next.lock"
-parts=$(git ls-tree --name-only "$to") || exit
-
-now=$(git rev-parse -q --verify HEAD)
-old=$(git symbolic-ref -q HEAD)
-[ "$IS_COPY" ] || [ "$now $old" = "$2 $3" ] || { echo 'there is another commit' >&2; exit 1; }
+[ "$only_files" ] || {
+  parts=$(git ls-tree --name-only "$to") || exit
+  now=$(git rev-parse -q --verify HEAD)
+  old=$(git symbolic-ref -q HEAD)
+  [ "$IS_COPY" ] || [ "$now $old" = "$2 $3" ] || { echo 'there is another commit' >&2; exit 1; }
+}
 
 export GIT_INDEX_FILE="$index"
 list() { git diff-tree -r -z --name-only --no-renames --diff-filter="$1" "$from:files" "$to:files"; }
@@ -35,6 +36,7 @@ elif ! why=$(git read-tree -m -u --no-sparse-checkout "$from:files" "$to:files" 
     exit 1
   }
 fi
+[ ! "$only_files" ] || exit 0
 
 # From there, git takes the times of all files that stay the same.
 known=$dir/index

@@ -2,36 +2,38 @@
 # files that git ignores, and such a file may be a hook. So these stay as they were, unless they are staged or
 # listed in the input, because the run's file tools have written them. If a rule comes later than the file, the file
 # goes, unless the engineer has changed it. Fails if the worktree can't take the rest.
-# Its arguments are the last state and the new one, the last commit of each, and the branch of the first one.
-from=$1 to=$2 old=$3 new=$4 branch=$5
-lists=$dir/kelvo-lists
-rm -rf "$lists" && mkdir -p "$lists/rules" && cat > "$lists/written" || exit
+# Its arguments are the last state and the new one, each with its last commit and its branch.
+from=$1 old=$2 branch=$3 to=$4 new=$5
 fail() { echo "$1" >&2; exit 1; }
-
-parts=$(git ls-tree "$to") || exit
-changed=$(git diff-tree -r --no-renames --no-abbrev "$from:files" "$to:files") || exit
-show_state() { printf '%s\n' "$to" && git cat-file commit "$to" | sed '1,/^$/d'; }
+# Only this is as git has checked it.
+[ "$(git cat-file commit "$to" | sed '1,/^$/d')" = "branch $6
+head $new" ] || fail 'it names another commit'
+written=$(cat)
 # All that commands have ever changed.
 by_run=$dir/kelvo-by-run
 : >> "$by_run" || exit
 
 # Most commands only change what is in files that everybody sees. The rest takes longer.
 is_plain() {
-  others() { printf '%s\n' "$1" | grep -v '	files$'; }
-  [ "$changed" ] && [ "$old" = "$new" ] && [ "$(others "$parts")" = "$(others "$(git ls-tree "$from")")" ] || return
-  case $parts in *'	doing'* | *'	conflicts'*) return 1 ;; esac
-  ! printf '%s\n' "$changed" | grep -qvE '^:(100644|100755) [0-9]+ [0-9a-f]+ [0-9a-f]+ M	[^":]+$' || return
-  paths=$(printf '%s\n' "$changed" | cut -f 2)
-  ! printf '%s\n' "$paths" | grep -qi '\(^\|/\)\.git' || return
+  # Anything else becomes a colon.
+  paths=$(git diff-tree -r --no-renames --no-abbrev "$from" "$to" |
+    sed -e 's/^:100[67][45][45] [0-9]* [0-9a-f]* [0-9a-f]* M	files\/\([^":]*\)$/\1/' -e t -e 's/.*/:/' -e q)
+  case $paths in '' | *:* | *.[Gg][Ii][Tt]*) return 1 ;; esac
   # That is its code if none is ignored.
   printf '%s\n' "$paths" | git check-ignore --no-index --stdin > /dev/null
   [ $? -eq 1 ]
 }
-if is_plain; then
-  printf '%s\n' "$paths" | grep -vxF -f "$by_run" -f "$lists/written" > "$lists/new"
-  cat "$lists/new" >> "$by_run" && show_state
+if [ "$old" = "$new" ] && is_plain; then
+  new=$(printf '%s\n' "$paths" | grep -vxF -e "$written" -f "$by_run")
+  [ ! "$new" ] || printf '%s\n' "$new" >> "$by_run" || exit
+  echo "$to"
   exit
 fi
+
+lists=$dir/kelvo-lists
+rm -rf "$lists" && mkdir -p "$lists/rules" && printf '%s\n' "$written" > "$lists/written" || exit
+parts=$(git ls-tree "$to") || exit
+changed=$(git diff-tree -r --no-renames --no-abbrev "$from:files" "$to:files") || exit
 
 # The engineer's git would obey what a rebase still has to do.
 check_doing() {
@@ -136,4 +138,4 @@ lost=$(git diff-tree -r -z --name-only --no-renames --diff-filter=AT "$from:file
     exit 255
   done' sh 2> /dev/null)
 [ ! "$lost" ] || fail "$lost would be lost"
-show_state
+echo "$to"

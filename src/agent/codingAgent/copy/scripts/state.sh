@@ -1,10 +1,12 @@
-# state.sh: stores what is checked out as one commit, and prints its name, the branch and the last commit.
-# Its argument lists the files that are gone, and its input those that have changed.
+# state.sh: stores what is checked out as one commit, and prints its name, the branch, the last commit, and the names of
+# all folders in it but `files`. Its arguments are the branch, the last commit, and a list of the files that are gone.
+# Its input lists those that have changed.
+branch=$1 commit=$2 gone=$3
 index=$dir/kelvo-index
 staged=$dir/kelvo-staged
 export GIT_INDEX_FILE="$index"
 # Git doesn't look for these, so there may be a link in place of their folder.
-[ ! "$1" ] || printf %s "$1" | git update-index --force-remove --stdin || exit
+[ ! "$gone" ] || printf %s "$gone" | git update-index --force-remove --stdin || exit
 changed=$(cat)
 [ ! "$changed" ] || printf '%s\n' "$changed" | git update-index --add --remove --replace --stdin || exit
 files=$(git write-tree) || exit
@@ -37,11 +39,6 @@ staged=$(git write-tree 2> /dev/null) || {
     files=$(git write-tree) || exit
 }
 
-branch=$(git symbolic-ref -q HEAD)
-commit=$(git rev-parse -q --verify HEAD)
-# Before its first commit, a branch has a name and no file.
-[ "$commit" ] || { [ "$branch" ] && [ ! -e "$dir/$branch" ]; } || { echo 'The last commit is missing.' >&2; exit 1; }
-
 doing= others=
 for name in MERGE_HEAD CHERRY_PICK_HEAD REVERT_HEAD rebase-merge sequencer; do
   [ ! -e "$dir/$name" ] || doing=yes
@@ -61,4 +58,4 @@ tree=$({
 } | git mktree) || exit
 about="branch $branch
 head $commit"
-printf '%s\n' "$about" | git commit-tree "$tree" ${commit:+-p "$commit"} $others && printf '%s\n' "$about"
+printf '%s\n' "$about" | git commit-tree "$tree" ${commit:+-p "$commit"} $others && printf '%s\n' "$about" "rest $staged $conflicts $doing"
