@@ -1,4 +1,4 @@
-import { readFile, stat } from 'node:fs/promises';
+import { readFileSync, statSync } from 'node:fs';
 import { join } from 'node:path';
 
 import type { Checkout, Worktree } from './checkout.ts';
@@ -38,7 +38,7 @@ export interface WorktreeLook extends Look {
 }
 
 export async function lookAtWorktree(worktree: Worktree): Promise<WorktreeLook> {
-  const index = await indexVersion(worktree);
+  const index = indexVersion(worktree);
   const text = await worktree.run(LOOK, { args: ['--ignored=matching'] });
   return { ...readLook(text), index };
 }
@@ -47,9 +47,10 @@ export async function lookAtWorktree(worktree: Worktree): Promise<WorktreeLook> 
 export const traceOf = (look: WorktreeLook): string =>
   JSON.stringify(look, (_key, value: unknown) => (value instanceof Map ? [...value] : value));
 
-export async function indexVersion({ dir }: Worktree): Promise<string> {
-  const found = await stat(join(dir, 'index'), { bigint: true }).catch(() => undefined);
-  const head = await readFile(join(dir, 'HEAD'), 'utf8');
+/** Doesn't wait for anything, so that git starts before the next command's sandbox, and runs beside it. */
+export function indexVersion({ dir }: Worktree): string {
+  const found = statSync(join(dir, 'index'), { bigint: true, throwIfNoEntry: false });
+  const head = readFileSync(join(dir, 'HEAD'), 'utf8');
   return [found?.ino, found?.size, found?.mtimeNs, head].join(' ');
 }
 

@@ -27,7 +27,8 @@ export async function openPair(parts: PairParts, hasWork: boolean): Promise<Pair
   };
   const pair: Pair = { ...parts, memory, written: new Set(), isOut: true };
   if (hasWork) {
-    await updateRepository(pair);
+    // If it is damaged, the first sync finds that out, and gives the copy a new one.
+    await updateRepository(pair).catch(() => undefined);
     if (known) return pair;
     memory.last = theirs;
     await keepAll(pair);

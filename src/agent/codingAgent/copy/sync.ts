@@ -218,7 +218,7 @@ async function bringOut(pair: Pair, ours: State, look: WorktreeLook): Promise<Wo
   if (state.branch && !look.refs.has(state.branch)) memory.own.add(state.branch);
   const index = await withLock(worktree, look.index, async () => {
     await move(worktree, last, state);
-    return await indexVersion(worktree);
+    return indexVersion(worktree);
   });
   await remember(pair, state);
   pair.waiting = '';
@@ -246,7 +246,7 @@ async function withLock<Result>(
     }
   }
   try {
-    if ((await indexVersion(worktree)) !== index) throw new Error('the index has changed');
+    if (indexVersion(worktree) !== index) throw new Error('the index has changed');
     return await work();
   } finally {
     await rm(lock, { force: true });

@@ -28,12 +28,12 @@ export interface RunSandbox {
   readonly isGuarded: boolean;
   /**
    * Runs one of the model's commands in the copy, in a sandbox of its own. That starts at once, and the
-   * command when `isReady` has resolved. Rejects if that does.
+   * command when `isReady` has resolved, with whether the engineer has changed anything. Rejects if that does.
    */
   runCommand(
     command: string,
     limits: Pick<ProgramOptions, 'timeoutMs' | 'signal' | 'onStdout' | 'onStderr'>,
-    isReady?: Promise<unknown>,
+    isReady?: Promise<boolean>,
   ): Promise<ProgramResult>;
   /**
    * Runs a script of Kelvo's own in the copy, in the shell that stays open. One at a time, in order.
@@ -122,10 +122,10 @@ export async function openSandbox(options: SandboxOptions): Promise<RunSandbox> 
   return {
     folders,
     isGuarded,
-    async runCommand(command, limits, isReady = Promise.resolve()) {
+    async runCommand(command, limits, isReady = Promise.resolve(false)) {
       await isPrepared;
       const input = isReady.then(
-        () => '\n',
+        (hasNews) => (hasNews ? 'news\n' : '\n'),
         () => '',
       );
       const result = await runSandboxed(runWhenReady(engineersHome), { ...limits, input }, command);
@@ -143,8 +143,10 @@ export async function openSandbox(options: SandboxOptions): Promise<RunSandbox> 
 
 /** Returns a script whose argument is the command, which has no input of its own. */
 const runWhenReady = (engineersHome: string) => `
-read -r go || exit
-(${addPackages(engineersHome)}) > /dev/null 2>&1
+add_packages() { (${addPackages(engineersHome)}) < /dev/null > /dev/null 2>&1; }
+add_packages
+read -r news || exit
+[ ! "$news" ] || add_packages
 exec /bin/bash -c "$0" < /dev/null`;
 
 /** A command can have closed its own folder, and then nothing could start there, not even to open it. */

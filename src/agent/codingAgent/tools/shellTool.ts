@@ -33,7 +33,7 @@ export function shellTool(bench: Workbench): KelvoTool {
 async function runTool(
   bench: Workbench,
   command: string,
-  isReady: Promise<void>,
+  isReady: Promise<boolean>,
 ): Promise<ToolResult> {
   const { record, recordChanges, signal, copy, queue, engineer } = bench;
   const recordNotRun = (why: string, more = {}) =>
@@ -109,7 +109,7 @@ export async function runCommand(
   sandbox: RunSandbox,
   command: string,
   limits: Pick<Workbench, 'bashTimeoutMs' | 'outputBudgetChars' | 'signal' | 'engineer'>,
-  isReady?: Promise<void>,
+  isReady?: Promise<boolean>,
 ): Promise<{ exitCode: number; output: string }> {
   const { bashTimeoutMs: timeoutMs, outputBudgetChars, signal, engineer } = limits;
   const head = createTextHead(outputBudgetChars);

@@ -53,9 +53,9 @@ export interface Workbench extends Limits {
   recordChanges(source: DiffStep['source']): Promise<void>;
   /**
    * Does something with the copy's files when it is its turn, and once `isReady` has resolved. Then the
-   * engineer's changes are in. The run's go out afterwards.
+   * engineer's changes are in, if there are any. The run's go out afterwards.
    */
-  useFiles<Result>(work: (isReady: Promise<void>) => Promise<Result>): Promise<Result>;
+  useFiles<Result>(work: (isReady: Promise<boolean>) => Promise<Result>): Promise<Result>;
   /** Asks the engineer while other calls may be at work. */
   answer(question: CodingQuestion): Promise<string>;
   /** Asks the engineer for the call whose turn it is. */
@@ -94,8 +94,10 @@ export async function createWorkbench(options: CodingToolOptions): Promise<Workb
   }
 
   /** What comes in isn't the next command's work. */
-  async function takeIn(): Promise<void> {
-    if (await copy.sync(true)) await changes.absorb();
+  async function takeIn(): Promise<boolean> {
+    const hasNews = await copy.sync(true);
+    if (hasNews) await changes.absorb();
+    return hasNews;
   }
 
   /** The engineer can follow the run's work in their worktree. */
