@@ -18,9 +18,9 @@ const STEPS = new RegExp(`^${STEP}$`, 'iu');
 /** Phrases that say where a ticket is, as in "In review", "Zur Freigabe" or "En attente". */
 const PLACES = new RegExp(
   `^(?:${[
-    '(?:awaiting|on hold|pending \\p{L}+|ready (?:for|to)|selected for|waiting (?:for|on)|in (?!the|this|context|der|dem|die)\\p{L}+$)',
-    `(?:bereit|wartet|(?:im|zum|zur) (?:${STEP}|entwicklung|test))`,
-    'en (?!bref|colonne|détail|direct|ligne|liste|résumé|savoir|tableau)\\p{L}+|à (?!venir)\\p{L}+(?:er|ir|re)|(?:prêt|sélectionné)e? (?:à|pour)',
+    '(?:(?:in|on)to|to the (?!end|start|top)|awaiting|on hold|pending \\p{L}+|ready (?:for|to)|selected for|waiting (?:for|on)|in (?!the|this|context|der|dem|die)\\p{L}+$)',
+    `(?:(?:in|auf) (?:den|die|das)|ins|bereit|wartet|(?:im|zum|zur) (?:${STEP}|entwicklung|test))`,
+    'en (?!bref|colonne|détail|direct|ligne|liste|résumé|savoir|tableau)\\p{L}+|à (?!venir)\\p{L}+(?:er|ir|re)|(?:aux?|à la|dans l[ea]s?) (?!bas|début|fin|haut|total|une)\\p{L}+|(?:prêt|sélectionné)e? (?:à|pour)',
   ].join('|')})(?!\\p{L})`,
   'iu',
 );

@@ -28,7 +28,7 @@ const VIEWS: Readonly<Record<Language, RegExp>> = {
     unterstütz|veranstalt|verbind|vergüt|verknüpf|vernetz|verschlüssel|versionier|verteil|verwalt|verwend|verzöger|voraussetz|währ|warn|werb|zeichn|zeit|zusammenfass|zuordn|gegenüberstell)ung(?:en)?`,
   ),
   fr: word(
-    `activités? affichage aide aperçu avantage calendrier changements? chronologie commentaires? couverture données? en-têtes événements? fichiers? fil graphiques? historique
+    `activités? affichage aide aperçu avantage calendrier changements chronologie commentaires couverture données? en-têtes événements? fichiers? fil graphiques? historique
     image journa(?:l|ux) langage membres message métriques modifications page participants? pourcentage rapports? réponses? résultats? résumé statistiques stockage tableau usage`,
     `(?:abonne|avertisse|bâti|classe|comporte|départe|emplace|engage|environne|équipe|événe|fonctionne|mouve|règle|rende|renseigne|supplé|traite)ments?`,
   ),
@@ -38,17 +38,21 @@ const VIEWS: Readonly<Record<Language, RegExp>> = {
 const DEEDS: Readonly<Record<Language, RegExp>> = {
   en: word(
     `\\p{L}{2,}(?:[st]ion|ment) (?:back|clean|sign|start)-?up (?:lock|shut|tear)-?down (?:fail|hand|switch|take)-?over roll-?(?:back|out)`,
-    `re(?:boot|build|deploy|index|indexing|minder|run|set|start|sync|try) (?:approv|dismiss|refus|remov|renew|withdraw)al clone copy fork snapshot key password secret token trigger`,
+    `re(?:boot|build|deploy|index|indexing|minder|run|set|start|sync|try) (?:approv|dismiss|refus|remov|renew|withdraw)al clone copy fork snapshot key password secret token trigger call check defaults scan test timer stopwatch (?:dry|load|test|trial)run`,
   ),
   de: word(
-    `\\p{L}{3,}ung \\p{L}*(?:abbild|abbruch|abgleich|abruf|abzug|antrag|auslöser|entzug|klon|kopie|kennwort|neuaufbau|passwort|rückbau|schlüssel|start|stopp|umbau|umzug|versand|widerruf)`,
+    `\\p{L}{3,}ung \\p{L}*(?:abbild|abbruch|abgleich|abruf|abzug|anruf|antrag|auslöser|entzug|klon|kopie|kennwort|neuaufbau|passwort|rückbau|schlüssel|start|stopp|umbau|umzug|versand|widerruf)`,
+    `duplikat favorit storno stoppuhr kauf \\p{L}*(?:sperre|spruch|test|(?:gut|unter)schrift)`,
     `\\p{L}*(?<!ab|kreis|ver)lauf (?:frei|rück|über|weiter|wieder)gabe (?:ab|auf|inbetrieb|rück|teil|über)nahme`,
   ),
   fr: word(
-    `\\p{L}{2,}(?:age|ment|[st]ion) arrêt bascule clone clôture copie déclencheur demande envoi essai (?:ré)?ouverture fermeture instantané mise purge rappel relance remise reprise retour sauvegarde silence clé jeton`,
+    `\\p{L}{2,}(?:age|ment|[st]ion) achat ajout appel arrêt bascule clone changement chronomètre clôture commande copie coupure déclencheur demande doublon (?:dé|re)connexion envoi essai favori (?:ré)?ouverture fermeture instantané minuteur mise purge rappel refus rejet relance remise reprise retour retrait sauvegarde silence transfert verrou clé jeton`,
   ),
 };
 
+/** "Last backup" only shows it. */
+const PAST =
+  /^(?:(?:last|latest|previous|recent|current|letzte|vorige|vorherige|neueste|aktuelle|dernier|precedent|actuel)\p{L}* |.* (?:precedente?|actuelle?)$)/iu;
 /** What follows only says whose it is or what it is about: "Historique de la page", "Sicherung der Daten". */
 const OF =
   / (?:about|for|from|of|to|aus|der|des|fur|von|vom|zu[mr]?|de|du|pour|par|sur|a|au) .*| d['’].*/u;
@@ -79,6 +83,7 @@ export function namesDeed(words: string, languages: readonly Language[]): boolea
   const heads = headsOf(words);
   return (
     !namesView(words, languages) &&
+    !PAST.test(plain(words)) &&
     languages.some((language) => DEEDS[language].test(heads[language]))
   );
 }

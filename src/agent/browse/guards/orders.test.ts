@@ -44,16 +44,17 @@ test.each<[Language, boolean, string]>([
   ['de', false, 'Zeile hinzufügen, Gruppe entfernen, Thread schließen, Auswahl verschieben'],
   ['fr', true, 'Modifier les colonnes, Masquer les lignes, Trouver les références'],
   ['fr', false, 'Ajouter la ligne au ticket, Supprimer la sélection, Fermer la conversation'],
-  ['en', false, 'Deployment, Full backup, Password reset, Public link, Verification, Busy, Yep'],
-  ['en', true, 'Configuration, Code coverage, Calendar, Overview, Production environment'],
   [
-    'de',
+    'en',
     false,
-    'Snapshot, Vollsicherung, Testlauf, Wiederherstellung der Daten, Abwesend, Na klar',
+    'Deployment, Full backup, Password reset, Public link, Video call, Next status, Yep',
   ],
+  ['en', true, 'Configuration, Code coverage, Calendar, Overview, Last backup'],
+  ['de', false, 'Snapshot, Vollsicherung, Testlauf, Wiederherstellung der Daten, Na klar'],
+  ['de', false, 'Abwesend, In den Papierkorb, Noch einmal, Zurück auf Version 3'],
   ['de', true, 'Auslastung, Testumgebung, Verlauf, Verfügbarkeit, Zurück zur Übersicht'],
   ['fr', false, 'Sauvegarde complète, Redémarrage, Instantané, Retour à cette version, Vas-y'],
-  ['fr', true, 'Historique de la page, Stockage, Environnement, Non lus'],
+  ['fr', true, 'Historique de la page, Stockage, Environnement, Non lus, Dernière sauvegarde'],
 ])('tells orders from names in %s: %s for %s', (language, isHarmless, text) => {
   const languages = [...new Set([language, 'en' as const])];
   const wrong = text.split(', ').filter((words) => onlyShows(words, languages) !== isHarmless);

@@ -92,9 +92,9 @@ const ENGLISH: Grammar = {
     `^${anyOf('attempt block build job line order page run sprint stage step')} #?\\d+$`,
   ],
   states:
-    /^(?:(?!advanced|detailed|nested|related|stacked|unified)(?:not )?\p{L}{2,}[^e\P{L}]ed|(?:follow|watch)ing|done|in progress|maintenance|to do|ready(?: .+)?|lost|won|away|busy|do not disturb|invisible|o(?:n|ff)line|out of office)$/u,
+    /^(?:(?!advanced|detailed|nested|related|stacked|unified)(?:not )?\p{L}{2,}[^e\P{L}]ed|(?:follow|watch)ing|done|in progress|maintenance|to do|ready(?: .+)?|lost|won|away|busy|not an? .+|next (?:phase|stage|state|status|step)|do not disturb|invisible|o(?:n|ff)line|out of office)$/u,
   answers:
-    /^(?:(?:notifications )?o(?:ff|n)|spam|all|always|helpful|later|maybe|never|no|now|ok|okay|perhaps|tentative|(?:yes|won.t|i.m|i.ll|i|me|sure)(?: .+)?|(?:for|to|with|without) me|.+ed it|absolutely|agreed|certainly|definitely|nah|nope|of course|on it|ye(?:ah|p)|why not|yup)$/u,
+    /^(?:(?:notifications )?o(?:ff|n)|spam|all|always|helpful|later|maybe|never|no|now|ok|okay|perhaps|tentative|(?:yes|won.t|i.m|i.ll|i|me|sure)(?: .+)?|(?:for|to|with|without) me|.+ed it|absolutely|again|agreed|certainly|definitely|nah|nope|of course|on it|once more|ye(?:ah|p)|why not|yup)$/u,
   isOrder(text, _original, isEnglish) {
     const words = text.replace(BEFORE_VERB, '');
     const [first = ''] = words.split(/[^\p{L}-]/u);
@@ -163,9 +163,9 @@ const GERMAN: Grammar = {
     `^(?:tag|(?:aus|ein)blenden|erweitern|(?:alle )?filter löschen|neu laden|vergrößern|verkleinern)$`,
   ],
   states:
-    /^(?:(?!\p{L}*(?:icht|iet|ät|[hk]eit|schaft|ust)$)(?:nicht )?(?:\p{L}{0,8}ge\p{L}{2,}t|\p{L}+iert|(?:be|ent|er|ver)\p{L}+t)|veröffentlicht|(?:ab)?geschlossen|angenommen|bereit .+|fertig|gewonnen|verloren|a[bn]wesend|erreichbar|nicht stören|unsichtbar|verfügbar)$/u,
+    /^(?:(?!\p{L}*(?:icht|iet|ät|[hk]eit|schaft|ust)$)(?:nicht )?(?:\p{L}{0,8}ge\p{L}{2,}t|\p{L}+iert|(?:be|ent|er|ver)\p{L}+t)|veröffentlicht|(?:ab)?geschlossen|angenommen|bereit .+|fertig|gewonnen|verloren|a[bn]wesend|erreichbar|kein \p{L}+|nächste[rs]? (?:phase|schritt|status)|stumm|nicht stören|unsichtbar|verfügbar)$/u,
   answers:
-    /^(?:(?:benachrichtigungen )?a(?:n|us)|gefällt mir.*|hilfreich|ich(?: .+)?|ja(?: .+)?|jetzt|nein(?: .+)?|vielleicht|weiter|(?:an|für|mit|ohne) mi(?:ch|r)|dabei|einverstanden|eventuell|geht .+|gerne?|genau|je[pb]|jo|jup|(?:na )?klar|nee|nö|passt(?: .+)?|unbedingt|warum nicht)$/u,
+    /^(?:(?:benachrichtigungen )?a(?:n|us)|gefällt mir.*|hilfreich|ich(?: .+)?|ja(?: .+)?|jetzt|nein(?: .+)?|vielleicht|weiter|(?:an|für|mit|ohne) mi(?:ch|r)|dabei|einverstanden|eventuell|geht .+|gerne?|genau|je[pb]|jo|jup|(?:na )?klar|nee|noch ?(?:ein)?mal|nö|passt(?: .+)?|unbedingt|warum nicht)$/u,
   isOrder(text, original) {
     if (
       /^(?:neu(?:e[rs]? \p{L}+)?|jetzt .+|neustart|abbruch|stopp|not-?aus\p{L}*|rückgängig|\p{L}+modus)$/u.test(
@@ -211,9 +211,9 @@ const FRENCH: Grammar = {
     `^${anyOf('actualiser agrandir développer masquer réduire')}$`,
   ],
   states:
-    /^(?!résumé$|\p{L}*(?:(?<!tra)ité|anté|auté|iété)$)(?:(?!année|durée|donnée|entrée|journée|portée)(?:non |pas )?\p{L}+ée?|perdue?|prête? .+|résolue?|réussie?|suivie?|traitée?|absente?|disponible|hors ligne|ne pas déranger)$/u,
+    /^(?!résumé$|\p{L}*(?:(?<!tra)ité|anté|auté|iété)$)(?:(?!année|durée|donnée|entrée|journée|portée)(?:non |pas )?\p{L}+ée?|perdue?|prête?(?: .+)?|muet(?:te)?|pas une? .+|(?:étape|phase) suivante|résolue?|réussie?|suivie?|traitée?|absente?|disponible|hors ligne|ne pas déranger)$/u,
   answers:
-    /^(?:notifications (?:dés)?activées|indésirable|j(?:['’]|e ).+|moi(?: .+)?|utile|maintenant|non(?:,? merci)?|oui(?: .+)?|peut-être|plus tard|(?:à|avec|pour|sans) moi|avec plaisir|bien sûr|carrément|d['’]accord|nan|ouai[ps]|pourquoi pas|volontiers)$/u,
+    /^(?:notifications (?:dés)?activées|indésirable|j(?:['’]|e ).+|moi(?: .+)?|utile|maintenant|non(?:,? merci)?|oui(?: .+)?|peut-être|plus tard|(?:à|avec|pour|sans) moi|avec plaisir|bien sûr|carrément|encore(?: .+)?|à nouveau|d['’]accord|nan|ouai[ps]|pourquoi pas|volontiers)$/u,
   isOrder(text) {
     if (
       /^(?:nouveau|nouvel|nouvelle|mode|arrêt|redémarrage)(?: |$)/u.test(text) ||
