@@ -104,6 +104,7 @@ export const STARTING: readonly string[] = [
   '<article><p>The build of the shop is ready since this morning. Shall it go out?</p><p>All tests are green.</p><div><button>Fine</button></div></article>',
   '<section><h3>Name of the new service</h3><div><button>Compass</button> 60 %</div><p>10 votes</p></section>',
   '<section><h3>Which database</h3><ul><li><button data-here>Postgres</button></li><li><button>SQLite</button></li></ul><p>Anonymous poll</p></section>',
+  '<div lang="de">Priorität <button data-here>Höchste</button> <button>Niedrigste</button></div>',
   '<div class="votes"><button>▲</button> 12</div>',
   '<article><p>Shall the build of the shop go out this morning?</p><a href="/bot?a=1">Yep</a></article>',
   '<a href="?version=3">Take the old version back</a>',

@@ -20,7 +20,9 @@ const RECORD_PLACES =
 const TASKS =
   /(?<!\p{L})(?:check-?list\p{L}*|to[ -]?dos?|to be done|(?:sub)?tasks?|steps|\p{L}*aufgaben|schritte|zu (?:tun|erledigen)|prüfliste|abnahme\p{L}*|(?:sous-)?tâches|étapes|à (?:faire|vérifier)|contrôles?|critères|recette)(?!\p{L})|\d ?(?:\/|of|von|sur) ?\d/iu;
 const VIEWS =
-  /^(?:branch(?:e?s)?|from|to|since|until|between)\b|\(\d+\)$|\b(?:assigned|created|reported) (?:to|by) me\b|^(?:mir|my|meine?|mes|qui me) |\b(?:show|hide|view|display|ansicht|affichage|masquer|seulement|only|include|exclude|zoom|expand|highlight|live|auto-?refresh|dark|theme|totals?|percent|stacked|log(?:arithmic)? scale|chart|regions?|(?:time|availability) zone|env(?:ironments?)?|umgebung|cluster|namespace|espace de noms|metric|percentile|dimension|nur|zeige|anzeigen|afficher|mostrar|mostra)\b/i;
+  /^(?:branch(?:e?s)?|from|to|since|until|between)\b|\(\d+\)$|\b(?:assigned|created|reported) (?:to|by) me\b|^(?:mir|my|meine?|mes|qui me) |\b(?:show|hide|view|display|ansicht|affichage|masquer|seulement|only|include|exclude|zoom|expand|highlight|live|auto-?refresh|dark|theme|totals?|percent|stacked|log(?:arithmic)? scale|chart|regions?|(?:time|availability) zone|env(?:ironments?)?|umgebung|cluster|namespace|espace de noms|metric|percentile|dimension|nur|zeige|afficher|mostrar|mostra)\b/i;
+/** Headings of what can be shown or hidden. */
+const SHOWN = /^(?:show|display|anzeigen|einblenden|zeige|afficher)\b/i;
 const DATE =
   /^\W{0,100}(?:\d[\d\s.,:/-]*|\d{1,2}\.? \p{L}+\.? \d{2,4}|\p{L}+ \d{1,2},? \d{4})(?:\W.*)?$/u;
 
@@ -60,7 +62,7 @@ export function isSavedImmediately(held: HeldValue): boolean {
   const isTask = held.isTask || TASKS.test(heading);
   if (isInRow || isTask || SETTINGS.test(name) || RECORD_PLACES.test(place)) return true;
   const isView =
-    (VIEWS.test(name) || VIEWS.test(heading)) && !(kind === 'switch' && FEATURE.test(name));
+    (VIEWS.test(name) || SHOWN.test(heading)) && !(kind === 'switch' && FEATURE.test(name));
   if (isView) return false;
   // A task or a file is ticked off on its own.
   if (kind === 'tick') return !held.isGrouped || held.hasSentences === true;

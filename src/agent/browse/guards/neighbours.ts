@@ -38,6 +38,7 @@ const AUDIENCE =
 /** No state is a plural, unlike much of what there is to see. */
 const PLURAL = /[^su]s$|[ae]ux$/i;
 
+/** "Shall I deploy it? All tests have passed." An address such as "/orders?page=2" asks nothing. */
 const ASKS = /[\p{L}\d)"”»] ?[?？؟](?=[\s"”»)]|$)/u;
 /** What people vote in. */
 const POLLS =
@@ -49,10 +50,13 @@ export const isInPoll = ({ around = '' }: Neighbours): boolean => POLLS.test(aro
 /** Returns whether somebody is asked something right before the buttons. Any word may be an answer. */
 export const followsQuestion = ({ before = '' }: Neighbours): boolean => ASKS.test(before);
 
-/** Returns whether the buttons answer the question in front of them, or set what it names. */
-export const answersCaption = ({ beside = [], caption = '', isNearSearch }: Neighbours): boolean =>
-  ASKS.test(caption) ||
-  (!isNearSearch && !beside.some((each) => ANY.test(each)) && namesRecordValue(caption));
+/** Returns whether the buttons set what the text in front of them names, such as the priority. */
+export const setsCaption = ({ beside = [], caption = '', isNearSearch }: Neighbours): boolean =>
+  !isNearSearch && !beside.some((each) => ANY.test(each)) && namesRecordValue(caption);
+
+/** Returns whether they do that, or answer the question in front of them. */
+export const answersCaption = (neighbours: Neighbours): boolean =>
+  ASKS.test(neighbours.caption ?? '') || setsCaption(neighbours);
 
 /**
  * Returns whether a button that bears a name changes something nevertheless: it sends a ready-made answer,

@@ -5,6 +5,7 @@ import {
   followsQuestion,
   isInPoll,
   type Neighbours,
+  setsCaption,
   setsWithNeighbours,
 } from './neighbours.ts';
 import { namesDeed, namesView } from './nouns.ts';
@@ -88,7 +89,8 @@ export function onlyShows(
   if (reading === 'shows') return true;
   if (icon !== undefined && (UNFOLDS.test(text) || turnsPage(text))) return true;
   if (isNearSearch && posts !== 'form' && CLEARS.test(text)) return true;
-  if (reading !== 'name' || posts === 'form' || !/\p{L}/u.test(text)) return false;
+  if (reading !== 'name' || !/\p{L}/u.test(text)) return false;
+  if (posts === 'form' || setsCaption(neighbours)) return false;
   // "3 replies" is no answer.
   if (isSet || followsQuestion(neighbours) || isInPoll(neighbours)) {
     return /^\d+ \p{L}/u.test(text) || SORTS.test(text) || namesView(text, languages);
