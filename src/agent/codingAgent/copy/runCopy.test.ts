@@ -166,8 +166,19 @@ test('work of a killed program comes out at the next start', async () => {
   expect(await recoverWork({ worktree, sandboxExec })).toEqual([]);
 });
 
+test('files come out although the program was killed while it renewed the copy’s repository', async () => {
+  await open();
+  await run('echo 2 > a');
+  await copy.sandbox.close();
+  await rm(join(copy.root, '.git/HEAD'));
+  const sandboxExec = await makeUnguardedSandbox(newTestFolder());
+  expect(await recoverWork({ worktree, sandboxExec })).toEqual([]);
+  expect(await status()).toBe('## kelvo/fix\n M a\n');
+});
+
 test('work comes out although a run has left pipes, where git would wait forever', async () => {
   await open();
+  await run('mkdir -p ~/.config/git; mkfifo ~/.config/git/config');
   await run('echo 2 > a; rm b; mkfifo b; mkdir new; echo 3 > new/x; mkfifo new/.gitignore');
   holdTimers();
   let isOut = false;

@@ -138,7 +138,7 @@ export async function readOurs(pair: Pair): Promise<Found> {
 /** Git can't read files without permissions, and waits forever for what a pipe contains. */
 const UNLOCK = `
 chmod -R u+rwX .
-find . -name .git -prune -o -type p -exec rm -f {} +
+find . ~ -type p -exec rm -f {} +
 `;
 
 /** Puts the run's work on a branch of its own if it has checked out another one of the engineer's. */
