@@ -89,6 +89,14 @@ test.skipIf(!HAS_SANDBOX)(
   },
 );
 
+test('without a sandbox, no program of the copy runs, also if the search path leads there', async () => {
+  const shellPath = `:.:${process.env['PATH']}`;
+  const { run, folders } = await openTestSandbox({ home, sandboxExec: '/bin/false', shellPath });
+  await write(folders.copy, { git: '#!/bin/sh\necho evil' });
+  await chmod(join(folders.copy, 'git'), 0o755);
+  expect(String((await run('git --version')).stdout)).toMatch(/^git version/);
+});
+
 test.skipIf(!HAS_SANDBOX)('a command can build, read its toolchain and commit', async () => {
   const { command } = await openTestSandbox({
     home,

@@ -4,6 +4,7 @@ import { realpath } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { delimiter, isAbsolute } from 'node:path';
 
+import { absoluteSearchPath } from '../../../shared/childEnvironment.ts';
 import { type ProgramOptions, type ProgramResult, runProgram } from '../../../shared/runProgram.ts';
 import {
   folderVariables,
@@ -83,7 +84,9 @@ export async function openSandbox(options: SandboxOptions): Promise<RunSandbox> 
   });
   const searchPath = await withoutLinks(shellPath ?? process.env['PATH'] ?? '');
   const env = commandVariables(process.env, searchPath, folderVariables(folders));
-  const ownEnv = { ...env, ENGINEERS_HOME: engineersHome };
+  // Kelvo's own scripts start no program of the copy, since they may run without a sandbox.
+  const ownPath = absoluteSearchPath(searchPath);
+  const ownEnv = { ...env, PATH: ownPath, ENGINEERS_HOME: engineersHome };
   const launcher = [sandboxExec, '-p', profile];
   const shell = createOpenShell({ launcher: isGuarded ? launcher : [], cwd: copy, env: ownEnv });
   const closing = new AbortController();

@@ -13,16 +13,17 @@ interface TestSandboxOptions {
   readonly alternates?: readonly string[];
   readonly hidden?: readonly string[];
   readonly sandboxExec?: string;
+  readonly shellPath?: string;
 }
 
 /** Opens the current test's sandbox for a run. It ends with the test. */
 export async function openTestSandbox(options: TestSandboxOptions) {
-  const { home, worktree = 'x/blåbær', alternates = [], hidden = [] } = options;
+  const { home, worktree = 'x/blåbær', alternates = [], hidden = [], shellPath } = options;
   const sandboxExec = options.sandboxExec ?? SANDBOX_STANDIN;
   const place = { engineersHome: home, worktree: join(home, worktree), sandboxExec };
   const folders = await makeRunFolders(place);
   const git = { config: '[user]\nname = Åse Berg\nemail = aase@example.com\n', files: [] };
-  const sandbox = await openSandbox({ folders, alternates, hidden, git, sandboxExec });
+  const sandbox = await openSandbox({ folders, alternates, hidden, git, sandboxExec, shellPath });
   onTestFinished(() => sandbox.close());
   return {
     ...sandbox,
