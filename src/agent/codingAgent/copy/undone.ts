@@ -2,8 +2,8 @@
 import type { Worktree } from './checkout.ts';
 import type { State } from './state.ts';
 
-/** The lines that they have added, by their files' names. */
-export type Unfinished = Map<string, Set<string>>;
+/** The lines that they have added, by their files' names. With null, any line may be theirs. */
+export type Unfinished = Map<string, Set<string> | null>;
 
 interface ChangedLines {
   readonly added: Set<string>;
@@ -58,17 +58,20 @@ export async function noteUnfinished(
 ): Promise<void> {
   const { id, head } = to;
   const list = await worktree.run(LIST_UNCOMMITTED, { args: [id, head] });
-  const uncommitted = new Set(list.split('\n'));
+  const uncommitted = new Set(list.split('\n').filter(Boolean));
   for (const path of unfinished.keys()) if (!uncommitted.has(path)) unfinished.delete(path);
   if (list === '') return;
   const start = from.id ? `${from.id}:files` : head || (await emptyTree(worktree));
-  const { files } = await changedLines(worktree, start, `${id}:files`);
-  for (const [path, { added, removed }] of files) {
-    if (!uncommitted.has(path)) continue;
-    const lines = unfinished.get(path) ?? new Set();
-    removed.forEach((line) => lines.delete(line));
-    added.forEach((line) => lines.add(line));
-    unfinished.set(path, lines);
+  const { files, isCut } = await changedLines(worktree, start, `${id}:files`);
+  for (const path of uncommitted) {
+    const found = files.get(path);
+    const lines = unfinished.get(path);
+    if (found && lines !== null) {
+      const left = [...(lines ?? [])].filter((line) => !found.removed.has(line));
+      unfinished.set(path, new Set([...left, ...found.added]));
+    } else if (isCut) {
+      unfinished.set(path, null);
+    }
   }
 }
 
@@ -89,7 +92,7 @@ export async function findUndone(
   for (const [path, { removed }] of files) {
     const lines = unfinished.get(path);
     const isUndone = (line: string) =>
-      lines?.has(line) && !added.has(line) && /[\p{L}\p{N}]/u.test(line);
+      (lines === null || lines?.has(line)) && !added.has(line) && /[\p{L}\p{N}]/u.test(line);
     if ([...removed].some(isUndone)) return path;
   }
   return undefined;

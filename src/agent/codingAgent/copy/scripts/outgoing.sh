@@ -80,11 +80,11 @@ list_ignored() {
 : > "$lists/staged" && { printf '%s\n' "$changed" | cut -s -f 2; cat "$by_run"; } | list_ignored > "$lists/ignored" || exit
 git ls-tree -r "$to:index" > "$lists/index-entries" || exit
 [ ! -s "$lists/ignored" ] || cut -f 2 "$lists/index-entries" > "$lists/staged" || exit
-# Git shows nothing of what is in the place of a submodule.
+# Git shows nothing of what is in the place of a submodule, and some disks ignore letter case.
 grep '^160000 ' "$lists/index-entries" | cut -f 2 | tr -d '"' > "$lists/links"
 [ ! -s "$lists/links" ] || { printf '%s\n' "$changed" | cut -s -f 2; cat "$by_run"; } | awk '
-  list == "links" { isLink[$0]; next }
-  { folder = $0; gsub(/"/, "", folder); while (sub(/\/[^\/]*$/, "", folder)) if (folder in isLink) { print; next } }
+  list == "links" { isLink[tolower($0)]; next }
+  { folder = tolower($0); gsub(/"/, "", folder); while (sub(/\/[^\/]*$/, "", folder)) if (folder in isLink) { print; next } }
 ' list=links "$lists/links" list= - >> "$lists/ignored" || exit
 printf '%s\n' "$changed" | awk -F '\t' -v none="$(printf "%0${#to}d" 0)" -v new="$lists/new" '
   list == "written" { isWritten[$0] }
