@@ -1,8 +1,8 @@
+import type { Checkout, Worktree } from '../checkout/checkout.ts';
+import type { State } from '../checkout/state.ts';
 /** Branches of the engineer's repository that keep a run's work which has no other place there. */
 import { kelvoBranches } from '../git/refs.ts';
 import { runSafeGit } from '../git/safeGit.ts';
-import type { Checkout, Worktree } from './checkout.ts';
-import type { State } from './state.ts';
 
 /** Returns what the names of all refs begin with that a session's runs create. */
 export const runName = (session: string) => `kelvo/${session}`;

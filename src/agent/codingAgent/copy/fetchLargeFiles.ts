@@ -7,7 +7,7 @@ import { existsSync } from 'node:fs';
 import { mkdir, mkdtemp, open, rename, rm } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 
-import type { Copy } from './checkout.ts';
+import type { Copy } from '../checkout/checkout.ts';
 
 /** A command can create any number, and a disk is full soon enough. */
 const MAX_FILES = 10_000;

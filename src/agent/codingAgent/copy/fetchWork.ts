@@ -6,7 +6,7 @@
 import { mkdtemp, open, readdir, rename, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 
-import type { Copy } from './checkout.ts';
+import type { Copy } from '../checkout/checkout.ts';
 import type { Pair } from './pair.ts';
 
 /** Files that are larger than this together don't belong in a repository. */

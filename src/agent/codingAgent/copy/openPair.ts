@@ -1,7 +1,7 @@
-import { lookAtWorktree } from './look.ts';
+import { lookAtWorktree } from '../checkout/look.ts';
+import { fillCopy, NONE, readWorktree } from '../checkout/state.ts';
 import { type Pair, readMemory } from './pair.ts';
 import { updateRepository, renewRepository } from './prepareCopy.ts';
-import { fillCopy, NONE, readWorktree } from './state.ts';
 import { keepAll, noteTheirs, removeLock } from './sync.ts';
 
 type PairParts = Pick<Pair, 'copy' | 'worktree' | 'original' | 'name' | 'tell'>;

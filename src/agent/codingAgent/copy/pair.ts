@@ -4,11 +4,11 @@ import { join } from 'node:path';
 import { deserialize, serialize } from 'node:v8';
 
 import { replaceFile } from '../../../shared/settingsFile.ts';
+import type { Copy, Worktree } from '../checkout/checkout.ts';
+import type { Refs } from '../checkout/look.ts';
+import type { Found, State } from '../checkout/state.ts';
 import { lastRef } from './branches.ts';
-import type { Copy, Worktree } from './checkout.ts';
-import type { Refs } from './look.ts';
 import type { Original } from './prepareCopy.ts';
-import type { Found, State } from './state.ts';
 import type { Unfinished } from './undone.ts';
 
 /** A worktree or one of its submodules, and the run's copy of it. */

@@ -4,10 +4,10 @@ import { readFile } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { dirname, join, resolve } from 'node:path';
 
+import type { Worktree } from '../checkout/checkout.ts';
 import { isOn, valueOf } from '../git/foundSettings.ts';
 import { commonFolder, gitFolder } from '../git/gitFolders.ts';
 import { settingsOfRepository } from '../sandbox/gitSettings.ts';
-import type { Worktree } from './checkout.ts';
 import type { Pair } from './pair.ts';
 import { CHANGE_REFS, REPOSITORY } from './scripts.ts';
 

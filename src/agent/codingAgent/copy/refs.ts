@@ -1,14 +1,14 @@
+import type { Refs, WorktreeLook } from '../checkout/look.ts';
+import type { State } from '../checkout/state.ts';
 /**
  * Brings the branches, tags and stashes of both sides together. Each is compared with what its own side had
  * last, so that what somebody has deleted doesn't come back. A run never changes those of the engineer.
  */
 import { branchWord, hasOwnCommits, keepOnBranch } from './branches.ts';
 import { fetchWork } from './fetchWork.ts';
-import type { Refs, WorktreeLook } from './look.ts';
 import type { Pair } from './pair.ts';
 import { reasonOf } from './reasonOf.ts';
 import { CHANGE_REFS } from './scripts.ts';
-import type { State } from './state.ts';
 
 type Change = readonly [name: string, commit: string | undefined];
 

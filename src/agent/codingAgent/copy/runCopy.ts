@@ -8,18 +8,20 @@ import { homedir } from 'node:os';
 import { basename, dirname, join } from 'node:path';
 
 import { errorText } from '../../../shared/errors.ts';
-import { findSubmodules, type Submodule } from '../git/submodules.ts';
-import { settingsForCommands } from '../sandbox/gitSettings.ts';
-import { copyFolder, makeRunFolders, openMark, removeRunFolders } from '../sandbox/runFolders.ts';
-import { openSandbox, type RunSandbox } from '../sandbox/runSandbox.ts';
-import { runName } from './branches.ts';
 import {
   type Copy,
   copyCheckout,
   engineersCheckout,
   OUTERMOST,
   type Worktree,
-} from './checkout.ts';
+} from '../checkout/checkout.ts';
+import { quotedPath } from '../checkout/quotedPath.ts';
+import type { State } from '../checkout/state.ts';
+import { findSubmodules, type Submodule } from '../git/submodules.ts';
+import { settingsForCommands } from '../sandbox/gitSettings.ts';
+import { copyFolder, makeRunFolders, openMark, removeRunFolders } from '../sandbox/runFolders.ts';
+import { openSandbox, type RunSandbox } from '../sandbox/runSandbox.ts';
+import { runName } from './branches.ts';
 import { openPair } from './openPair.ts';
 import type { Pair } from './pair.ts';
 import {
@@ -28,9 +30,7 @@ import {
   type Original,
   readOriginal,
 } from './prepareCopy.ts';
-import { quotedPath } from './quotedPath.ts';
 import { reasonOf } from './reasonOf.ts';
-import type { State } from './state.ts';
 import { passOnCommits } from './submoduleCommits.ts';
 import { finishPair, readOurs, syncPair } from './sync.ts';
 

@@ -7,11 +7,11 @@ import { mkdir, readdir, rename } from 'node:fs/promises';
 import { basename, dirname, join, relative } from 'node:path';
 
 import { errorText } from '../../../shared/errors.ts';
+import { type Checkout, engineersCheckout } from '../checkout/checkout.ts';
 import { gitFolder, sharedWith } from '../git/gitFolders.ts';
 import { runSafeGit } from '../git/safeGit.ts';
 import { ORIGINAL } from '../git/submodules.ts';
 import { branchWord, keepOnBranch, runName } from './branches.ts';
-import { type Checkout, engineersCheckout } from './checkout.ts';
 
 interface Kept {
   readonly repository: string;

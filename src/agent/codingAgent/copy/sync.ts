@@ -6,16 +6,14 @@ import { readFile, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 
-import { branchWord, commitOf, hasOwnCommits, keepOnBranch } from './branches.ts';
-import type { Worktree } from './checkout.ts';
-import { fetchLargeFiles } from './fetchLargeFiles.ts';
-import { fetchWork } from './fetchWork.ts';
-import { indexVersion, lookAtWorktree, type Refs, traceOf, type WorktreeLook } from './look.ts';
-import { type Pair, remember } from './pair.ts';
-import { updateRepository, renewRepository } from './prepareCopy.ts';
-import { reasonOf } from './reasonOf.ts';
-import { markCheckedOut, mayChange, syncRefs, withBranch } from './refs.ts';
-import { MERGE, OUTGOING } from './scripts.ts';
+import type { Worktree } from '../checkout/checkout.ts';
+import {
+  indexVersion,
+  lookAtWorktree,
+  type Refs,
+  traceOf,
+  type WorktreeLook,
+} from '../checkout/look.ts';
 import {
   type Found,
   move,
@@ -24,7 +22,15 @@ import {
   type State,
   STATE_ENV,
   stateIn,
-} from './state.ts';
+} from '../checkout/state.ts';
+import { branchWord, commitOf, hasOwnCommits, keepOnBranch } from './branches.ts';
+import { fetchLargeFiles } from './fetchLargeFiles.ts';
+import { fetchWork } from './fetchWork.ts';
+import { type Pair, remember } from './pair.ts';
+import { updateRepository, renewRepository } from './prepareCopy.ts';
+import { reasonOf } from './reasonOf.ts';
+import { markCheckedOut, mayChange, syncRefs, withBranch } from './refs.ts';
+import { MERGE, OUTGOING } from './scripts.ts';
 import { findUndone, noteUnfinished } from './undone.ts';
 
 /** How often the engineer may change something while work is being moved. */

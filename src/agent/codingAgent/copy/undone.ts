@@ -1,6 +1,6 @@
 /** What the engineer has written and not committed, so that nothing of it disappears without a word. */
-import type { Worktree } from './checkout.ts';
-import type { State } from './state.ts';
+import type { Worktree } from '../checkout/checkout.ts';
+import type { State } from '../checkout/state.ts';
 
 /** The lines that they have added, by their files' names. With null, any line may be theirs. */
 export type Unfinished = Map<string, Set<string> | null>;

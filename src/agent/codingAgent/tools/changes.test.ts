@@ -4,8 +4,8 @@ import { join } from 'node:path';
 import { beforeEach, expect, test } from 'vitest';
 
 import { newTestRepository, type TestRepository } from '../../../shared/testRepository.ts';
-import { engineersCheckout } from '../copy/checkout.ts';
-import { readCopy } from '../copy/state.ts';
+import { engineersCheckout } from '../checkout/checkout.ts';
+import { readCopy } from '../checkout/state.ts';
 import { type Changes, createChanges } from './changes.ts';
 import { createDiffReader, type FileDiff } from './readDiff.ts';
 

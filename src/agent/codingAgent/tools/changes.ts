@@ -1,5 +1,5 @@
-import type { Checkout } from '../copy/checkout.ts';
-import type { State } from '../copy/state.ts';
+import type { Checkout } from '../checkout/checkout.ts';
+import type { State } from '../checkout/state.ts';
 import { createDiffReader, DIFF_FORMAT, type FileDiff } from './readDiff.ts';
 
 /** Finds out which files have changed in the run's copy. */

@@ -4,8 +4,8 @@ import { defineTool } from '../../../core/tools/defineTool.ts';
 import type { KelvoTool } from '../../../core/tools/toolTypes.ts';
 import { textField } from '../../../shared/input.ts';
 import type { ToolResult } from '../../../shared/toolResult.ts';
-import { readablePath } from '../copy/quotedPath.ts';
-import { COMMIT } from '../copy/scripts.ts';
+import { readablePath } from '../checkout/quotedPath.ts';
+import { COMMIT } from '../checkout/scripts.ts';
 import type { Workbench } from './workbench.ts';
 
 export function commitTool({ copy, run, record, changes, queue }: Workbench): KelvoTool {

@@ -1,5 +1,5 @@
 /** The copy's files are only ever opened inside the sandbox, because commands can put links there. */
-import type { Checkout } from '../copy/checkout.ts';
+import type { Checkout } from '../checkout/checkout.ts';
 
 type Run = Checkout['run'];
 

@@ -1,6 +1,6 @@
 import { errorText } from '../../../shared/errors.ts';
 import type { ToolResult } from '../../../shared/toolResult.ts';
-import type { Checkout } from '../copy/checkout.ts';
+import type { Checkout } from '../checkout/checkout.ts';
 import { openCopy, type RunCopy } from '../copy/runCopy.ts';
 import type { CodingApproval, CodingQuestion } from '../record/codingRun.ts';
 import type { CodingStep, CodingStepEvent, DiffStep } from '../record/codingStep.ts';
