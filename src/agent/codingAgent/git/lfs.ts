@@ -1,5 +1,5 @@
 import { existsSync } from 'node:fs';
-import { readFile, rm, stat } from 'node:fs/promises';
+import { lstat, readFile, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 
 import { runSafeGit } from './safeGit.ts';
@@ -32,8 +32,10 @@ export async function writeLfsFiles(worktree: string): Promise<void> {
   const found: string[] = [];
   for (const file of files.split('\0').filter(Boolean)) {
     const path = join(worktree, file);
-    const { size } = await stat(path).catch(() => ({ size: Infinity }));
-    const text = size <= MAX_POINTER_BYTES ? await readFile(path, 'utf8') : '';
+    // A link may lead to a device, which never ends.
+    const there = await lstat(path).catch(() => undefined);
+    const isPointer = there?.isFile() && there.size <= MAX_POINTER_BYTES;
+    const text = isPointer ? await readFile(path, 'utf8') : '';
     const [, oid] = /^oid sha256:([0-9a-f]{64})$/m.exec(text) ?? [];
     if (!oid) continue;
     const stored = join(oid.slice(0, 2), oid.slice(2, 4), oid);
