@@ -3,16 +3,19 @@ import { join } from 'node:path';
 
 import { expect, test } from 'vitest';
 
-import { loginShellPath } from './terminalPath.ts';
+import { loginShellVariables } from './terminalPath.ts';
 import { newTestFolder } from './testFolder.ts';
 
-test('the terminal’s search path is found in the output of its start-up files', async () => {
+test('what the terminal’s start-up files set is found in the output of its start-up files', async () => {
   const shell = join(newTestFolder(), 'shell');
   await writeFile(
     shell,
-    '#!/bin/bash\necho "Hello __END__"\nPATH="/my tools:$PATH"\neval "$2"\necho bye\n',
+    '#!/bin/bash\necho "Hello __END__"\nPATH="/my tools:$PATH" XDG_CONFIG_HOME=/my/settings GIT_CONFIG_GLOBAL=\neval "$2"\necho bye\n',
   );
   await chmod(shell, 0o700);
-  expect(await loginShellPath(shell)).toBe(`/my tools:${process.env['PATH']}`);
-  expect(await loginShellPath('/no/such/shell')).toBeUndefined();
+  expect(await loginShellVariables(shell)).toEqual({
+    PATH: `/my tools:${process.env['PATH']}`,
+    XDG_CONFIG_HOME: '/my/settings',
+  });
+  expect(await loginShellVariables('/no/such/shell')).toEqual({});
 });

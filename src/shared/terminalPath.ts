@@ -4,20 +4,32 @@ import { runProgram } from './runProgram.ts';
 const START = '__KELVO_PATH__';
 const END = '__END__';
 
-let ofEngineer: Promise<string | undefined> | undefined;
+/** Where programs are, and where git's settings are if they have another place than usual. */
+const NAMES = ['PATH', 'XDG_CONFIG_HOME', 'GIT_CONFIG_GLOBAL'] as const;
+
+type TerminalVariables = Readonly<Partial<Record<(typeof NAMES)[number], string>>>;
+
+let ofEngineer: Promise<TerminalVariables> | undefined;
 
 /**
- * Returns the search path of the engineer's terminal, which a program started from the Dock doesn't get.
- * It is read once. Returns undefined if it can't be read.
+ * Returns what the start-up files of the engineer's terminal set, which a program started from the Dock
+ * doesn't get. They are read once. Returns nothing if they can't be read.
  */
-export const terminalPath = (): Promise<string | undefined> =>
-  (ofEngineer ??= loginShellPath(envText(process.env, 'SHELL') ?? '/bin/zsh'));
+export const terminalVariables = (): Promise<TerminalVariables> =>
+  (ofEngineer ??= loginShellVariables(envText(process.env, 'SHELL') ?? '/bin/zsh'));
 
-export async function loginShellPath(shell: string): Promise<string | undefined> {
-  const command = `printf '${START}%s${END}' "$PATH"`;
+export const terminalPath = async (): Promise<string | undefined> =>
+  (await terminalVariables()).PATH;
+
+export async function loginShellVariables(shell: string): Promise<TerminalVariables> {
+  const command = NAMES.map((name) => `printf '${START}%s${END}' "$${name}"`).join('; ');
   const { stdout } = await runProgram(shell, ['-lic', command], { timeoutMs: 10_000 });
-  // Start-up files may print anything before and after it.
-  const [, afterStart = ''] = stdout.split(START, 2);
-  const at = afterStart.indexOf(END);
-  return afterStart.slice(0, Math.max(at, 0)) || undefined;
+  // Start-up files may print anything before and after them.
+  const values = stdout.split(START).slice(1);
+  return Object.fromEntries(
+    NAMES.flatMap((name, at) => {
+      const [value, end] = values[at]?.split(END, 2) ?? [];
+      return value && end !== undefined ? [[name, value]] : [];
+    }),
+  );
 }

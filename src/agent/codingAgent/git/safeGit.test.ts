@@ -115,6 +115,8 @@ test('git gets no keys, and no variables that lead it elsewhere', () => {
     // An empty entry stands for the folder in which git works.
     PATH: ':./bin:/bin:node_modules/.bin:',
     LC_TIME: 'nb',
+    // What they ignore is there.
+    XDG_CONFIG_HOME: '/c',
     GIT_DIR: '/x',
     SSH_AUTH_SOCK: '/s',
     OPENAI_API_KEY: 'k',
@@ -122,7 +124,7 @@ test('git gets no keys, and no variables that lead it elsewhere', () => {
   const env = safeGitEnv(own, { GIT_INDEX_FILE: '/i' });
   expect([env['PATH'], childEnvironment(own)['PATH']]).toEqual(['/bin', '/bin']);
   expect(Object.keys(env).filter((name) => !/^GIT_(CONFIG|ATTR|TERM|PAGER|ED)/.test(name))).toEqual(
-    ['PATH', 'LC_TIME', 'LANGUAGE', 'GIT_INDEX_FILE'],
+    ['PATH', 'LC_TIME', 'XDG_CONFIG_HOME', 'LANGUAGE', 'GIT_INDEX_FILE'],
   );
 });
 

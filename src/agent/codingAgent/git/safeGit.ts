@@ -8,7 +8,7 @@ import { delimiter, dirname, join, resolve } from 'node:path';
 import { absoluteSearchPath, childEnvironment } from '../../../shared/childEnvironment.ts';
 import type { Env } from '../../../shared/env.ts';
 import { type ProgramOptions, type ProgramResult, runProgram } from '../../../shared/runProgram.ts';
-import { terminalPath } from '../../../shared/terminalPath.ts';
+import { terminalVariables } from '../../../shared/terminalPath.ts';
 import { filtersForMoving, filtersForReading, filtersIn, isForLfs } from './filters.ts';
 import { findSettings, type FoundSetting } from './foundSettings.ts';
 import { settingVariables } from './gitSetting.ts';
@@ -58,7 +58,8 @@ function diffSwitches(): string[] {
   return ['--no-ext-diff', '--no-textconv', '--ignore-submodules=dirty', '--submodule=short'];
 }
 
-const ENV_ALLOW = /^(PATH|HOME|USER|LOGNAME|TMPDIR|TZ|LANG|LC_.*)$/;
+const ENV_ALLOW =
+  /^(PATH|HOME|USER|LOGNAME|TMPDIR|TZ|LANG|LC_.*|XDG_CONFIG_HOME|GIT_CONFIG_GLOBAL)$/;
 
 export function safeGitEnv(
   env: Env = process.env,
@@ -132,6 +133,7 @@ export async function runSafeGit(
     ...options,
     cwd,
     env: safeGitEnv(process.env, {
+      ...(await placesOfSettings()),
       ...own.env,
       ...(mayFilter(args) && (await filterVariables(cwd, args, env))),
       ...env,
@@ -154,8 +156,8 @@ interface ScriptSettings {
 /** Returns what a script needs that runs git in this folder. */
 export async function scriptSettings(cwd: string): Promise<ScriptSettings> {
   const own = ownRepository(cwd, []);
-  const path = await searchPath();
-  const env = safeGitEnv(process.env, { PATH: path, ...own.env });
+  const places = await placesOfSettings();
+  const env = safeGitEnv(process.env, { ...places, PATH: await searchPath(), ...own.env });
   const hardening = [...HARDENING_CONFIG, ...own.args.slice(1)].map((entry) => {
     const [, key = '', value = ''] = /^([^=]+)=(.*)$/.exec(entry) ?? [];
     return { key, value };
@@ -252,7 +254,8 @@ async function filterVariables(
   const own = ownRepository(cwd, args);
   const path = await searchPath();
   const selectors = [...own.args, ...args.slice(0, subcommandAt(args))];
-  const gitEnv = safeGitEnv(process.env, { PATH: path, ...own.env, ...env });
+  const places = await placesOfSettings();
+  const gitEnv = safeGitEnv(process.env, { ...places, PATH: path, ...own.env, ...env });
   const filters = filtersIn(await findSettings(cwd, selectors, gitEnv));
   return { PATH: path, ...settingVariables(filtersForReading(filters)) };
 }
@@ -261,6 +264,15 @@ async function filterVariables(
  * Some filters are only found in the terminal's search path, and so is the git that the engineer uses.
  */
 async function searchPath(): Promise<string> {
-  const paths = [await terminalPath(), process.env['PATH']];
+  const paths = [(await terminalVariables()).PATH, process.env['PATH']];
   return absoluteSearchPath(paths.filter(Boolean).join(delimiter));
+}
+
+/**
+ * Returns the variables that say where the engineer's own settings are. Without these, git wouldn't know
+ * what they ignore, and what commands hide there would come out.
+ */
+async function placesOfSettings(): Promise<Record<string, string>> {
+  const { PATH: _, ...places } = await terminalVariables();
+  return places;
 }
