@@ -149,7 +149,10 @@ test('files outside the worktree can’t be reached, and git’s own can’t be 
 });
 
 test('an edit replaces one place and leaves all other bytes unchanged', async () => {
-  await repository.write({ 'latin1.txt': Buffer.from('bl\xe5b\xe6r one', 'latin1') });
+  await repository.write({
+    'latin1.txt': Buffer.from('bl\xe5b\xe6r one', 'latin1'),
+    '.gitignore': 'sparse\n',
+  });
   await start();
   const edit = (old_string: string) =>
     call('edit_file', { path: 'latin1.txt', old_string, new_string: 'two' });
@@ -160,9 +163,12 @@ test('an edit replaces one place and leaves all other bytes unchanged', async ()
   const twice = { path: 'src/a.ts', old_string: 'two', new_string: '' };
   expect(await call('edit_file', twice)).toContain('has 2 matches in src/a.ts; make it unique.');
   expect(await call('edit_file', { path: 'none' })).toBe('refused: No such file: none');
-  const sparse = join(codingTools.root, 'latin1.txt');
+  // Ignored, because git would need half a minute to store it.
+  const sparse = join(codingTools.root, 'sparse');
+  await writeFile(sparse, 'two');
   await truncate(sparse, 5 * 1024 ** 3);
-  expect(await edit('two')).toMatch(/^refused: latin1\.txt has 5120 MB/);
+  const large = { path: 'sparse', old_string: 'two', new_string: '' };
+  expect(await call('edit_file', large)).toMatch(/^refused: sparse has 5120 MB/);
   await rm(sparse);
 });
 
