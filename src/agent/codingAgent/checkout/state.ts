@@ -107,29 +107,32 @@ async function storeState(
 }
 
 /**
- * Returns the large files among these that have already moved. Some grow all the time, such as logs, and each
- * version would be stored as a whole.
+ * Returns the large files among these that stay where they are. Most have already moved once: some grow all
+ * the time, such as logs, and each version would be stored as a whole. The `huge` ones never move.
  */
-async function findMoved(
+async function findLarge(
   { run, moved }: Checkout,
   changed: readonly string[],
-): Promise<ReadonlySet<string>> {
-  if (changed.length === 0) return new Set();
-  const names = new Map(
-    changed.slice(0, MAX_CHECKED).map((path) => [`./${readablePath(path)}`, path]),
-  );
-  const found = await run(FIND_LARGE, { args: [...names.keys()] });
-  const large = found.split('\0').flatMap((name) => names.get(name) ?? []);
-  const again = new Set(large.filter((path) => moved.has(path)));
+): Promise<{ staying: readonly string[]; huge: readonly string[] }> {
+  const find = async (paths: readonly string[], megabytes: number) => {
+    if (paths.length === 0) return [];
+    const names = new Map(paths.map((path) => [`./${readablePath(path)}`, path]));
+    const found = await run(FIND_LARGER, { args: [`+${megabytes * 2048}`, ...names.keys()] });
+    return found.split('\0').flatMap((name) => names.get(name) ?? []);
+  };
+  const large = await find(changed.slice(0, MAX_CHECKED), 10);
+  const huge = await find(large, 1024);
+  const staying = large.filter((path) => moved.has(path) || huge.includes(path));
   large.forEach((path) => moved.add(path));
-  return again;
+  return { staying, huge };
 }
 
 /** Among more files than that, a large one moves each time. */
 const MAX_CHECKED = 1000;
 
-/** More than 10 MB, in blocks of 512 bytes. */
-const FIND_LARGE = 'find "$@" -prune -type f -size +20480 -print0 2> /dev/null || true';
+/** Its first argument is a number of blocks of 512 bytes. */
+const FIND_LARGER =
+  'size=$1; shift; find "$@" -prune -type f -size "$size" -print0 2> /dev/null || true';
 
 /** Larger ones stay where they are. */
 const MAX_IGNORED_BYTES = 1024 * 1024;
@@ -149,17 +152,17 @@ export async function readWorktree(
     return found?.isFile() && found.size <= MAX_IGNORED_BYTES ? [path] : [];
   });
   const all = [...changed, ...(await Promise.all(files)).flat()];
-  const leftOut = [await findFiltered(worktree, all), await findMoved(worktree, all)];
-  const changes = without(
-    { ...look, changed: all },
-    new Set(leftOut.flatMap((paths) => [...paths])),
-  );
+  const { staying } = await findLarge(worktree, all);
+  const leftOut = new Set([...(await findFiltered(worktree, all)), ...staying]);
+  const changes = without({ ...look, changed: all }, leftOut);
   return { state: await storeState(worktree, changes), isSame: changes.changed.length === 0 };
 }
 
 /** What the run's copy contains. */
 export interface Found {
   readonly state: State;
+  /** Files that are too large for it. */
+  readonly huge: readonly string[];
   readonly look: Look;
 }
 
@@ -186,8 +189,11 @@ export async function readCopy(
   }
   const input = look.changed.join('\n');
   const ignored = input && (await copy.run(LIST_IGNORED, { input }));
-  const moved = await findMoved(copy, look.changed);
-  const leftOut = new Set([...ignored.split('\n').filter((path) => !written.has(path)), ...moved]);
+  const { staying, huge } = await findLarge(copy, look.changed);
+  const leftOut = new Set([
+    ...ignored.split('\n').filter((path) => !written.has(path)),
+    ...staying,
+  ]);
   const own = without(look, leftOut);
   const changes = { ...own, changed: [...new Set([...own.changed, ...written])] };
   const state = await storeState(copy, changes).catch(async (error: unknown) => {
@@ -195,7 +201,7 @@ export async function readCopy(
     const filtered = await findFiltered(copy, changes.changed);
     return await storeState(copy, without(changes, filtered), unfiltered);
   });
-  return { state, look };
+  return { state, huge, look };
 }
 
 /** Fails if a link has taken the place of a folder, and then nothing counts as ignored here. */

@@ -358,16 +358,18 @@ test('no conflict comes out without its files, because the engineer’s git woul
   expect(copy.takeNotes()).toEqual([expect.stringContaining("can't come out")]);
 });
 
-test('a large file that grows with each command comes out once, and again at the end', async () => {
+test('a large file that grows with each command comes out once, and again at the end, and a huge one never', async () => {
   await open();
   const grow = 'head -c 11000000 /dev/zero >> log';
   await run(grow);
   await copy.sync();
   await run(`${grow}; echo 2 > a`);
+  await run('truncate -s 2G image');
   await copy.sync();
   expect([(await stat(join(worktree, 'log'))).size, await read('a')]).toEqual([11_000_000, '2\n']);
   await copy.close();
   expect((await stat(join(worktree, 'log'))).size).toBe(22_000_000);
+  expect(copy.takeNotes()).toEqual(["image has more than 1 GB, so it stays in the agent's copy."]);
 });
 
 test('a run ends although a command makes git wait forever, and says what stays in its copy', async () => {

@@ -14,6 +14,7 @@ import {
   traceOf,
   type WorktreeLook,
 } from '../checkout/look.ts';
+import { readablePath } from '../checkout/quotedPath.ts';
 import {
   type Found,
   move,
@@ -56,6 +57,9 @@ export async function syncPair(pair: Pair, isQuick = false): Promise<boolean> {
     const isAgain = ours !== undefined;
     ours ??= await leaveBranch(pair, pair.latest ?? (await readOurs(pair)), look.refs);
     delete pair.latest;
+    for (const path of ours.huge) {
+      pair.tell(`${readablePath(path)} has more than 1 GB, so it stays in the agent's copy.`);
+    }
     const state = await bringIn(pair, theirs, ours.state);
     hasNews ||= state !== ours.state;
     // What somebody saves while files are being read only shows the next time.
@@ -65,7 +69,7 @@ export async function syncPair(pair: Pair, isQuick = false): Promise<boolean> {
     } catch (error) {
       // The engineer has changed something in the meantime, or it's a file that never reaches the copy.
       failures += 1;
-      ours = { state, look: ours.look };
+      ours = { ...ours, state };
       if (failures < TRIES) continue;
       await keepBeside(pair, state, reasonOf(error));
     }
@@ -75,7 +79,7 @@ export async function syncPair(pair: Pair, isQuick = false): Promise<boolean> {
     const seen = { ...look, refs, head: last.head, branch: last.branch };
     pair.seen = isQuiet ? traceOf(seen) : undefined;
     if (isQuiet || isAgain || !pair.isOut) break;
-    ours = { state, look: { ...ours.look, refs: memory.ours } };
+    ours = { ...ours, state, look: { ...ours.look, refs: memory.ours } };
   }
   if (pair.isOut && !pair.waiting) pair.written.clear();
   return hasNews;
