@@ -160,6 +160,7 @@ export function copyCheckout(
     IS_COPY: 'yes',
     ROOT: root,
     ...(repository && { GIT_DIR: dir, GIT_WORK_TREE: root }),
+    ...(!sandbox.isGuarded && { IS_UNGUARDED: 'yes' }),
   };
   // They may run what is in the copy.
   const filterVariables = (script: string) =>

@@ -407,6 +407,18 @@ test('without a sandbox, nothing runs that commands have left, and no filter', a
   expect(unguarded.takeNotes()).toEqual([]);
 });
 
+test('without a sandbox, both sides come together without the repository’s own merge program', async () => {
+  const mark = join(newTestFolder(), 'ran');
+  await git('config', 'merge.own.driver', `touch ${mark}`);
+  await write('.gitattributes', 'c merge=own\n');
+  await write('c', '1\n2\n3\n4\n5\n');
+  const unguarded = await openTestCopy(worktree, '/missing');
+  await unguarded.run('echo 6 >> c');
+  await write('c', '0\n1\n2\n3\n4\n5\n');
+  await unguarded.close();
+  expect([await read('c'), existsSync(mark)]).toEqual(['0\n1\n2\n3\n4\n5\n6\n', false]);
+});
+
 test('a branch or tag never takes the place of one that the engineer means', async () => {
   const origin = newTestFolder();
   await engineers.git('clone', '-q', '--bare', '.', origin);

@@ -21,4 +21,7 @@ ln -sfn "$large_files" "$dir/kelvo-lent/lfs" || exit
 printf '%s\n' "$objects" "$dir/kelvo-lent/objects" > "$dir/objects/info/alternates" || exit
 write_if_any() { if [ "$2" ]; then printf %s "$2" > "$1"; else rm -f "$1"; fi; }
 write_if_any "$dir/shallow" "$shallow" && write_if_any "$dir/info/sparse-checkout" "$sparse" || exit
+# A program that merges files may be one of the copy's, like a filter.
+[ ! "$IS_UNGUARDED" ] || attributes="$attributes
+* !merge"
 printf %s "$exclude" > "$dir/info/exclude" && printf %s "$attributes" > "$dir/info/attributes"
