@@ -1,7 +1,8 @@
-import { lookAtWorktree } from '../checkout/look.ts';
+import { lookAtWorktree, traceOf } from '../checkout/look.ts';
 import { fillCopy, NONE, readWorktree } from '../checkout/state.ts';
 import { type Pair, readMemory } from './pair.ts';
 import { updateRepository, renewRepository } from './prepareCopy.ts';
+import { markCheckedOut } from './refs.ts';
 import { keepAll, noteTheirs, removeLock } from './sync.ts';
 
 type PairParts = Pick<Pair, 'copy' | 'worktree' | 'original' | 'name' | 'tell'>;
@@ -14,7 +15,7 @@ export async function openPair(parts: PairParts, hasWork: boolean): Promise<Pair
   const { copy, worktree } = parts;
   await removeLock(worktree);
   const look = await lookAtWorktree(worktree);
-  const { state: theirs } = await readWorktree(worktree, look);
+  const { state: theirs, isSame } = await readWorktree(worktree, look);
   const known = await readMemory(worktree);
   const refs = { theirs: look.refs, ours: look.refs };
   const memory = known ?? {
@@ -38,5 +39,8 @@ export async function openPair(parts: PairParts, hasWork: boolean): Promise<Pair
   await renewRepository(pair);
   await fillCopy(copy, theirs);
   await noteTheirs(pair, theirs);
+  await markCheckedOut(pair, look);
+  // The first command doesn't have to wait for another look at everything.
+  if (isSame) pair.seen = traceOf(look);
   return pair;
 }

@@ -13,12 +13,28 @@ written=$(cat)
 by_run=$dir/kelvo-by-run
 : >> "$by_run" || exit
 
-# Most commands only change what is in files that everybody sees. The rest takes longer.
+# Most commands only write, add and delete files that everybody sees. The rest takes longer.
 is_plain() {
   # Anything else becomes a colon.
-  paths=$(git diff-tree -r --no-renames --no-abbrev "$from" "$to" |
-    sed -e 's/^:100[67][45][45] [0-9]* [0-9a-f]* [0-9a-f]* M	files\/\([^":]*\)$/\1/' -e t -e 's/.*/:/' -e q)
-  case $paths in '' | *:* | *.[Gg][Ii][Tt]*) return 1 ;; esac
+  changes=$(git diff-tree -r --no-renames --no-abbrev "$from" "$to" |
+    sed -e 's/^:[01]00[0-9]* [01]00[0-9]* [0-9a-f]* [0-9a-f]* \([AMD]\)	files\/\([^":]*\)$/\1 \2/' -e t -e 's/.*/:/' -e q)
+  case $changes in '' | *:* | *.[Gg][Ii][Tt]*) return 1 ;; esac
+  case "
+$changes" in
+    *'
+A '*) ! git ls-tree -r "$to:index" | grep -q '^160000 ' || return ;;
+  esac
+  paths=$(printf '%s\n' "$changes" | while IFS= read -r change; do
+    place=${change#??}
+    printf '%s\n' "$place"
+    case $change in A*) ;; *) continue ;; esac
+    # Something that git ignores may be in the place of a new file or its folder.
+    until [ -e "$place" ] || [ -L "$place" ]; do
+      case $place in */*) place=${place%/*} ;; *) continue 2 ;; esac
+    done
+    [ "$place" != "${change#??}" ] && [ -d "$place" ] && [ ! -L "$place" ] || { echo :; break; }
+  done)
+  case $paths in *:*) return 1 ;; esac
   # That is its code if none is ignored.
   printf '%s\n' "$paths" | git check-ignore --no-index --stdin > /dev/null
   [ $? -eq 1 ]
