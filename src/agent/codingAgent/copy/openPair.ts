@@ -26,7 +26,7 @@ export async function openPair(parts: PairParts, hasWork: boolean): Promise<Pair
     reviewed: '',
     unfinished: new Map(),
   };
-  const pair: Pair = { ...parts, memory, written: new Set(), isOut: true };
+  const pair: Pair = { ...parts, memory, written: new Map(), isOut: true };
   if (hasWork) {
     // If it is damaged, the first sync finds that out, and gives the copy a new one.
     await updateRepository(pair).catch(() => undefined);

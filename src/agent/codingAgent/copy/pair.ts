@@ -21,8 +21,11 @@ export interface Pair {
   /** Called with what the engineer and the agent have to know. */
   readonly tell: (note: string) => void;
   readonly memory: Memory;
-  /** Files that the run's own tools have written since the last time. */
-  readonly written: Set<string>;
+  /**
+   * Files that the run's own tools have written since the last time, with the names that git may give to
+   * their content.
+   */
+  readonly written: Map<string, readonly string[]>;
   /** What the copy contains, if it has been read since the last command. */
   latest?: Found;
   /** Whether the engineer has all of the run's work. */

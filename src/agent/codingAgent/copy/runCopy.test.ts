@@ -329,6 +329,15 @@ test.each([
   expect(await read('.env')).toBe('the engineer’s');
 });
 
+test('a file that git ignores comes out as a tool has written it, or not at all', async () => {
+  await open();
+  await run('printf "shown\\r\\n" > .env; mkdir out; echo hidden > out/x');
+  for (const path of ['.env', 'out/x']) copy.noteWritten(path, 'shown\r\n');
+  await copy.sync();
+  expect(await read('.env')).toBe('shown\r\n');
+  expect(existsSync(join(worktree, 'out/x'))).toBe(false);
+});
+
 test('no file reaches a run without its filter because the run has removed the rule', async () => {
   await git('config', 'filter.hide.clean', 'cat');
   await Promise.all(['d', 'blå'].map((folder) => mkdir(join(worktree, folder))));

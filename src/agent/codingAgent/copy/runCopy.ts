@@ -21,6 +21,7 @@ import { findSubmodules, type Submodule } from '../git/submodules.ts';
 import { settingsForCommands } from '../sandbox/gitSettings.ts';
 import { copyFolder, makeRunFolders, openMark, removeRunFolders } from '../sandbox/runFolders.ts';
 import { openSandbox, type RunSandbox } from '../sandbox/runSandbox.ts';
+import { blobNames } from './blobNames.ts';
 import { runName } from './branches.ts';
 import { openPair } from './openPair.ts';
 import type { Pair } from './pair.ts';
@@ -49,7 +50,7 @@ export interface RunCopy {
    */
   sync(isQuick?: boolean): Promise<boolean>;
   /** Has to be called when a tool has written a file, because git may ignore it. */
-  noteWritten(path: string): void;
+  noteWritten(path: string, content: string | Buffer): void;
   /** Returns what the engineer and the agent have to know and haven't been told yet. */
   takeNotes(): string[];
   /**
@@ -175,7 +176,10 @@ export async function openCopy({
     run: main().copy.run,
     read: async () => (main().latest = await readOurs(main())).state,
     sync,
-    noteWritten: (path) => void main().written.add(quotedPath(path)),
+    noteWritten(path, content) {
+      const { written, memory } = main();
+      written.set(quotedPath(path), blobNames(content, memory.last.id));
+    },
     takeNotes() {
       const unread = [...notes].filter((note) => !told.has(note));
       unread.forEach((note) => told.add(note));

@@ -130,7 +130,7 @@ done
 /** Reads what the copy contains, whatever commands have done to it. */
 export async function readOurs(pair: Pair): Promise<Found> {
   const { copy, memory, written } = pair;
-  const read = () => readCopy(copy, written);
+  const read = () => readCopy(copy, new Set(written.keys()));
   return await read()
     .catch(async () => {
       await copy.run(UNLOCK);
@@ -215,8 +215,10 @@ async function bringOut(pair: Pair, ours: State, look: WorktreeLook): Promise<Wo
   if (ours.id === last.id || !(await fetchState(pair, ours))) return look;
   // Commands can have forged what the copy's git has said about a merge.
   if (!(await mayCheckOut(pair, ours, look.refs))) throw new Error('it is on another branch');
-  const args = [last, ours].flatMap(({ id, head, branch }) => [id, head, branch]);
-  const options = { args, input: [...written].join('\n'), env: STATE_ENV };
+  const states = [last, ours].flatMap(({ id, head, branch }) => [id, head, branch]);
+  const names = [...written].flatMap(([path, all]) => all.map((name) => `${name}\t${path}`));
+  const args = [...states, names.join('\n')];
+  const options = { args, input: [...written.keys()].join('\n'), env: STATE_ENV };
   const id = await worktree.run(OUTGOING, options).catch(async (error) => {
     await keepBeside(pair, ours, reasonOf(error));
     return last.id;

@@ -59,8 +59,9 @@ export function fileTools(bench: Workbench): KelvoTool[] {
         }
         const start = content.subarray(0, position);
         const rest = content.subarray(position + Buffer.byteLength(oldString));
-        copy.noteWritten(name);
-        await writeFile(run, file, Buffer.concat([start, Buffer.from(newString), rest]));
+        const edited = Buffer.concat([start, Buffer.from(newString), rest]);
+        copy.noteWritten(name, edited);
+        await writeFile(run, file, edited);
         record({ type: 'diff_block', file: name, source: 'edit', oldString, newString });
         queue.defer(() => changes.absorb());
         return { ok: true, text: `Edited ${name}.` };
@@ -73,7 +74,7 @@ export function fileTools(bench: Workbench): KelvoTool[] {
       input: { path, content: z.string().describe('The whole content.') },
       run: withOwnFile(bench, async ({ path: file, name, isThere }, _requested, args) => {
         const content = textField(args, 'content') ?? '';
-        copy.noteWritten(name);
+        copy.noteWritten(name, content);
         await writeFile(run, file, content);
         if (isThere) {
           // A patch says more than two whole files.

@@ -2,7 +2,8 @@
 # files that git ignores, and such a file may be a hook. So these stay as they were, unless they are staged or
 # listed in the input, because the run's file tools have written them. If a rule comes later than the file, the file
 # goes, unless the engineer has changed it. Fails if the worktree can't take the rest.
-# Its arguments are the last state and the new one, each with its last commit and its branch.
+# Its arguments are the last state and the new one, each with its last commit and its branch, and the names that git
+# may give to what the tools have written, each before the file's path.
 from=$1 old=$2 branch=$3 to=$4 new=$5
 fail() { echo "$1" >&2; exit 1; }
 # Only this is as git has checked it.
@@ -47,9 +48,14 @@ if [ "$old" = "$new" ] && is_plain; then
 fi
 
 lists=$dir/kelvo-lists
-rm -rf "$lists" && mkdir -p "$lists/rules" && printf '%s\n' "$written" > "$lists/written" || exit
+rm -rf "$lists" && mkdir -p "$lists/rules" || exit
 parts=$(git ls-tree "$to") || exit
 changed=$(git diff-tree -r --no-renames --no-abbrev "$from:files" "$to:files") || exit
+# A program that a command has left running can have changed them since.
+printf '%s\n' "$7" > "$lists/names" && printf '%s\n' "$changed" | awk -F '\t' '
+  list == "names" { isKnown[$0]; next }
+  { split($1, part, " "); if ((part[4] "\t" $2) in isKnown) print $2 }
+' list=names "$lists/names" list= - > "$lists/written" || exit
 
 # The engineer's git would obey what a rebase still has to do.
 check_doing() {
