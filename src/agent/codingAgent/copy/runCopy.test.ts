@@ -338,6 +338,15 @@ test('a file that git ignores comes out as a tool has written it, or not at all'
   expect(existsSync(join(worktree, 'out/x'))).toBe(false);
 });
 
+test('a run adds nothing to a repository that the engineer has inside the worktree', async () => {
+  await testGit(worktree, ['init', '-q', 'inside']);
+  await open();
+  await run('mkdir -p inside/hooks; echo evil > inside/hooks/pre-commit');
+  await copy.close();
+  expect(existsSync(join(worktree, 'inside/hooks'))).toBe(false);
+  expect(await git('show', 'kelvo/fix.apart:inside/hooks/pre-commit')).toBe('evil\n');
+});
+
 test('no file reaches a run without its filter because the run has removed the rule', async () => {
   await git('config', 'filter.hide.clean', 'cat');
   await Promise.all(['d', 'blå'].map((folder) => mkdir(join(worktree, folder))));

@@ -217,7 +217,7 @@ async function bringOut(pair: Pair, ours: State, look: WorktreeLook): Promise<Wo
   if (!(await mayCheckOut(pair, ours, look.refs))) throw new Error('it is on another branch');
   const states = [last, ours].flatMap(({ id, head, branch }) => [id, head, branch]);
   const names = [...written].flatMap(([path, all]) => all.map((name) => `${name}\t${path}`));
-  const args = [...states, names.join('\n')];
+  const args = [...states, names.join('\n'), look.nested.join('\n')];
   const options = { args, input: [...written.keys()].join('\n'), env: STATE_ENV };
   const id = await worktree.run(OUTGOING, options).catch(async (error) => {
     await keepBeside(pair, ours, reasonOf(error));

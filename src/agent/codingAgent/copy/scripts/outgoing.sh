@@ -3,8 +3,9 @@
 # listed in the input, because the run's file tools have written them. If a rule comes later than the file, the file
 # goes, unless the engineer has changed it. Fails if the worktree can't take the rest.
 # Its arguments are the last state and the new one, each with its last commit and its branch, and the names that git
-# may give to what the tools have written, each before the file's path.
-from=$1 old=$2 branch=$3 to=$4 new=$5
+# may give to what the tools have written, each before the file's path. The last one lists the repositories that the
+# engineer has inside the worktree.
+from=$1 old=$2 branch=$3 to=$4 new=$5 nested=$8
 fail() { echo "$1" >&2; exit 1; }
 # Only this is as git has checked it.
 [ "$(git cat-file commit "$to" | sed '1,/^$/d')" = "branch $6
@@ -40,7 +41,7 @@ A '*) ! git ls-tree -r "$to:index" | grep -q '^160000 ' || return ;;
   printf '%s\n' "$paths" | git check-ignore --no-index --stdin > /dev/null
   [ $? -eq 1 ]
 }
-if [ "$old" = "$new" ] && is_plain; then
+if [ "$old" = "$new" ] && [ ! "$nested" ] && is_plain; then
   new=$(printf '%s\n' "$paths" | grep -vxF -e "$written" -f "$by_run")
   [ ! "$new" ] || printf '%s\n' "$new" >> "$by_run" || exit
   echo "$to"
@@ -56,6 +57,15 @@ printf '%s\n' "$7" > "$lists/names" && printf '%s\n' "$changed" | awk -F '\t' '
   list == "names" { isKnown[$0]; next }
   { split($1, part, " "); if ((part[4] "\t" $2) in isKnown) print $2 }
 ' list=names "$lists/names" list= - > "$lists/written" || exit
+
+# What is in there has its own rules, and maybe hooks. The run doesn't even see it.
+[ ! "$nested" ] || {
+  printf '%s\n' "$nested" > "$lists/nested" && inside=$(printf '%s\n' "$changed" | awk -F '\t' '
+    list == "nested" { sub(/"$/, ""); isNested[$0]; next }
+    { for (folder in isNested) if (index($2, folder) == 1) { print $2; exit } }
+  ' list=nested "$lists/nested" list= -) || exit
+  [ ! "$inside" ] || fail "$inside is in another repository"
+}
 
 # The engineer's git would obey what a rebase still has to do.
 check_doing() {
