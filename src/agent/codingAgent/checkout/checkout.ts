@@ -2,13 +2,13 @@ import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 
 import { shellWord } from '../../../shared/shellWord.ts';
+import { closedFilters, withoutFilters } from '../git/filters.ts';
 import type { FoundSetting } from '../git/foundSettings.ts';
 import { gitFolder } from '../git/gitFolders.ts';
 import { scriptSettings } from '../git/safeGit.ts';
 import type { Submodule } from '../git/submodules.ts';
 import { createOpenShell, type OpenShell } from '../sandbox/openShell.ts';
 import type { RunSandbox, ScriptOptions } from '../sandbox/runSandbox.ts';
-import { closedFilters, withoutFilters } from './filtered.ts';
 import { MOVE } from './scripts.ts';
 
 /** A folder with a repository. */

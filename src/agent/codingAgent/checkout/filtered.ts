@@ -1,5 +1,4 @@
 /** Files that have changed and need one of the engineer's filters. Without it, one may contain a secret. */
-import { settingVariables } from '../git/gitSetting.ts';
 import type { Checkout } from './checkout.ts';
 
 /**
@@ -28,21 +27,3 @@ export async function findFiltered(
     ),
   );
 }
-
-const filtersWith =
-  (clean: string, required: string) =>
-  (filters: readonly string[]): Record<string, string> =>
-    settingVariables(
-      filters.flatMap((name) =>
-        Object.entries({ clean, smudge: '', process: '', required }).map(([kind, value]) => ({
-          key: `filter.${name}.${kind}`,
-          value,
-        })),
-      ),
-    );
-
-/** Returns the variables with which git leaves all files as they are. */
-export const withoutFilters = filtersWith('', 'false');
-
-/** Returns those with which git refuses to add files that need a filter, and runs none. */
-export const closedFilters = filtersWith('false', 'true');

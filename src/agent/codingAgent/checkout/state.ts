@@ -5,8 +5,9 @@
  */
 import { lstat } from 'node:fs/promises';
 
+import { withoutFilters } from '../git/filters.ts';
 import type { Checkout, Copy, Worktree } from './checkout.ts';
-import { findFiltered, withoutFilters } from './filtered.ts';
+import { findFiltered } from './filtered.ts';
 import { type Look, lookAt } from './look.ts';
 import { pathIn, plainPath, readablePath } from './quotedPath.ts';
 import { MOVE, STORE_STATE } from './scripts.ts';

@@ -8,7 +8,7 @@ import type { Copy, Worktree } from '../checkout/checkout.ts';
 import type { Refs } from '../checkout/look.ts';
 import type { Found, State } from '../checkout/state.ts';
 import { lastRef } from './branches.ts';
-import type { Original } from './prepareCopy.ts';
+import type { Original } from './original.ts';
 import type { Unfinished } from './undone.ts';
 
 /** A worktree or one of its submodules, and the run's copy of it. */

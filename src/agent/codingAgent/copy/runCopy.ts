@@ -24,13 +24,13 @@ import { openSandbox, type RunSandbox } from '../sandbox/runSandbox.ts';
 import { blobNames } from './blobNames.ts';
 import { runName } from './branches.ts';
 import { openPair } from './openPair.ts';
-import type { Pair } from './pair.ts';
 import {
   alternateRepositories,
   alternateFolders,
   type Original,
   readOriginal,
-} from './prepareCopy.ts';
+} from './original.ts';
+import type { Pair } from './pair.ts';
 import { reasonOf } from './reasonOf.ts';
 import { passOnCommits } from './submoduleCommits.ts';
 import { finishPair, readOurs, syncPair } from './sync.ts';

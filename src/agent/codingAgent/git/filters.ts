@@ -1,11 +1,12 @@
 /**
- * Git passes some files through programs, for example to store them with Git LFS or to encrypt secrets. These filters start in the worktree, where a command can change what they run, such as
- * `./tools/clean.sh` or `npx prettier`. And in the sandbox, they may lack a program or a key. A file
- * that has changed is never added without its filter, because it may contain a secret.
+ * Git passes some files through programs, for example to store them with Git LFS or to encrypt secrets. These
+ * filters start in the worktree, where a command can change what they run, such as `./tools/clean.sh` or `npx
+ * prettier`. And in the sandbox, they may lack a program or a key. A file that has changed is never added
+ * without its filter, because it may contain a secret.
  */
 import { shellWord } from '../../../shared/shellWord.ts';
 import { type FoundSetting, isOfRepository } from './foundSettings.ts';
-import type { GitSetting } from './gitSetting.ts';
+import { type GitSetting, settingVariables } from './gitSetting.ts';
 
 interface Filter {
   readonly name: string;
@@ -146,3 +147,21 @@ const FILTER_SCRIPT = `!filter() {
   exit 1
 }
 filter`;
+
+const filtersWith =
+  (clean: string, required: string) =>
+  (filters: readonly string[]): Record<string, string> =>
+    settingVariables(
+      filters.flatMap((name) =>
+        Object.entries({ clean, smudge: '', process: '', required }).map(([kind, value]) => ({
+          key: `filter.${name}.${kind}`,
+          value,
+        })),
+      ),
+    );
+
+/** Returns the variables with which git leaves all files as they are. */
+export const withoutFilters = filtersWith('', 'false');
+
+/** Returns those with which git refuses to add files that need a filter, and runs none. */
+export const closedFilters = filtersWith('false', 'true');
