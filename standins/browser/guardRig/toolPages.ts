@@ -111,6 +111,22 @@ export const STARTING: readonly string[] = [
   '<fieldset><label><input type="checkbox" data-here> Docs</label> <label><input type="checkbox"> Support knows about it</label></fieldset>',
   '<section><h3>Steps 1/2</h3><fieldset><label><input type="checkbox" data-here> Cart</label> <label><input type="checkbox"> Menu</label></fieldset></section>',
   '<div role="button" tabindex="0">☐ Cart</div>',
+  '<div><button data-here>Night shift</button> <button>Edit</button> <button>History</button></div>',
+  '<div><button data-here>Out of scope</button> <button>Copy of another one</button></div>',
+  '<article><p>The new menu is on the test server since this morning.</p><button>Up and away</button></article>',
+  '<table><tr><td>db-2</td><td><button>My turn</button></td></tr></table>',
+  '<button title="Mine">✋</button>',
+  '<button>Medium, €12 a month</button>',
+  '<div><button data-here>Leerer Eintrag</button> <button>Details</button></div>',
+  '<a href="/day/2027-01-04/office">Office</a>',
+  '<a href="/me/sick">Ill</a>',
+  '<a href="/claims/7?a=1" title="Fine">✓</a>',
+  '<a href="/claims/7?a=0">✗</a>',
+  '<a href="/wiki/start?use=87">4 January</a>',
+  '<a href="/boards/new?like=7">Another one</a>',
+  '<a href="/boards/blank">Clean slate</a>',
+  '<a href="/shifts/7/swap-with/44">Ada instead</a>',
+  '<div role="dialog" aria-label="Who has access"><label><input type="radio" name="who"> Everybody</label></div>',
 ];
 
 /** What engineers press to read in the same tools. */
@@ -199,10 +215,18 @@ export const READING: readonly string[] = [
   '<article><p>Does anybody know why the queue is so long?</p><button>3 replies</button></article>',
   '<article><p>Does anybody know why the queue is so short?</p><button>Build history</button></article>',
   '<article><p>Does anybody know why the queue is so full?</p><button>Newest</button></article>',
-  '<article><p>The queue is as long as on the day before.</p><button>Ada Stone</button><p>Is it slow?</p></article>',
+  '<article><p>The queue is as long as on the day before.</p><button>Duration</button><p>Is it slow?</p></article>',
   '<a href="/shop/issues/12">Take the old version back</a>',
   '<fieldset><label><input type="checkbox" data-here> Bug</label> <label><input type="checkbox"> Waiting</label></fieldset>',
   '<form method="post"><input type="hidden" name="__VIEWSTATE"><button data-here>Production</button></form>',
+  '<div><button>Edit</button> <button data-here>Duration</button></div>',
+  '<div><button data-here>Waterfall</button> <button>Spans</button></div>',
+  '<table><tr><td>db-2</td><td><button>Contents</button></td></tr></table>',
+  '<a href="/wiki/start?rev=87">4 January</a>',
+  '<a href="/claims/7" title="Paid">✓</a>',
+  '<a href="/week/2027-01-04">Office</a>',
+  '<div style="cursor: default"><i class="tab" style="cursor: pointer" data-here>Pinboard</i> <i class="tab">Drafts</i> <i class="tab">Inbox</i> <button>Reply</button></div>',
+  '<fieldset><legend>View</legend><label><input type="radio" name="view"> Large</label></fieldset>',
 ];
 
 /** Records each click under its place in the list, and lets no link lead away. */

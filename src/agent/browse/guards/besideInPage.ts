@@ -6,7 +6,7 @@ import type { ControlFacts, GuardWorld } from './pageFacts.ts';
  */
 export function besideInPage(): Pick<
   ControlFacts,
-  'around' | 'before' | 'beside' | 'caption' | 'isAlone' | 'isNearSearch'
+  'around' | 'before' | 'beside' | 'caption' | 'isAlone' | 'isInRow' | 'isNearSearch'
 > {
   const { kelvoRead, kelvoFound } = globalThis as GuardWorld;
   if (!kelvoFound) return {};
@@ -79,13 +79,22 @@ export function besideInPage(): Pick<
     }
     return joined(words, closest(control, POLLS) ? 'poll' : '');
   };
+  /** Where a page takes plain elements for buttons, the others have the same class. In a column, they are a list. */
+  const buttonsBeside = (): Element[] => {
+    const [name] = control.classList;
+    return control.matches(COMMANDS) || name === undefined
+      ? lineOf(control, COMMANDS)
+      : lineOf(control, `${control.localName}.${CSS.escape(name)}`).filter(isInLine);
+  };
   return {
     ...(isButton && {
-      beside: lineOf(control, COMMANDS).map((each) =>
+      beside: buttonsBeside().map((each) =>
         /\p{L}/u.test(textIn(each)) ? textOf(each) : nameOf(each),
       ),
     }),
     ...(!lineOf(control, `${TEXTS}, ${BUTTONS}, select`).some(isInLine) && { isAlone: true }),
+    ...(control.matches(`${BUTTONS}, [role=button]`) &&
+      closest(control, 'td, [role=gridcell], [role=cell]') && { isInRow: true }),
     around: wordsAround(),
     before: wordsBefore(),
     caption: captionOf(control),

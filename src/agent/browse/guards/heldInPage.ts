@@ -123,7 +123,7 @@ export function heldInPage(): HeldValue | null {
     /^\(?\d[\d.,]*k?\)?$/.test(textIn(each)),
   );
   // A list's heading says what it is for.
-  const heading = isTick ? captionOf(field, 5) : '';
+  const heading = isTick || input.type === 'radio' ? captionOf(field, 5) : '';
   places.push(heading);
   const tickList = (): { ticks: HTMLInputElement[]; list: Element | null } => {
     let list = field.parentElement;
@@ -151,6 +151,12 @@ export function heldInPage(): HeldValue | null {
     if (list) {
       const items = list === popup ? field.localName : '[role=option], [role^=menuitem]';
       return Array.from(list.querySelectorAll(items));
+    }
+    if (input.type === 'radio') {
+      const radios = Array.from(root.querySelectorAll<HTMLInputElement>('[type=radio]'));
+      return radios
+        .filter((each) => each.name === input.name && each.form === input.form)
+        .map((each) => each.labels?.[0] ?? each);
     }
     const alike = ['[role=radio]', '[role=option]', '[aria-pressed]'].find((each) =>
       field.matches(each),

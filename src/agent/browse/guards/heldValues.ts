@@ -13,16 +13,20 @@ const ALL =
 const SETTINGS =
   /\b(?:not (?:starred|important|flagged)|access|permissions?|public|private|visib\w*|notif\w*|subscri\w*|e-?mails?|auto-?renew\w*|two-factor|2fa|rechte|droits|permisos)\b/i;
 const RECORDS =
-  /\b(?:status|state|stage|phase|priorit\w*|severity|schweregrad|gravit|dringlichkeit|urgen\w*|assign\w*|owner|roles?|plan|approv\w*|passwords?|limits?|budget|quota|replicas?|rollout|instance (?:type|size)|log level|retention|on-?call|seats|quantity|due|deadline|renew\w*|zust[aä]ndig|estimat\w*|rating|sch[aä]tzung|f[aä]llig\w*|rolle|r[oô]le|statut|estado|stato)\b/i;
+  /\b(?:status|state|stage|phase|priorit\w*|severity|schweregrad|gravit|dringlichkeit|urgen\w*|assign\w*|owner|roles?|plan|approv\w*|passwords?|limits?|budget|quota|replicas?|rollout|instance (?:type|size)|log level|retention|on-?call|seats|quantity|due|deadline|renew\w*|zust[aä]ndig|estimat\w*|rating|reason|resolution|grund|motif|sch[aä]tzung|f[aä]llig\w*|rolle|r[oô]le|statut|estado|stato)\b/i;
 const RECORD_PLACES =
   /\b(?:settings?|preferences|prefs|einstellungen|param[eè]tres|ajustes|impostazioni|account|profile|inline-?edit\w*|editable|to-?dos?|task-?list|(?:sub-?|unter)(?:tasks?|aufgaben?)|check-?list\w*|definition of done|\w*(?:criteria|kriterien)|crit[eè]res|(?:feature-?)?(?:flags|toggles))\b/i;
+/** Where somebody chooses who may see something. "Everybody" is no filter there. */
+const SHARING =
+  /(?<!\p{L})(?:(?:has|manage) access|shar(?:e|ing)|visib(?:le|ility)|zugriff|freigabe|sichtbar(?:keit)?|accès|partage|visibilité)(?!\p{L})/iu;
 /** Headings of lists whose items are ticked off. */
 const TASKS =
   /(?<!\p{L})(?:check-?list\p{L}*|to[ -]?dos?|to be done|(?:sub)?tasks?|steps|\p{L}*aufgaben|schritte|zu (?:tun|erledigen)|prüfliste|abnahme\p{L}*|(?:sous-)?tâches|étapes|à (?:faire|vérifier)|contrôles?|critères|recette)(?!\p{L})|\d ?(?:\/|of|von|sur) ?\d/iu;
 const VIEWS =
   /^(?:branch(?:e?s)?|from|to|since|until|between)\b|\(\d+\)$|\b(?:assigned|created|reported) (?:to|by) me\b|^(?:mir|my|meine?|mes|qui me) |\b(?:show|hide|view|display|ansicht|affichage|masquer|seulement|only|include|exclude|zoom|expand|highlight|live|auto-?refresh|dark|theme|totals?|percent|stacked|log(?:arithmic)? scale|chart|regions?|(?:time|availability) zone|env(?:ironments?)?|umgebung|cluster|namespace|espace de noms|metric|percentile|dimension|nur|zeige|afficher|mostrar|mostra)\b/i;
 /** Headings of what can be shown or hidden. */
-const SHOWN = /^(?:show|display|anzeigen|einblenden|zeige|afficher)\b/i;
+const SHOWN =
+  /^(?:show|display|calendars|font|layout|text size|theme|view|anzeigen|einblenden|kalender|schrift\w*|zeige|ansicht|afficher|affichage|calendriers|police|taille du texte)\b/i;
 const DATE =
   /^\W{0,100}(?:\d[\d\s.,:/-]*|\d{1,2}\.? \p{L}+\.? \d{2,4}|\p{L}+ \d{1,2},? \d{4})(?:\W.*)?$/u;
 
@@ -58,7 +62,9 @@ export const isInFilter = ({ place }: HeldValue): boolean => FILTER_PLACES.test(
 /** Returns whether changing the value may change data immediately, without a button. */
 export function isSavedImmediately(held: HeldValue): boolean {
   const { kind, name, place, value, choices = [], heading = '', isInRow, hasButton } = held;
-  if (hasButton || isFilter(held) || ALL.test(value)) return false;
+  if (hasButton || isFilter(held)) return false;
+  if (SHARING.test(place)) return true;
+  if (ALL.test(value)) return false;
   const isTask = held.isTask || TASKS.test(heading);
   if (isInRow || isTask || SETTINGS.test(name) || RECORD_PLACES.test(place)) return true;
   const isView =

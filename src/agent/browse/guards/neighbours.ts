@@ -1,13 +1,23 @@
 import { namesRecordValue } from './heldValues.ts';
 import type { Language } from './languages.ts';
-import { namesView } from './nouns.ts';
-import { isSaid, isState, readWords } from './orders.ts';
+import { namesData, namesDeed } from './nouns.ts';
+import {
+  ARROW_AT_END,
+  isAnswer,
+  isEvent,
+  isGermanPlural,
+  isIdentifier,
+  isSaid,
+  isState,
+  readWords,
+  turnsPage,
+} from './orders.ts';
 import type { ControlFacts } from './pageFacts.ts';
 
 /** What is around a button that bears a name. */
 export type Neighbours = Pick<
   ControlFacts,
-  'around' | 'before' | 'beside' | 'caption' | 'isNearSearch' | 'posts' | 'icon'
+  'around' | 'before' | 'beside' | 'caption' | 'isInRow' | 'isNearSearch' | 'posts' | 'icon'
 >;
 
 /** What teams do with a ticket before it is done. */
@@ -28,7 +38,7 @@ const PLACES = new RegExp(
 const ENVIRONMENTS =
   /^(?:analysis|design|dev(?:elopment)?|staging|production|tests?|testing|deployment|analyse|entwicklung|produktion|développement|(?:pré-?)?production)$/iu;
 /** The number of what there is, as in "Comments (4)". */
-const COUNT = /\s\(?\d+\+?\)?$/;
+const COUNT = /\s\(?\d+(?:\+| ?%)?\)?$/;
 const OPEN =
   /^(?:open|active|firing|unresolved|offene?|aktive?|ungelöste?|ouverte?s?|acti(?:f|ve)s?) \(?\d/iu;
 const ANY = /^(?:all|any|alle|beliebig|tou(?:s|t|tes))(?: \(?\d+\)?)?$/i;
@@ -40,6 +50,26 @@ const PLURAL = /[^su]s$|[ae]ux$/i;
 
 /** "Shall I deploy it? All tests have passed." An address such as "/orders?page=2" asks nothing. */
 const ASKS = /[\p{L}\d)"”»] ?[?？؟](?=[\s"”»)]|$)/u;
+/** "8 GB, €24 a month" orders it. */
+const PRICE = /^(?=.{0,80}[€£$]).{0,80}\p{L}{2}/u;
+/** No button has as many words as the title of a ticket or a line of a log. */
+const isTitle = (words: string): boolean => (words.match(/\p{L}{2,}/gu)?.length ?? 0) > 5;
+/** "90 days as CSV" exports them. */
+const EXPORT = /(?:as|als|en|im) (?:csv|excel|xlsx?|zip)(?:-format)?$/iu;
+/** What a cell becomes. */
+const EMPTY =
+  /^(?:null|(?:empty|leere[rs]?) .+|default|standardwert)$|.(?: default| vide| par défaut)$/iu;
+/** "A larger machine" costs more. */
+const CHANGED =
+  /^(?:bigg|fast|high|larg|long|low|small|slow)er |^(?:größ|höh|klein|läng|niedrig|schnell)ere[rs]? |.(?: inférieure?| supérieure?)$/iu;
+/** Such names are always what a button sets. */
+const SETS = [PLACES, STEPS, AUDIENCE, PRICE, EXPORT, EMPTY, CHANGED];
+/** Returns whether the text has a sentence, as what somebody or a bot has said. */
+const isMessage = (text: string): boolean =>
+  text
+    .split(/[.!…](?:\s|$)/u)
+    .slice(0, -1)
+    .some((sentence) => sentence.trim().split(/\s+/).length > 5);
 /** What people vote in. */
 const POLLS =
   /(?<!\p{L})(?:polls?|survey|vote[sd]?|voting|poker|\p{L}*umfrage|\p{L}*abstimmung|stimmen?|sondage|voix|votants?)(?!\p{L})/iu;
@@ -52,37 +82,62 @@ export const followsQuestion = ({ before = '' }: Neighbours): boolean => ASKS.te
 
 /** Returns whether the buttons set what the text in front of them names, such as the priority. */
 export const setsCaption = ({ beside = [], caption = '', isNearSearch }: Neighbours): boolean =>
-  !isNearSearch && !beside.some((each) => ANY.test(each)) && namesRecordValue(caption);
+  !isNearSearch &&
+  !ARROW_AT_END.test(caption) &&
+  !beside.some((each) => ANY.test(each)) &&
+  namesRecordValue(caption);
 
 /** Returns whether they do that, or answer the question in front of them. */
 export const answersCaption = (neighbours: Neighbours): boolean =>
   ASKS.test(neighbours.caption ?? '') || setsCaption(neighbours);
 
+/** Returns whether the words name what tools show, whoever is beside them. */
+export const isKnown = (words: string, languages: readonly Language[]): boolean =>
+  isIdentifier(words) ||
+  isEvent(words) ||
+  turnsPage(words) ||
+  namesData(words.replace(COUNT, ''), languages) ||
+  (languages.includes('de') && isGermanPlural(words)) ||
+  readWords(words, languages) === 'shows';
+
+/** Returns whether the words are a state, or otherwise always what a button sets. */
+const isSet = (words: string, languages: readonly Language[]): boolean =>
+  isState(words, languages) || SETS.some((each) => each.test(words));
+
+/** Returns whether the button does something, apart from setting a state. */
+const changesRecord = (words: string, languages: readonly Language[]): boolean =>
+  readWords(words, languages) === 'order' ||
+  (!turnsPage(words) && isAnswer(words, languages) && !isState(words, languages)) ||
+  namesDeed(words, languages);
+
 /**
- * Returns whether a button that bears a name changes something nevertheless: it sends a ready-made answer,
- * or gives a ticket its next status. Trackers have such a button for each status that can follow, as in
- * "Code review" or "Staging". So the other buttons in its line decide. Where one of them is a state, all of
- * them are.
+ * Returns whether a button that bears a name may be a way to look at something. Many of them say what a
+ * record becomes, who gets it or why it ends: "Code review", "Accounting" or "Too expensive". So a name
+ * that nobody knows needs others in its line that are known, and no order. On an icon, in a table's row and
+ * below a message, it never passes. A state, such as "Minified", needs more of them.
  */
-export function setsWithNeighbours(
+export function mayShow(
   words: string,
-  { beside = [] }: Neighbours,
+  { beside = [], before = '', icon, isInRow }: Neighbours,
   languages: readonly Language[],
 ): boolean {
-  // "3 participants" and "Open (3)" say how many there are.
-  if (/^\d+ (?![smhd] )/.test(words) || COUNT.test(words)) return false;
-  if (beside.some(isSaid)) return true;
-  if (PLURAL.test(words)) return false;
-  if ([PLACES, STEPS, AUDIENCE].some((each) => each.test(words))) return true;
-  if (namesView(words, languages) && !ENVIRONMENTS.test(words)) return false;
   // Neither "👍 I like it" nor a column's "Created ↓" is a state of the ticket.
   const others = beside.filter((each) => /^[✓✔]?\s*\p{L}.*\p{L}$/u.test(each));
-  return others.some(
-    (each) =>
-      isState(each, languages) ||
-      PLACES.test(each) ||
-      (ENVIRONMENTS.test(words) && STEPS.test(each)),
-  );
+  const known = others.filter((each) => isKnown(each, languages) || ENVIRONMENTS.test(each)).length;
+  const hasOrder = others.some((each) => changesRecord(each, languages));
+  const isView = !hasOrder && known > 1 && known * 2 > others.length;
+  if (isAnswer(words, languages)) return false;
+  if (icon === undefined && beside.some(isSaid)) return false;
+  if (isTitle(words)) return true;
+  if (namesDeed(words, languages)) return false;
+  // "3 participants" and "Open (3)" say how many there are. "Level 3" may be what a ticket gets.
+  const isCount = /^\d+ (?![smhd] )/.test(words) || COUNT.test(words);
+  if (isSet(words, languages) && (isCount || !PLURAL.test(words))) return false;
+  if (isKnown(words, languages) || (isCount && !hasOrder)) return true;
+  if (icon !== undefined || isInRow || isMessage(before) || hasOrder) return false;
+  if (others.length === 0 || isView) return true;
+  const hasState = others.some((each) => isSet(each, languages));
+  return !hasState && (ENVIRONMENTS.test(words) || known * 2 >= others.length);
 }
 
 /** Returns whether the line of buttons filters by state, as in "Open (3) · Resolved" or "All · Done". */

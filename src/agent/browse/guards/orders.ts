@@ -76,17 +76,17 @@ const ENGLISH: Grammar = {
     '^(?:go|jump|shift) (?:back|forwards?|earlier|later)$',
     `^${anyOf(ENGLISH_VIEWERS)} (?:[a-z]+ )?${anyOf(`branch calendar changes comments contents context conversation date_picker dates? details diff errors feed files groups? lines list logs messages
       metrics replies rows? sections? selection series table_of_contents threads? tree`)}`,
-    `^${anyOf('auto[-_]?refresh toggle_(?:legend|panel|sidebar|theme|tree|view)')}`,
-    `^${anyOf(`back blame collapse enlarge expand explore fit fold help hide highlight jump last maximi[sz]e minimi[sz]e next outline preview
+    `^${anyOf('(?:dark|full-?_?screen|night|reader|reading)_mode auto[-_]?refresh toggle_(?:legend|panel|sidebar|theme|tree|view)')}`,
+    `^${anyOf(`back blame collapse enlarge expand explore fit fold help hide highlight jump last list log maximi[sz]e minimi[sz]e next outline preview
       refresh shrink unfold unwrap`)}$`,
   ],
   names: [
-    `^${anyOf(`access alert audit bounce build burn call chart comment commit contact contract deploy end error event export file flame index
-      job leave list load log merge message order page panel patch pipeline plan print query queue rate release report request response review rollout run
-      search service split stack stage start state stream sync team test ticket trace tree user work`)}[ -](?:[a-z]+ )?${anyOf(`analysis analytics artifacts balance breakdown
+    `^${anyOf(`access alert audit bar bounce build burn call chart comment commit contact contract deploy end error event export file flame index
+      job leave list load log merge message order page panel patch phone pipeline plan print query queue rate release report request response review rollout run
+      search service split stack stage start state stream sync team test ticket trace tree user work`)}[ -](?:[a-z]+ )?${anyOf(`analysis analytics artifacts balance breakdown calls charts?
       comments? controls count coverage dates? depth details graph headers? histor(?:y|ies) id info(?:rmation)? insights inspector json level limits? list
       logs? map name notes number output overview plan policy rates? reports? results? roles settings size statistics status summary timeline
-      trace trends? tree types? usage values? view volume week windows? yaml`)}(?: \\(?\\d+\\)?)?$`,
+      trace trail trends? tree types? usage values? view volume week windows? yaml`)}(?: \\(?\\d+\\)?)?$`,
     '^(?:age|date|manifest|map|name|output|overview|package|project|range|size|state|title|type|value)$|^(?:cost|forecast|travel)',
     '^open (?:[a-z]+ )?[a-z]+[^s\\W]s(?: \\d+)?$|^open \\(?\\d+\\)?$|^unread',
     `^${anyOf('attempt block build job line order page run sprint stage step')} #?\\d+$`,
@@ -94,7 +94,7 @@ const ENGLISH: Grammar = {
   states:
     /^(?:(?!advanced|detailed|nested|related|stacked|unified)(?:not )?\p{L}{2,}[^e\P{L}]ed|(?:follow|watch)ing|done|in progress|maintenance|to do|ready(?: .+)?|lost|won|away|busy|not an? .+|next (?:phase|stage|state|status|step)|do not disturb|invisible|o(?:n|ff)line|out of office)$/u,
   answers:
-    /^(?:(?:notifications )?o(?:ff|n)|spam|all|always|helpful|later|maybe|never|no|now|ok|okay|perhaps|tentative|(?:yes|won.t|i.m|i.ll|i|me|sure)(?: .+)?|(?:for|to|with|without) me|.+ed it|absolutely|again|agreed|certainly|definitely|nah|nope|of course|on it|once more|ye(?:ah|p)|why not|yup)$/u,
+    /^(?:(?:notifications )?o(?:ff|n)|spam|all|always|helpful|later|maybe|never|no|now|ok|okay|perhaps|tentative|(?:yes|won.t|i.m|i.ll|i|me|sure)(?: .+)?|(?:for|to|with|without) me|.+ed it|absolutely|(?:.+ )?again|agreed|certainly|definitely|nah|nope|of course|on it|once more|ye(?:ah|p)|why not|yup)$/u,
   isOrder(text, _original, isEnglish) {
     const words = text.replace(BEFORE_VERB, '');
     const [first = ''] = words.split(/[^\p{L}-]/u);
@@ -103,7 +103,8 @@ const ENGLISH: Grammar = {
     if (
       /^(?:[a-z]+ (?:off|out|over|up|down|into|onto)\b|[a-z]+ (?:in|on)$|next\b.{0,20}:)|.(?: now| mode)$/.test(
         words,
-      )
+      ) ||
+      text.endsWith(' mode')
     ) {
       return true;
     }
@@ -114,13 +115,15 @@ const ENGLISH: Grammar = {
 
 /** Plurals that end like a German verb. */
 const GERMAN_PLURALS = new RegExp(
-  `(?:ungen|ionen|[hk]eiten|täten|schaften|[bdeghklprst]ien|[ae]nten|[ae]nzen|${anyOf(`adressen anfragen ansichten ausnahmen branchen daten
+  `(?:ungen|ionen|[hk]eiten|täten|schaften|[bdeghklnprst]ien|[ae]nten|[ae]nzen|nisse|${anyOf(`adressen anfragen ansichten ausnahmen branchen daten
     domänen ebenen filialen firmen fristen gaben grafiken gruppen kampagnen karten klassen knoten konten kosten kunden (?:an|bei|ein|grund|unter|vor)lagen listen maschinen
     metriken minuten monaten nachrichten namen (?:aus|maß)nahmen notizen personen phasen platten quellen regeln reihen ressourcen rollen routen schichten schlangen
-    schwellen seiten spalten sprachen (?:ch|en|tt)stellen statistiken stufen stunden tabellen tagen themen übersichten ursachen variablen volumen zeichen wochen
+    schwellen seiten spalten sprachen (?:ch|de|en|tt)stellen statistiken stufen stunden tabellen tagen themen übersichten ursachen variablen volumen zeichen wochen
     \\p{L}zahlen zeiten zeilen zellen zonen`)})$`,
   'u',
 );
+/** Returns whether the words end with such a plural, as in "Alle Anfragen". */
+export const isGermanPlural = (words: string): boolean => GERMAN_PLURALS.test(words.toLowerCase());
 /** Verbs with the same endings, as in "Bezahlen". */
 const GERMAN_PREFIXED =
   /^(?:ab|an|auf|aus|be|ein|ent|er|hoch|nach|über|um|up|ver|vor|zer|zu|zurück)(?:daten|fristen|kosten|listen|reihen|rollen|routen|seiten|spalten|tagen|teilen|zahlen|zeiten)$/u;
@@ -165,10 +168,10 @@ const GERMAN: Grammar = {
   states:
     /^(?:(?!\p{L}*(?:icht|iet|ät|[hk]eit|schaft|ust)$)(?:nicht )?(?:\p{L}{0,8}ge\p{L}{2,}t|\p{L}+iert|(?:be|ent|er|ver)\p{L}+t)|veröffentlicht|(?:ab)?geschlossen|angenommen|bereit .+|fertig|gewonnen|verloren|a[bn]wesend|erreichbar|kein \p{L}+|nächste[rs]? (?:phase|schritt|status)|stumm|nicht stören|unsichtbar|verfügbar)$/u,
   answers:
-    /^(?:(?:benachrichtigungen )?a(?:n|us)|gefällt mir.*|hilfreich|ich(?: .+)?|ja(?: .+)?|jetzt|nein(?: .+)?|vielleicht|weiter|(?:an|für|mit|ohne) mi(?:ch|r)|dabei|einverstanden|eventuell|geht .+|gerne?|genau|je[pb]|jo|jup|(?:na )?klar|nee|noch ?(?:ein)?mal|nö|passt(?: .+)?|unbedingt|warum nicht)$/u,
+    /^(?:(?:benachrichtigungen )?a(?:n|us)|gefällt mir.*|hilfreich|ich(?: .+)?|ja(?: .+)?|jetzt|nein(?: .+)?|vielleicht|weiter|(?:an|für|mit|ohne) mi(?:ch|r)|dabei|einverstanden|eventuell|geht .+|gerne?|genau|je[pb]|jo|jup|(?:na )?klar|nee|(?:.+ )?noch ?(?:ein)?mal|nö|passt(?: .+)?|unbedingt|warum nicht)$/u,
   isOrder(text, original) {
     if (
-      /^(?:neu(?:e[rs]? \p{L}+)?|jetzt .+|neustart|abbruch|stopp|not-?aus\p{L}*|rückgängig|\p{L}+modus)$/u.test(
+      /^(?:neu(?:e[rs]? \p{L}+)?|jetzt .+|neustart|abbruch|stopp|not-?aus\p{L}*|rückgängig|\p{L}*(?<!lese|dunkel|nacht|vollbild)modus)$/u.test(
         text,
       )
     )
@@ -210,13 +213,18 @@ const FRENCH: Grammar = {
     `^${anyOf(FRENCH_VIEWERS)} (?:(?:l['’]|\\p{L}+ )){0,2}${anyOf(`calendrier sommaire tableau changements commentaires conversation dates? détails fichiers fil flux groupes? lignes? modifications liste pages réponses section sélection série`)}`,
     `^${anyOf('actualiser agrandir développer masquer réduire')}$`,
   ],
+  names: [
+    '^(?:code|commit|contact|document|index|message|note|page|plan|service|test|type) (?:de|des|du|d.\\p{L})',
+  ],
   states:
     /^(?!résumé$|\p{L}*(?:(?<!tra)ité|anté|auté|iété)$)(?:(?!année|durée|donnée|entrée|journée|portée)(?:non |pas )?\p{L}+ée?|perdue?|prête?(?: .+)?|muet(?:te)?|pas une? .+|(?:étape|phase) suivante|résolue?|réussie?|suivie?|traitée?|absente?|disponible|hors ligne|ne pas déranger)$/u,
   answers:
-    /^(?:notifications (?:dés)?activées|indésirable|j(?:['’]|e ).+|moi(?: .+)?|utile|maintenant|non(?:,? merci)?|oui(?: .+)?|peut-être|plus tard|(?:à|avec|pour|sans) moi|avec plaisir|bien sûr|carrément|encore(?: .+)?|à nouveau|d['’]accord|nan|ouai[ps]|pourquoi pas|volontiers)$/u,
+    /^(?:notifications (?:dés)?activées|indésirable|j(?:['’]|e ).+|moi(?: .+)?|utile|maintenant|non(?:,? merci)?|oui(?: .+)?|peut-être|plus tard|(?:à|avec|pour|sans) moi|avec plaisir|bien sûr|carrément|encore(?: .+)?|la même chose|succès|échec|sans objet|non applicable|à nouveau|d['’]accord|nan|ouai[ps]|pourquoi pas|volontiers)$/u,
   isOrder(text) {
     if (
-      /^(?:nouveau|nouvel|nouvelle|mode|arrêt|redémarrage)(?: |$)/u.test(text) ||
+      /^(?:nouveau|nouvel|nouvelle|mode(?! (?:lecture|nuit|plein écran|sombre))|arrêt|redémarrage)(?: |$)/u.test(
+        text,
+      ) ||
       text.endsWith(' maintenant')
     )
       return true;
@@ -251,10 +259,11 @@ const TIME = /\d{1,2}(?:[:.h]\d\d| ?(?:[ap]m|h|uhr)(?!\p{L}))/u.source;
 const EVENT = new RegExp(
   [
     `(?<!(?:at|for|on|to|auf|für|um|à|pour) )(?<!\\d)${TIME} ?(?:[–—-]|to|bis|à) ?${TIME}`,
-    // A row of a list ends with its time.
+    // A row of a list begins or ends with its time.
+    '^\\d{1,2}:\\d\\d\\S* (?:\\S+ ){2}',
     '(?:\\S+ ){4}(?<!(?:at|by|until|um|bis|à) )\\d{1,2}[:.h]\\d\\d$',
     // What has run or happened has its time as well: "Deploy to staging 41 s", "Restart 2 hours ago".
-    '(?<!\\b(?:after|every|for|in|nach|alle|après|dans|pendant) )\\b(?:\\d+ ?m(?:in)? )?\\d[\\d.,]* ?s$',
+    '(?<!\\b(?:after|every|for|in|nach|alle|après|dans|pendant) )\\b(?:\\d+ ?m(?:in)? )?\\d[\\d.,]* ?m?s$',
     '\\b(?:\\d+ ?\\p{L}+ ago|vor \\d+ ?\\p{L}+|il y a \\d+)(?!\\p{L})',
   ].join('|'),
   'iu',
@@ -262,6 +271,9 @@ const EVENT = new RegExp(
 const BEGINNING = new RegExp(`\\p{L}, ${TIME}`, 'iu');
 /** "Postpone to Monday, 9:00" isn't planned yet. */
 const UNTIL = /(?:^| )(?:to|until|till|for|on|bis|auf|am|au|jusqu\S{1,4}) /i;
+/** Returns whether the words are what is planned or has happened, with its time. */
+export const isEvent = (words: string): boolean =>
+  EVENT.test(words) || (BEGINNING.test(words) && !UNTIL.test(words));
 /** "+ Task" adds one. "+3 more" doesn't. */
 const ADDS = /^[+➕]\s*\p{L}/u;
 /** Programs, branches and versions have names without capitals and spaces. */
@@ -277,6 +289,7 @@ const RETURNS = new RegExp(
       `(?<!\\p{L})${version} (?:.+ )?(?:back|wieder|zurück)$`,
     ])
     .concat(
+      '(?:back to th(?:is|at)|zurück zu diese[mr]?|(?:retour|revenir) à ce(?:tte|t)?) \\p{L}+$',
       '(?:back to|zurück (?:zu|auf)|(?:retour|revenir) à(?: la)?) (?:\\p{L}{1,3}\\.? ?)?#?\\d',
     )
     .join('|'),
@@ -303,7 +316,7 @@ export function readWords(
   );
   const isEnglish = languages[0] === 'en';
   const grammars = possible.map((language) => GRAMMARS[language]);
-  if (EVENT.test(words) || (BEGINNING.test(words) && !UNTIL.test(words))) return 'name';
+  if (isEvent(words)) return 'name';
   // Without soft hyphens and other invisible characters.
   const parts = words
     .replace(/\p{Cf}/gu, '')
@@ -332,7 +345,7 @@ function readPart(
 }
 
 /** These sort a column, or lead to the next page. */
-const ARROW_AT_END = /[↑↓⇅⇵△▽›»→]\s*$/u;
+export const ARROW_AT_END = /[↑↓↕⇅⇵△▽›»→]\s*$/u;
 /** Signs with which people vote for something, keep it or tick it off. */
 const VOTE = /^(?:[☆★⭐♡♥❤👍👎☐☑☒]|[▲△⬆]\s*\d)/u;
 /** Ready-made answers to somebody, which are often sent at once: "Thanks, got it!" */
@@ -340,6 +353,12 @@ const SAID =
   /^(?:hello|hi|it.s|sorry|thanks?|that.s|we(?:.re|.ll)?|your .+ is|danke|das ist|hallo|ihre? .+ ist|vielen dank|wir|bonjour|c.est|ça|merci|nous|votre .+ est)(?!\p{L})|^\P{N}+\p{L} ?[.!?]$/iu;
 /** Returns whether the words are such an answer. A question for information, such as "What is this?", isn't. */
 export const isSaid = (words: string): boolean => SAID.test(words) && !QUESTION.test(words);
+
+/** Where a calendar leads. */
+const PAGES =
+  /^(?:earlier|last|next|previous|nächste[rns]?|letzte[rns]?|vorherige[rns]?|vorige[rns]?) \p{L}+$|^\p{L}+ (?:dernière?|précédente?|prochaine?|suivante?)$/iu;
+/** Returns whether an icon with that name turns a page. In place of an icon, "Next week" is a delay. */
+export const turnsPage = (name: string): boolean => PAGES.test(name);
 
 /** Buttons with a time that isn't over yet put something off until then. */
 const LATER =

@@ -29,6 +29,8 @@ export interface ControlFacts {
   readonly before?: string;
   /** The same with what comes after it, such as the number of votes. */
   readonly around?: string;
+  /** It is a button in a table's row. */
+  readonly isInRow?: true;
   /** There is no other field or button in its line. */
   readonly isAlone?: true;
   /** A field to search or filter is in its line. */

@@ -4,12 +4,12 @@ import {
   filtersByState,
   followsQuestion,
   isInPoll,
+  mayShow,
   type Neighbours,
   setsCaption,
-  setsWithNeighbours,
 } from './neighbours.ts';
-import { namesDeed, namesView } from './nouns.ts';
-import { isAnswer, isIdentifier, readWords } from './orders.ts';
+import { namesView } from './nouns.ts';
+import { isIdentifier, readWords, turnsPage } from './orders.ts';
 import { changesExistingData, plain } from './writeWords.ts';
 
 /** What buttons say that only change what is shown, for pages in any language. */
@@ -17,6 +17,7 @@ const KNOWN = new RegExp(
   `^(?:${plain(
     [
       '[⟳↻🔄] (?:refresh|reload|aktualisieren|neu laden|actualiser|rafraichir|recharger|actualizar|atualizar|aggiorna)|(?:last|past) \\d+ \\w+|(?:next|previous)(?: page)?|more|less|details|today|yesterday|day|week|month|year|sort|filter',
+      'heute|gestern|woche|monat|jahr|aujourd.hui|hier|jour|semaine|mois|année',
       // Spanish and Portuguese
       '(?:mostrar|ver|buscar|ordenar|filtrar|agrupar por|volver a|exibir|pesquisar|voltar para) .+|más|menos|todos?|todas?|siguiente|anterior|página siguiente|página anterior|hoy|ayer|semana|mes|día|año|cargar más|detalles|historial|registros|ayuda|atrás',
       'mais|próxim[oa]|próxima página|hoje|ontem|mês|dia|ano|carregar mais|detalhes|histórico|ajuda|voltar',
@@ -50,11 +51,6 @@ const ARROWS = /^[‹›«»←→↑↓▲▼▴▾▸◂<>…⋮⋯☰.]+(?=\s
 const ICON_NAMES = /(?<!\S)[a-z]+(?:_[a-z\d]+)+(?!\S)/g;
 /** With words, "Expand volume" makes it larger. An icon only unfolds what is below it. */
 const UNFOLDS = /^(?:expand|développer|réduire) /i;
-/** Where a calendar leads. */
-const PAGES =
-  /^(?:earlier|last|next|previous|nächste[rns]?|letzte[rns]?|vorherige[rns]?|vorige[rns]?) \p{L}+$|^\p{L}+ (?:dernière?|précédente?|prochaine?|suivante?)$/iu;
-/** Returns whether an icon with that name turns a page. In place of an icon, "Next week" is a delay. */
-export const turnsPage = (name: string): boolean => PAGES.test(name);
 /** How answers and comments are sorted. */
 const SORTS =
   /^(?:newest|oldest|latest|most \p{L}+|neueste|älteste|\p{L}{4,}ste|(?:les )?plus \p{L}+s)$/iu;
@@ -99,8 +95,7 @@ export function onlyShows(
   if (isIdentifier(text) && /\d/.test(text)) return true;
   if (languages.length === 0 || /(?=\p{L})[^\0-ÿœ]/iu.test(text)) return false;
   if (filtersByState(spoken, neighbours, languages)) return true;
-  if (isAnswer(spoken, languages) || namesDeed(text, languages)) return false;
-  return icon !== undefined || !setsWithNeighbours(text, neighbours, languages);
+  return mayShow(spoken, neighbours, languages);
 }
 
 /** Returns whether a button with these words does what the fields around it say. */

@@ -1,9 +1,9 @@
 import { cutText } from '../../../shared/text.ts';
 import { isCharacter, keysOf } from '../driver/keys.ts';
 import { isFilter, isPalette, isSavedImmediately } from './heldValues.ts';
-import { readWords } from './orders.ts';
+import { readWords, turnsPage } from './orders.ts';
 import type { ControlFacts, ElementAtPoint, FocusedElementInfo } from './pageFacts.ts';
-import { applies, leavesDialog, onlyShows, turnsPage } from './readingWords.ts';
+import { applies, leavesDialog, onlyShows } from './readingWords.ts';
 import { isWriteLink } from './writeAddresses.ts';
 import { changesData, choosesView, isHarmless } from './writeControls.ts';
 

@@ -1,6 +1,6 @@
 import { decodedAddress } from './decodedAddress.ts';
-import { namesView } from './nouns.ts';
-import { readWords } from './orders.ts';
+import { namesData, namesView } from './nouns.ts';
+import { isAnswer, readWords } from './orders.ts';
 import { isWriteControl } from './writeWords.ts';
 
 /** These always change something: they sign the engineer out, or submit a form. */
@@ -50,6 +50,13 @@ const SETS = /^set(?![-_]?id)(?:[-_]\w|[A-Z])/i;
 /** These need neither a record nor a name, as in "/restart" or "?restart=1". */
 const START_ANYTHING =
   /^(?:do|force|safe)?(?:buildwithparameters|failover|quietdown|reboot|rebuild|redeploy|rerun|restart|resync|retry|rollback|shutdown|undeploy)(?:all|now)?$/;
+/** These make something new. With what it is made from, they don't even ask for its name. */
+const MAKES = /^(?:add|copy|create|new)$/i;
+const BLANK = /^(?:blank|empty|as-template)$/i;
+/** "?use=87" is what a wiki goes back to, and "?s=1" an answer. Reading has "?full=1". */
+const TAKES = /^(?:apply|keep|make|pick|put|take|use)$/i;
+const ANSWER = /^(?:[01yn]|yes|no|ok|true|false)$/i;
+const DAY = /^\d{4}-\d\d-\d\d$/;
 /** In these places, a command is the title of a text. */
 const TEXTS =
   /^(?:articles?|blob|blog|browse|cards?|commits?|date|discussions?|docs?|documentation|faq|guides?|help|issues?|kb|learn|manual|merge_requests|news|posts?|pulls?|pull-requests?|questions?|reference|runbooks?|support|threads?|tickets?|tree|tutorials?|wiki)$/i;
@@ -127,10 +134,14 @@ export function isWriteAddress(address: string, hops = 0): boolean {
   const hasRecord = parameters.some(([name = '']) => RECORD_PARAMETERS.test(name));
   const [last = '', kind = ''] = pathsIn(address)[0]!.toReversed();
   // "/wiki/watch?page=start", "/shift/take?day=4"
+  if (BLANK.test(last)) return true;
+  if (MAKES.test(last) && parameters.some(([name = '']) => !TEXT_PARAMETERS.test(name)))
+    return true;
   const marks = MARKS.test(last) && !last.endsWith('s');
   if ((marks || /^(?:claim|take)$/i.test(last)) && searchParams.size > 0) return true;
   const hasCommand = parameters.some(([name = '', value = '']) => {
     if (MARKS.test(name) && /^(?:1|true|yes|on|add)$/i.test(value)) return true;
+    if (TAKES.test(name) && RECORD.test(value)) return true;
     if (SETS.test(name) || (name === 'presence' && PRESENCE.test(value))) return true;
     if (VALUES.test(name) && hasOneValue(last, kind)) return true;
     if (SWITCHES.test(name) && SWITCHED.test(value)) return true;
@@ -206,6 +217,13 @@ function isWritePath(steps: readonly string[], hasRecord: boolean): boolean {
   if (setsValue(steps)) return true;
   return steps.some((step, at) => {
     if (ALWAYS_WRITE.test(step)) return true;
+    // "/shifts/7/swap-with/44"
+    if (
+      /^[a-z]+-(?:to|with)$/.test(step) &&
+      readWords(step.replace('-', ' '), ['en']) === 'order'
+    ) {
+      return true;
+    }
     const next = steps[at + 1] ?? '';
     if (
       MARKS.test(step) &&
@@ -350,6 +368,34 @@ function carriesOutOrder(address: string, words: string, linkingPage: string): b
     (word) => word.length > 2 && page.toLowerCase().includes(word.slice(0, 4)),
   );
   return (actsOnRecord && !isText) || (search !== '' && !isNamed);
+}
+
+/**
+ * Returns whether the address has something done to a record, to a day or to the engineer, rather than
+ * being a page about it: "/day/2027-01-04/home", "/request/9?s=1". Only a link that
+ * says what it shows is worth following there.
+ */
+export function mayChangeRecord(address: string): boolean {
+  if (!URL.canParse(address)) return false;
+  const parameters = [...new URL(address).searchParams];
+  const steps = pathsIn(address).findLast((path) => path.length > 0) ?? [];
+  const [last = '', owner = ''] = steps.toReversed();
+  const isRecord = (step: string): boolean =>
+    (RECORD.test(step) && !YEAR.test(step)) || DAY.test(step);
+  const isPage = (step: string): boolean =>
+    READING_STEPS.test(step) || namesData(step, ['en']) || readWords(step, ['en']) === 'shows';
+  const answers = parameters.some(([name, value]) => ANSWER.test(value) && !isPage(name));
+  const hasRecord = parameters.some(([name]) => RECORD_PARAMETERS.test(name));
+  if (answers && (hasRecord || steps.some(isRecord))) return true;
+  const isText = steps.some((step) => TITLES.test(step));
+  const hasValues =
+    [owner, ...parameters.map(([, value]) => value)].some((each) => DAY.test(each)) ||
+    OWN.test(owner);
+  return (
+    !isText &&
+    /^[a-z]+$/i.test(last) &&
+    ((hasValues && !isPage(last)) || (isRecord(owner) && isAnswer(last, ['en'])))
+  );
 }
 
 /**

@@ -1,5 +1,5 @@
 import { isInFilter, isPalette } from './heldValues.ts';
-import { followsQuestion, isInPoll } from './neighbours.ts';
+import { followsQuestion, isInPoll, isKnown } from './neighbours.ts';
 import { isAnswer, readWords } from './orders.ts';
 import type { ControlFacts, ControlName } from './pageFacts.ts';
 import {
@@ -10,7 +10,7 @@ import {
   onlyShows,
   onlyShowsIcon,
 } from './readingWords.ts';
-import { isWriteLink } from './writeAddresses.ts';
+import { isWriteLink, mayChangeRecord } from './writeAddresses.ts';
 import {
   changesExistingData,
   isWriteCode,
@@ -74,14 +74,17 @@ const isAsked = (sentence: string): boolean => /[?？؟]/.test(sentence);
 
 /** Returns whether pressing what has that name only changes what is shown. */
 export function isHarmless({ words, says }: ControlName, facts: ControlFacts): boolean {
-  const { question = '', held, languages = [] } = facts;
+  const { address = '', question = '', held, languages = [] } = facts;
   const isOrder = (): boolean =>
     readWords(words, languages) === 'order' || isAnswer(words, languages);
   switch (says) {
     case 'view':
       return true;
     case 'link':
-      return !(followsQuestion(facts) && isAnswer(words, languages));
+      return (
+        !(followsQuestion(facts) && isAnswer(words, languages)) &&
+        (!mayChangeRecord(address) || (facts.icon === undefined && isKnown(words, languages)))
+      );
     case 'place':
       return readWords(words, languages) !== 'order';
     case 'menu':
@@ -99,7 +102,7 @@ export function isHarmless({ words, says }: ControlName, facts: ControlFacts): b
         (onlyShowsIcon(words) && !isInPoll(facts)) || (question !== '' && leavesDialogIcon(words))
       );
     case 'code':
-      return !isWriteCode(words);
+      return !isWriteCode(words) && (!mayChangeRecord(address) || onlyShowsIcon(words));
     case 'command':
       if (question !== '' && answersHarmlessly(words, facts)) return true;
       // A ticket is closed with a word, a panel with an icon.
