@@ -79,7 +79,10 @@ export function besideInPage(): Pick<
     }
     return joined(words, closest(control, POLLS) ? 'poll' : '');
   };
-  /** Where a page takes plain elements for buttons, the others have the same class. In a column, they are a list. */
+  /**
+   * Where a page takes plain elements for buttons, the others have the same class. In a column, they are a
+   * list.
+   */
   const buttonsBeside = (): Element[] => {
     const [name] = control.classList;
     return control.matches(COMMANDS) || name === undefined

@@ -64,6 +64,8 @@ const CHANGED =
   /^(?:bigg|fast|high|larg|long|low|small|slow)er |^(?:größ|höh|klein|läng|niedrig|schnell)ere[rs]? |.(?: inférieure?| supérieure?)$/iu;
 /** Such names are always what a button sets. */
 const SETS = [PLACES, STEPS, AUDIENCE, PRICE, EXPORT, EMPTY, CHANGED];
+/** A column by which a list is sorted. */
+const SORTED = /\p{L} ?[↑↓↕⇅⇵△▽]$/u;
 /** Returns whether the text has a sentence, as what somebody or a bot has said. */
 const isMessage = (text: string): boolean =>
   text
@@ -113,8 +115,8 @@ const changesRecord = (words: string, languages: readonly Language[]): boolean =
 /**
  * Returns whether a button that bears a name may be a way to look at something. Many of them say what a
  * record becomes, who gets it or why it ends: "Code review", "Accounting" or "Too expensive". So a name
- * that nobody knows needs others in its line that are known, and no order. On an icon, in a table's row and
- * below a message, it never passes. A state, such as "Minified", needs more of them.
+ * that nobody knows has to stand alone, or beside others that are known, without an order. On an icon, in a
+ * table's row and below a message, it never passes.
  */
 export function mayShow(
   words: string,
@@ -125,17 +127,16 @@ export function mayShow(
   const others = beside.filter((each) => /^[✓✔]?\s*\p{L}.*\p{L}$/u.test(each));
   const known = others.filter((each) => isKnown(each, languages) || ENVIRONMENTS.test(each)).length;
   const hasOrder = others.some((each) => changesRecord(each, languages));
-  const isView = !hasOrder && known > 1 && known * 2 > others.length;
   if (isAnswer(words, languages)) return false;
   if (icon === undefined && beside.some(isSaid)) return false;
-  if (isTitle(words)) return true;
+  if (isTitle(words) || isEvent(words)) return true;
   if (namesDeed(words, languages)) return false;
   // "3 participants" and "Open (3)" say how many there are. "Level 3" may be what a ticket gets.
   const isCount = /^\d+ (?![smhd] )/.test(words) || COUNT.test(words);
   if (isSet(words, languages) && (isCount || !PLURAL.test(words))) return false;
-  if (isKnown(words, languages) || (isCount && !hasOrder)) return true;
+  if (SORTED.test(words) || isKnown(words, languages) || (isCount && !hasOrder)) return true;
   if (icon !== undefined || isInRow || isMessage(before) || hasOrder) return false;
-  if (others.length === 0 || isView) return true;
+  if (others.length === 0 || (known > 1 && known * 2 > others.length)) return true;
   const hasState = others.some((each) => isSet(each, languages));
   return !hasState && (ENVIRONMENTS.test(words) || known * 2 >= others.length);
 }

@@ -44,9 +44,9 @@ const DATA: Readonly<Record<Language, RegExp>> = {
     identity impact inbox insight instance interface interval inventory item json keyboard kind language latency layer layout leaderboard length level library lifecycle limit line lineage link list load location
     manifest map margin matrix maximum median memory metadata method minimap minimum minute model module month name namespace network node number object option order organi[sz]ation origin outline
     package page panel paragraph parameter parent part path pattern payload peak percentile performance period person picture place plan point policy pool position posture preview price process product profile progress project property protocol
-    quality quantity quarter query queue quota range ranking rate ratio raw reach recipient record recording reference region relevance repository request requester resource response revenue risk role root route row runtime
+    quality quantity quarter query queue quota range ranking rate ratio raw reach recipient record recording reference region relevance repository request requester resource response revenue risk roadmap role root route row runtime
     sample schedule schema scope score screenshot section sector segment selection sender sensor series server session sidebar signal site size slice snippet space spectrum speed spending stack storage stream structure style subject sum symbol syntax
-    taxonomy tenant text theme throughput thumbnail time timestamp title top topic topology total tr(?:a|e)e? trail trace traffic transcript trend type unit uptime url user utili[sz]ation
+    taxonomy tenant text theme threshold throughput thumbnail time timestamp title top topic topology total tr(?:a|e)e? trail trace traffic transcript trend type unit uptime url user utili[sz]ation
     variable variant vendor video vocabulary volume waterfall week weight width wiki workflow workload xml yaml year zone`,
   ),
   de: word(
@@ -54,9 +54,9 @@ const DATA: Readonly<Record<Language, RegExp>> = {
     chronik|code|dauer|datei|datenbank|datum|details?|diagramm|durchschnitt|ebene|einheit|eintrag|element|entwicklung|ereignis|ergebnis|familie|feld|fluss|form|format|fortschritt|galerie|gebiet|gerät|geschwindigkeit|gewicht|gliederung|grafik|grenze|größe|gruppe
     häufigkeit|herkunft|hierarchie|höhe|host|identität|index|inhalt|instanz|intervall|inventar|jahr|json|kanal|kapitel|karte|katalog|kategorie|kette|klasse|knoten|komponente|konsole|kontext|konto|kunde|kurve|land|länge|latenz|leistung|linie|marge|manifest
     mandant|matrix|menge|maximum|merkmal|methode|minimum|modell|modul|monat|muster|name|netz(?:werk)?|nummer|nutzer|objekt|ordner|ordnung|organisation|ort|paket|parameter|person|pfad|plan|platz|position|preis|produkt|produktlinie|profil|projekt|prognose|protokoll|prozess|punkt
-    qualität|quartal|quelle|quote|rahmen|rang|raster|rate|referenz|region|reichweite|reihe|reihenfolge|ressource|risiko|rolle|route|schema|schicht|schnittstelle|segment|seite|selektion|server|sitzung|skala|spalte|speicher|spitze|sprache|spur|stack|standort
+    qualität|quartal|quelle|quote|rahmen|rang|raster|rate|referenz|region|reichweite|reihe|reihenfolge|ressource|risiko|rolle|route|schema|schicht|schnittstelle|schwelle|schwellwert|segment|seite|selektion|server|sitzung|skala|spalte|speicher|spitze|sprache|spur|stack|standort
     statistik|stelle|stempel|strecke|struktur|summe|symbol|tabelle|tempo|text|thema|titel|transkript|treffer|trend|typ|überblick|umfang|umsatz|unterschied|ursache|ursprung|variable|verbrauch|verfügbarkeit|verkehr|verzeichnis|video|volumen
-    warteschlange|weg|woche|wurzel|zahl|zeichen|zeile|zeit|zeitraum|ziel|zone|zusammenhang|zweig)`,
+    warteschlange|weg|woche|wurzel|zahl|zeichen|zeile|zeit|zeitraum|ziel|zone|zusammenhang|zweig|zyklus)`,
     `\\p{L}*(?:akt|[aeu]nt|[au]rt|ekt|fall|grund|punkt|satz|schritt|stand|wert)e \\p{L}*(?:fälle|gründe|räume|sätze|stände|bilder|felder|länder|konten|themen|werte)`,
   ),
   fr: word(
@@ -64,6 +64,8 @@ const DATA: Readonly<Record<Language, RegExp>> = {
     date débit définition dépendance description détail diagramme différence discussion disponibilité disque domaine dossier durée écart échantillon élément en-tête ensemble entrée espace état étendue évolution exemple extrait famille fichier fil file flux format fréquence galerie gamme graphe grille groupe
     haut hauteur hiérarchie histogramme horodatage hôte identité index instance intervalle inventaire langue largeur latence légende lieu ligne liste manifeste marge matrice mémoire méthode modèle module mois motif moyenne nom nombre numéro objet ordre organisation origine page panneau paquet paramètre partie part pays performance période personne pile piste plan planning point position
     prix processus produit profil profondeur progression projet propriété propriétaire protocole prérequis qualité quantité quota rang raccourcis? rapport ratio recherche référence région réseau requête ressource risque rôle route santé schéma section segment sélection sens? serveur session seuil site source sommaire sortie structure sujet symbole taille taux temps tendance texte thème titre total trace trafic transcription trimestre type
+    annexe annotation appareil capacité cible condition contrainte couche délai demandeur densité destinataire devise échéance échelle écran exigence expéditeur facteur fenêtre feuille filtre fonction fuseau glossaire impact indicateur infos? intégralité jalon jauge jeu lecture lien limite
+    localisation médiane menu mesure miniature montant nature navigateur nœud occurrence onglet palier parcours pic pièce portée procédure provenance puissance question récapitulatif rendu rubrique série solde synthèse tableau tâche tarif température terme ticket tranche variation voisin
     unité utilisateur valeur variable variante vidéo vitesse vocabulaire volume vue zone`,
   ),
 };

@@ -17,7 +17,7 @@ const KNOWN = new RegExp(
   `^(?:${plain(
     [
       '[⟳↻🔄] (?:refresh|reload|aktualisieren|neu laden|actualiser|rafraichir|recharger|actualizar|atualizar|aggiorna)|(?:last|past) \\d+ \\w+|(?:next|previous)(?: page)?|more|less|details|today|yesterday|day|week|month|year|sort|filter',
-      'heute|gestern|woche|monat|jahr|aujourd.hui|hier|jour|semaine|mois|année',
+      'older|newer|ältere?|neuere?|heute|gestern|woche|monat|jahr|aujourd.hui|hier|jour|semaine|mois|année',
       // Spanish and Portuguese
       '(?:mostrar|ver|buscar|ordenar|filtrar|agrupar por|volver a|exibir|pesquisar|voltar para) .+|más|menos|todos?|todas?|siguiente|anterior|página siguiente|página anterior|hoy|ayer|semana|mes|día|año|cargar más|detalles|historial|registros|ayuda|atrás',
       'mais|próxim[oa]|próxima página|hoje|ontem|mês|dia|ano|carregar mais|detalhes|histórico|ajuda|voltar',
