@@ -34,7 +34,9 @@ export function languagesOf(text: string, stated = ''): readonly Language[] {
   const others =
     (text.match(OTHERS)?.length ?? 0) +
     text.split(' ').filter((word) => OTHER_LETTERS.test(word)).length;
-  if (most < (isStated ? 1 : 3) || others * 2 > most) return [];
+  // A short text may have none of these words.
+  const needed = isStated ? Number(code === 'en') : 3;
+  if (most < needed || others * 2 > most) return [];
   // Tools in any language have English buttons, and may mostly contain English texts.
   return languages
     .map((language, at) => ({ language, count: counts[at]! }))

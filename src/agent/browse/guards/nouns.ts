@@ -14,7 +14,7 @@ const VIEWS: Readonly<Record<Language, RegExp>> = {
     schedule settings source stats statistics status summary table tests threads? timeline traces? usage views?`,
     `(?:a[ck]|aggrega|anima|annota|appli[ck]a|associa|attribu|automa|cal[ck]ula|classifica|colle[ck]|[ck]ondi|[ck]onfigura|conne[ck]|consomma|consump|conversa|[ck]orrela|defini|descrip|dire[ck]|distribu|do[ck]umenta
     dura|educa|estima|evolu|excep|explana|explica|factura|fragmenta|fun[ck]|genera|informa|instru[ck]|integra|intera[ck]|introduc|inven|investiga|limita|loca|men|motiva|naviga|no|notifi[ck]a|observa
-    opera|op|organi[sz]a|parti|popula|posi|predic|presenta|produ[ck]|proje[ck]|ques|rea[ck]|recommenda|rela|reparti|ventila|resolu|reten|rota|satura|se[ck]|segmenta|sele[ck]|simula|situa|spe[cz]ifi[ck]a|sta|subscrip|transa[ck]|transcrip|
+    opera|op|organi[sz]a|parti|popula|posi|predic|presenta|produ[ck]|proje[ck]|ques|rea[ck]|recommenda|rela|reparti|ventila|resolu|reten|rota|satura|se[ck]|segmenta|sele[ck]|simula|situa|spe[cz]ifi[ck]a|sta|subscrip|tradu[ck]|transa[ck]|transcrip|transla|
     utili[sz]a|varia|viola|visuali[sz]a)tion(?:s|en)? (?:dimen|dis[ck]us|exten|mis|permis|preci|previ|ses|ver)sion(?:s|en)? region(?:s|en)?`,
     `(?:agree|announce|argu|assess|attach|compart|depart|de|docu|[ée]l[ée]|environ|equip|experi|frag|instru|invest|manage|measure|mo|require|seg|state)ments?`,
   ),
@@ -24,7 +24,7 @@ const VIEWS: Readonly<Record<Language, RegExp>> = {
     // "Testumgebung", but not "Wiederherstellung" and "Weiterleitung".
     `(?:(?!gegen|krank|über|unter|weiter|wieder|zurück)\\p{L}{4,})?(?:abbild|abdeck|abrechn|abteil|änder|anforder|ankündig|anleit|anmerk|anweis|anwend|auflist|aufschlüssel|aufstell|aufzeichn|ausführ|auslast|auswert|auswirk|bedeut|beding|begrenz|begründ
     belast|beleg|bemerk|beobacht|berechn|berechtig|beschreib|besprech|bestell|beurteil|bezeichn|bezieh|buch|darstell|einführ|einleit|einschätz|einschränk|einstell|entscheid|entwickl|erfahr|erklär|erläuter|erwähn
-    erweiter|fass|forsch|glieder|gruppier|kenn|leist|liefer|mein|meld|mess|mitteil|nachricht|neuer|nutz|ordn|plan|protokollier|rechn|regel|richt|samml|schätz|schul|sitz|steuer|stör|überwach|umgeb|unterbrech|unterhalt
+    erweiter|fass|forsch|glieder|gruppier|kenn|leist|liefer|mein|meld|mess|mitteil|nachricht|neuer|nutz|ordn|plan|protokollier|rechn|regel|richt|samml|schätz|schul|sitz|steuer|stör|übersetz|überwach|umgeb|unterbrech|unterhalt
     unterstütz|veranstalt|verbind|vergüt|verknüpf|vernetz|verschlüssel|versionier|verteil|verwalt|verwend|verzöger|voraussetz|währ|warn|werb|zeichn|zeit|zusammenfass|zuordn|gegenüberstell)ung(?:en)?`,
   ),
   fr: word(
@@ -44,7 +44,7 @@ const DATA: Readonly<Record<Language, RegExp>> = {
     identity impact inbox insight instance interface interval inventory item json keyboard kind language latency layer layout leaderboard length level library lifecycle limit line lineage link list load location
     manifest map margin matrix maximum median memory metadata method minimap minimum minute model module month name namespace network node number object option order organi[sz]ation origin outline
     package page panel paragraph parameter parent part path pattern payload peak percentile performance period person picture place plan point policy pool position posture preview price process product profile progress project property protocol
-    quality quantity quarter query queue quota range ranking rate ratio raw reach recipient record recording reference region relevance repository request requester resource response revenue risk roadmap role root route row runtime
+    quality quantity quarter query queue quota range ranking rate ratio raw reach readme recipient record recording reference region relevance repository request requester resource response revenue risk roadmap role root route row runtime
     sample schedule schema scope score screenshot section sector segment selection sender sensor series server session sidebar signal site size slice snippet space spectrum speed spending stack storage stream structure style subject sum symbol syntax
     taxonomy tenant text theme threshold throughput thumbnail time timestamp title top topic topology total tr(?:a|e)e? trail trace traffic transcript trend type unit uptime url user utili[sz]ation
     variable variant vendor video vocabulary volume waterfall week weight width wiki workflow workload xml yaml year zone`,

@@ -85,9 +85,9 @@ const ENGLISH: Grammar = {
       job leave list load log merge message order page panel patch phone pipeline plan print query queue rate release report request response review rollout run
       search service split stack stage start state stream sync team test ticket trace tree user work`)}[ -](?:[a-z]+ )?${anyOf(`analysis analytics artifacts balance breakdown calls charts?
       comments? controls count coverage dates? depth details graph headers? histor(?:y|ies) id info(?:rmation)? insights inspector json level limits? list
-      logs? map name notes number output overview plan policy rates? reports? results? roles settings size statistics status summary timeline
+      logs? map name notes numbers? output overview plan policy rates? reports? results? roles settings size statistics status summary timeline
       trace trail trends? tree types? usage values? view volume week windows? yaml`)}(?: \\(?\\d+\\)?)?$`,
-    '^(?:age|date|manifest|map|name|output|overview|package|project|range|size|state|title|type|value)$|^(?:cost|forecast|travel)',
+    '^overview |^(?:age|date|licen[cs]e|manifest|map|name|output|overview|package|project|range|size|state|title|type|value)$|^(?:cost|forecast|travel)',
     '^open (?:[a-z]+ )?[a-z]+[^s\\W]s(?: \\d+)?$|^open \\(?\\d+\\)?$|^unread',
     `^${anyOf('attempt block build job line order page run sprint stage step')} #?\\d+$`,
   ],
@@ -214,7 +214,7 @@ const FRENCH: Grammar = {
     `^${anyOf('actualiser agrandir développer masquer réduire')}$`,
   ],
   names: [
-    '^(?:code|commit|contact|document|index|message|note|page|plan|service|test|type) (?:de|des|du|d.\\p{L})',
+    '^(?:charge|code|commit|contact|document|index|message|note|page|plan|service|test|type) (?:de|des|du|d.\\p{L})',
   ],
   states:
     /^(?!résumé$|\p{L}*(?:(?<!tra)ité|anté|auté|iété)$)(?:(?!année|durée|donnée|entrée|journée|portée)(?:non |pas )?\p{L}+ée?|perdue?|prête?(?: .+)?|muet(?:te)?|pas une? .+|(?:étape|phase) suivante|résolue?|réussie?|suivie?|traitée?|absente?|disponible|hors ligne|ne pas déranger)$/u,

@@ -372,8 +372,8 @@ function carriesOutOrder(address: string, words: string, linkingPage: string): b
 
 /**
  * Returns whether the address has something done to a record, to a day or to the engineer, rather than
- * being a page about it: "/day/2027-01-04/home", "/request/9?s=1". Only a link that
- * says what it shows is worth following there.
+ * being a page about it: "/day/2027-01-04/home", "/request/9?s=1". Only a link that says what it shows is
+ * worth following there.
  */
 export function mayChangeRecord(address: string): boolean {
   if (!URL.canParse(address)) return false;
@@ -387,6 +387,8 @@ export function mayChangeRecord(address: string): boolean {
   const answers = parameters.some(([name, value]) => ANSWER.test(value) && !isPage(name));
   const hasRecord = parameters.some(([name]) => RECORD_PARAMETERS.test(name));
   if (answers && (hasRecord || steps.some(isRecord))) return true;
+  // "/shifts/7?who=me" takes it, and "/tickets?who=me" is a list.
+  if (isRecord(last) && parameters.some(([, value]) => OWN.test(value))) return true;
   const isText = steps.some((step) => TITLES.test(step));
   const hasValues =
     [owner, ...parameters.map(([, value]) => value)].some((each) => DAY.test(each)) ||
