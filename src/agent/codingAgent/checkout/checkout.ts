@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { shellWord } from '../../../shared/shellWord.ts';
 import { closedFilters, withoutFilters } from '../git/filters.ts';
 import type { FoundSetting } from '../git/foundSettings.ts';
-import { gitFolder } from '../git/gitFolders.ts';
+import { gitFolder, sharedWith } from '../git/gitFolders.ts';
 import { scriptSettings } from '../git/safeGit.ts';
 import type { Submodule } from '../git/submodules.ts';
 import { createOpenShell, type OpenShell } from '../sandbox/openShell.ts';
@@ -30,6 +30,8 @@ export interface Worktree extends Checkout {
   readonly root: string;
   /** Git's own folder for it. */
   readonly dir: string;
+  /** The one that all checkouts of the repository share. */
+  readonly common: string;
   /** Git's settings there. */
   readonly settings: readonly FoundSetting[];
   /** Ends what is running there, and lets nothing else start. */
@@ -99,6 +101,7 @@ export async function engineersCheckout(root: string): Promise<Worktree> {
     scriptSettings(root),
     gitFolder(root),
   ]);
+  const common = await sharedWith(dir);
   // Nobody else can read what is in there.
   const env = { ...variables, ...GIT, TMPDIR: dir };
   let shell: OpenShell | undefined;
@@ -113,6 +116,7 @@ export async function engineersCheckout(root: string): Promise<Worktree> {
     side: 'worktree',
     root,
     dir,
+    common,
     filters,
     settings,
     moved: new Set(),

@@ -1,6 +1,8 @@
 import { readFileSync, statSync } from 'node:fs';
 import { join } from 'node:path';
+import { isDeepStrictEqual } from 'node:util';
 
+import { refsVersion } from '../git/refs.ts';
 import type { Checkout, Worktree } from './checkout.ts';
 import { LOOK } from './scripts.ts';
 
@@ -35,17 +37,27 @@ export const lookAt = async (
 export interface WorktreeLook extends Look {
   /** Changes whenever git writes its index, or checks out another branch. */
   readonly index: string;
+  /** Changes whenever any branch does. Undefined if only git can tell. */
+  readonly refsVersion: string | undefined;
 }
 
-export async function lookAtWorktree(worktree: Worktree): Promise<WorktreeLook> {
+/** With an earlier look, git only has to list branches if one has changed since. */
+export async function lookAtWorktree(
+  worktree: Worktree,
+  earlier?: WorktreeLook,
+): Promise<WorktreeLook> {
   const index = indexVersion(worktree);
-  const text = await worktree.run(LOOK, { args: ['--ignored=matching'] });
-  return { ...readLook(text), index };
+  const version = refsVersion(worktree.common);
+  const isKnown = version !== undefined && version === earlier?.refsVersion;
+  const env = { ONLY_FILES: isKnown ? 'yes' : '' };
+  const look = readLook(await worktree.run(LOOK, { args: ['--ignored=matching'], env }));
+  const { head, branch, refs, checkedOut } = isKnown ? earlier : look;
+  return { ...look, head, branch, refs, checkedOut, index, refsVersion: version };
 }
 
-/** Returns a text that changes whenever the engineer changes, stages or commits anything. */
-export const traceOf = (look: WorktreeLook): string =>
-  JSON.stringify(look, (_key, value: unknown) => (value instanceof Map ? [...value] : value));
+/** Returns whether the engineer has changed, staged or committed nothing in between. */
+export const isSameLook = (one: WorktreeLook, other: WorktreeLook): boolean =>
+  isDeepStrictEqual(one, { ...other, refsVersion: one.refsVersion });
 
 /** Doesn't wait for anything, so that git starts before the next command's sandbox, and runs beside it. */
 export function indexVersion({ dir }: Worktree): string {

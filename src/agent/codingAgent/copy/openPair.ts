@@ -1,4 +1,4 @@
-import { lookAtWorktree, traceOf } from '../checkout/look.ts';
+import { lookAtWorktree } from '../checkout/look.ts';
 import { fillCopy, NONE, readWorktree } from '../checkout/state.ts';
 import { type Pair, readMemory } from './pair.ts';
 import { updateRepository, renewRepository } from './prepareCopy.ts';
@@ -41,6 +41,6 @@ export async function openPair(parts: PairParts, hasWork: boolean): Promise<Pair
   await noteTheirs(pair, theirs);
   await markCheckedOut(pair, look);
   // The first command doesn't have to wait for another look at everything.
-  if (isSame) pair.seen = traceOf(look);
+  if (isSame) pair.seen = look;
   return pair;
 }

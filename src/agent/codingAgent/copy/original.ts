@@ -6,7 +6,6 @@ import { dirname, join, resolve } from 'node:path';
 
 import type { Worktree } from '../checkout/checkout.ts';
 import { isOn, valueOf } from '../git/foundSettings.ts';
-import { commonFolder, gitFolder } from '../git/gitFolders.ts';
 
 /** What the copy needs to know of the engineer's repository. */
 export interface Original {
@@ -23,8 +22,7 @@ export interface Original {
   readonly attributes: string;
 }
 
-export async function readOriginal({ root, run, settings }: Worktree): Promise<Original> {
-  const [own, common] = await Promise.all([gitFolder(root), commonFolder(root)]);
+export async function readOriginal({ run, dir, common, settings }: Worktree): Promise<Original> {
   const objects = join(common, 'objects');
   const read = (...path: string[]) => readFile(join(...path), 'utf8').catch(() => '');
   const isSparse = isOn(settings, 'core.sparsecheckout');
@@ -32,7 +30,7 @@ export async function readOriginal({ root, run, settings }: Worktree): Promise<O
   const [alternates, shallow, sparse, exclude, attributes] = await Promise.all([
     hasAlternates ? run(LIST_ALTERNATES) : '',
     read(common, 'shallow'),
-    isSparse ? read(own, 'info', 'sparse-checkout') : '',
+    isSparse ? read(dir, 'info', 'sparse-checkout') : '',
     read(common, 'info', 'exclude'),
     read(common, 'info', 'attributes'),
   ]);

@@ -5,7 +5,7 @@ import { deserialize, serialize } from 'node:v8';
 
 import { replaceFile } from '../../../shared/settingsFile.ts';
 import type { Copy, Worktree } from '../checkout/checkout.ts';
-import type { Refs } from '../checkout/look.ts';
+import type { Refs, WorktreeLook } from '../checkout/look.ts';
 import type { Found, State } from '../checkout/state.ts';
 import { lastRef } from './branches.ts';
 import type { Original } from './original.ts';
@@ -30,8 +30,8 @@ export interface Pair {
   latest?: Found;
   /** Whether the engineer has all of the run's work. */
   isOut: boolean;
-  /** The worktree's trace when both sides were the same. */
-  seen?: string | undefined;
+  /** How the worktree looks if it still contains what both sides had last. */
+  seen?: WorktreeLook | undefined;
   /** The branches that the engineer has checked out elsewhere. */
   elsewhere?: string;
   /** The run's latest commit that the worktree couldn't take. */

@@ -9,9 +9,9 @@ import { setTimeout as wait } from 'node:timers/promises';
 import type { Worktree } from '../checkout/checkout.ts';
 import {
   indexVersion,
+  isSameLook,
   lookAtWorktree,
   type Refs,
-  traceOf,
   type WorktreeLook,
 } from '../checkout/look.ts';
 import { readablePath } from '../checkout/quotedPath.ts';
@@ -47,8 +47,8 @@ export async function syncPair(pair: Pair, isQuick = false): Promise<boolean> {
   let failures = 0;
   let ours: Found | undefined;
   for (;;) {
-    let look = await lookAtWorktree(worktree);
-    const isAsLeft = traceOf(look) === pair.seen;
+    let look = await lookAtWorktree(worktree, pair.seen);
+    const isAsLeft = pair.seen !== undefined && isSameLook(look, pair.seen);
     if (isQuick && isAsLeft) return hasNews;
     pair.isOut = true;
     const { state: theirs, isSame } = isAsLeft
@@ -73,11 +73,15 @@ export async function syncPair(pair: Pair, isQuick = false): Promise<boolean> {
       if (failures < TRIES) continue;
       await keepBeside(pair, state, reasonOf(error));
     }
-    if (await syncRefs(pair, look, withBranch(ours.look.refs, state))) await remember(pair);
+    const hasOtherRefs = await syncRefs(pair, look, withBranch(ours.look.refs, state));
+    if (hasOtherRefs) await remember(pair);
     await markCheckedOut(pair, look);
     const { last, theirs: refs } = memory;
-    const seen = { ...look, refs, head: last.head, branch: last.branch };
-    pair.seen = isQuiet ? traceOf(seen) : undefined;
+    const { head, branch } = last;
+    // If the engineer takes back what has moved here, their branches are as they were before.
+    const isMoved = hasOtherRefs || head !== look.head || branch !== look.branch;
+    const seen = { ...look, refs, head, branch };
+    pair.seen = isQuiet ? { ...seen, ...(isMoved && { refsVersion: undefined }) } : undefined;
     if (isQuiet || isAgain || !pair.isOut) break;
     ours = { ...ours, state, look: { ...ours.look, refs: memory.ours } };
   }

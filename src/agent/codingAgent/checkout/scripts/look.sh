@@ -1,5 +1,5 @@
 # look.sh: prints all branches, tags and stashes, with a star at what is checked out, and then the files that differ
-# from Kelvo's own index.
+# from Kelvo's own index. With ONLY_FILES, it leaves out the former.
 # Its arguments are further options for `git status`.
 index=$dir/kelvo-index
 # A git that was killed may have left these, and no other is at work there now.
@@ -12,6 +12,12 @@ index=$dir/kelvo-index
   [ ! -f "$dir/index" ] || cp -p "$dir/index" "$index" || exit
   GIT_INDEX_FILE=$index git read-tree --reset HEAD 2> /dev/null || rm -f "$index"
 }
+list_files() {
+  echo
+  GIT_INDEX_FILE=$index exec git status --porcelain --untracked-files=all --no-renames --ignore-submodules=dirty "$@"
+}
+[ ! "$ONLY_FILES" ] || list_files "$@"
+
 # A command can write anything into what says where a branch is checked out.
 folder='%(worktreepath)'
 [ ! "$IS_COPY" ] || folder=
@@ -30,5 +36,4 @@ case $newline$refs in
 esac
 printf '%s\n' "$refs"
 case $refs in *' refs/stash '*) git log -g --format=' %H stash/%H ' refs/stash -- || exit ;; esac
-echo
-GIT_INDEX_FILE=$index exec git status --porcelain --untracked-files=all --no-renames --ignore-submodules=dirty "$@"
+list_files "$@"
