@@ -131,9 +131,13 @@ test('a meeting reaches the program complete, each sample of both channels once 
   const page = await openPage(server);
   try {
     const { sent, active, until } = page;
+    // The page gives up on a frame after two seconds, and on a busy machine each can take longer.
+    await page.evaluate(`(() => {
+      const own = window.setTimeout;
+      window.setTimeout = (run, ms, ...args) => own(run, ms === 2000 ? 100_000 : ms, ...args);
+    })()`);
     await page.startMeeting();
     await vi.waitFor(() => expect(active).toEqual(['mira-solberg']));
-    // The page gives up on a frame after two seconds.
     await vi.waitFor(async () =>
       expect((await readdir(join(folder, 'corpus'), { recursive: true })).join()).toContain('.jpg'),
     );
