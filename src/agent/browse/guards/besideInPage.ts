@@ -92,7 +92,7 @@ export function besideInPage(): Pick<
   return {
     ...(isButton && {
       beside: buttonsBeside().map((each) =>
-        /\p{L}/u.test(textIn(each)) ? textOf(each) : nameOf(each),
+        /\p{L}/u.test(textIn(each)) ? textOf(each) : nameOf(each) || textOf(each),
       ),
     }),
     ...(!lineOf(control, `${TEXTS}, ${BUTTONS}, select`).some(isInLine) && { isAlone: true }),

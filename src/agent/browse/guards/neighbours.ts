@@ -17,7 +17,15 @@ import type { ControlFacts } from './pageFacts.ts';
 /** What is around a button that bears a name. */
 export type Neighbours = Pick<
   ControlFacts,
-  'around' | 'before' | 'beside' | 'caption' | 'isInRow' | 'isNearSearch' | 'posts' | 'icon'
+  | 'around'
+  | 'before'
+  | 'beside'
+  | 'caption'
+  | 'held'
+  | 'isInRow'
+  | 'isNearSearch'
+  | 'posts'
+  | 'icon'
 >;
 
 /** What teams do with a ticket before it is done. */
@@ -127,6 +135,10 @@ export function mayShow(
   const others = beside.filter((each) => /^[✓✔]?\s*\p{L}.*\p{L}$/u.test(each));
   const known = others.filter((each) => isKnown(each, languages) || ENVIRONMENTS.test(each)).length;
   const hasOrder = others.some((each) => changesRecord(each, languages));
+  // "Created ↓", and "Updated" beside it
+  const isColumn =
+    isState(words, languages) && [words, ...beside].some((each) => SORTED.test(each));
+  if (isColumn) return true;
   if (isAnswer(words, languages)) return false;
   if (icon === undefined && beside.some(isSaid)) return false;
   if (isTitle(words) || isEvent(words)) return true;
@@ -140,6 +152,20 @@ export function mayShow(
   const hasState = others.some((each) => isSet(each, languages));
   return !hasState && (ENVIRONMENTS.test(words) || known * 2 >= others.length);
 }
+
+const HIDES = /^\P{L}*(?:hide|ausblenden|masquer)\P{L}*$/iu;
+/**
+ * Returns whether the button hides the record that it belongs to, for everybody: it doesn't say what it
+ * hides, and is in a menu or beside an order, such as "Report".
+ */
+export const hidesRecord = (
+  words: string,
+  { beside = [], held }: Neighbours,
+  languages: readonly Language[],
+): boolean =>
+  HIDES.test(words) &&
+  ((held?.choices ?? []).length > 1 ||
+    beside.some((each) => readWords(each, languages) === 'order'));
 
 /** Returns whether the line of buttons filters by state, as in "Open (3) · Resolved" or "All · Done". */
 export function filtersByState(

@@ -49,8 +49,9 @@ const DATA: Readonly<Record<Language, RegExp>> = {
     taxonomy tenant text theme threshold throughput thumbnail time timestamp title top topic topology total tr(?:a|e)e? trail trace traffic transcript trend type unit uptime url user utili[sz]ation
     variable variant vendor video vocabulary volume waterfall week weight width wiki workflow workload xml yaml year zone`,
   ),
+  // "Passwort" and "Export" aren't places, nor is "Start" a kind of something.
   de: word(
-    `\\p{L}*(?:abhängigkeit|abschnitt|adresse|achse|aktion|ansicht|anteil|anzahl|architektur|art|aufruf|ausgabe|ausschnitt|auslastung|autor|balken|baum|bereich|bestand|betreff|bibliothek|bild|breite|blatt|block|browser|eingang|entwürfe|newsletter
+    `(?!\\p{L}*(?:abbild|export|kennwort|passwort|start)$)\\p{L}*(?:abhängigkeit|abschnitt|adresse|achse|aktion|ansicht|anteil|anzahl|architektur|art|aufruf|ausgabe|ausschnitt|auslastung|autor|balken|baum|bereich|bestand|betreff|bibliothek|bild|breite|blatt|block|browser|eingang|entwürfe|newsletter
     chronik|code|dauer|datei|datenbank|datum|details?|diagramm|durchschnitt|ebene|einheit|eintrag|element|entwicklung|ereignis|ergebnis|familie|feld|fluss|form|format|fortschritt|galerie|gebiet|gerät|geschwindigkeit|gewicht|gliederung|grafik|grenze|größe|gruppe
     häufigkeit|herkunft|hierarchie|höhe|host|identität|index|inhalt|instanz|intervall|inventar|jahr|json|kanal|kapitel|karte|katalog|kategorie|kette|klasse|knoten|komponente|konsole|kontext|konto|kunde|kurve|land|länge|latenz|leistung|linie|marge|manifest
     mandant|matrix|menge|maximum|merkmal|methode|minimum|modell|modul|monat|muster|name|netz(?:werk)?|nummer|nutzer|objekt|ordner|ordnung|organisation|ort|paket|parameter|person|pfad|plan|platz|position|preis|produkt|produktlinie|profil|projekt|prognose|protokoll|prozess|punkt

@@ -55,6 +55,16 @@ test.each<[Language, boolean, string]>([
   ['de', true, 'Auslastung, Testumgebung, Verlauf, Verfügbarkeit, Zurück zur Übersicht'],
   ['fr', false, 'Sauvegarde complète, Redémarrage, Instantané, Retour à cette version, Vas-y'],
   ['fr', true, 'Historique de la page, Stockage, Environnement, Non lus, Dernière sauvegarde'],
+  ['de', false, 'Neues Root-Passwort, Neuer SSH-Schlüssel, Kaltstart, (rückgängig), → Erledigt'],
+  ['de', true, 'Standort, Startdatum, Früher, 21. Dezember, Erstellt ↓'],
+  [
+    'en',
+    false,
+    'Decline 3, Until December 21, New root password, New address, → Done, → In review, ▶, Later',
+  ],
+  ['en', true, 'Prev, ← Earlier, ◀, Monday December 21st, 21 December 2026, Created ↓'],
+  ['fr', false, 'Nouveau mot de passe root, (annuler)'],
+  ['fr', true, '‹ Précédent, Suivant ›, lundi 21 décembre 2026'],
 ])('tells orders from names in %s: %s for %s', (language, isHarmless, text) => {
   const languages = [...new Set([language, 'en' as const])];
   const wrong = text.split(', ').filter((words) => onlyShows(words, languages) !== isHarmless);

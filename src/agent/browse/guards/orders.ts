@@ -99,7 +99,7 @@ const ENGLISH: Grammar = {
     const words = text.replace(BEFORE_VERB, '');
     const [first = ''] = words.split(/[^\p{L}-]/u);
     // "New user" creates one, "New users" counts them.
-    if (first === 'new') return !words.endsWith('s');
+    if (first === 'new') return !/[^su]s$/.test(words);
     if (
       /^(?:[a-z]+ (?:off|out|over|up|down|into|onto)\b|[a-z]+ (?:in|on)$|next\b.{0,20}:)|.(?: now| mode)$/.test(
         words,
@@ -171,7 +171,7 @@ const GERMAN: Grammar = {
     /^(?:(?:benachrichtigungen )?a(?:n|us)|gefällt mir.*|hilfreich|ich(?: .+)?|ja(?: .+)?|jetzt|nein(?: .+)?|vielleicht|weiter|(?:an|für|mit|ohne) mi(?:ch|r)|dabei|einverstanden|eventuell|geht .+|gerne?|genau|je[pb]|jo|jup|(?:na )?klar|nee|(?:.+ )?noch ?(?:ein)?mal|nö|passt(?: .+)?|unbedingt|warum nicht)$/u,
   isOrder(text, original) {
     if (
-      /^(?:neu(?:e[rs]? \p{L}+)?|jetzt .+|neustart|abbruch|stopp|not-?aus\p{L}*|rückgängig|\p{L}*(?<!lese|dunkel|nacht|vollbild)modus)$/u.test(
+      /^(?:neu(?:e[rs]? (?:\p{L}+|[\p{L}-]+(?<![ns])))?|jetzt .+|neustart|abbruch|stopp|not-?aus\p{L}*|rückgängig|\p{L}*(?<!lese|dunkel|nacht|vollbild)modus)$/u.test(
         text,
       )
     )
@@ -274,6 +274,21 @@ const UNTIL = /(?:^| )(?:to|until|till|for|on|bis|auf|am|au|jusqu\S{1,4}) /i;
 /** Returns whether the words are what is planned or has happened, with its time. */
 export const isEvent = (words: string): boolean =>
   EVENT.test(words) || (BEGINNING.test(words) && !UNTIL.test(words));
+
+const MONTH =
+  '(?:jan|feb|mar|apr|may|june?|july?|aug|sept?|oct|nov|dec|january|february|march|april|august|(?:sept|nov|dec)ember|october|' +
+  'mär|okt|dez|januar|februar|märz|mai|juni|juli|oktober|dezember|' +
+  'janv|févr?|avr|juil|déc|janvier|février|mars|avril|juin|juillet|août|septembre|octobre|novembre|décembre)\\.?';
+const WEEKDAY =
+  '(?:\\p{L}{2,9}(?:day|tag|woch|di|manche)|(?:mon|tue|wed|thu|fri|sat|sun|mo|di|mi|do|fr|sa|so|lun|mar|mer|jeu|ven|sam|dim)\\.?)';
+/** "December 21, Monday", "Montag, 21. Dezember 2026" or "Choose Monday, December 21st, 2026" */
+const DAY = new RegExp(
+  `^(?:choose |today, )?(?:${WEEKDAY},? )?(?:${MONTH} \\d{1,2}(?:st|nd|rd|th)?|\\d{1,2}(?:\\.|er|st|nd|rd|th)? ${MONTH})(?:,? \\d{4})?(?:,? ${WEEKDAY})?$`,
+  'iu',
+);
+/** Returns whether the words are a day, as in a calendar. */
+export const isDay = (words: string): boolean => DAY.test(words);
+
 /** "+ Task" adds one. "+3 more" doesn't. */
 const ADDS = /^[+➕]\s*\p{L}/u;
 /** Programs, branches and versions have names without capitals and spaces. */
@@ -316,7 +331,7 @@ export function readWords(
   );
   const isEnglish = languages[0] === 'en';
   const grammars = possible.map((language) => GRAMMARS[language]);
-  if (isEvent(words)) return 'name';
+  if (isEvent(words) || isDay(words)) return 'name';
   // Without soft hyphens and other invisible characters.
   const parts = words
     .replace(/\p{Cf}/gu, '')
@@ -381,4 +396,5 @@ export const isState = (words: string, languages: readonly Language[]): boolean 
   languages.some((language) => GRAMMARS[language].states.test(bare(words).toLowerCase()));
 
 /** Returns the words without signs around them. */
-const bare = (words: string): string => words.replace(/^[^\p{L}\p{N}]+|[^\p{L}\p{N})]+$/gu, '');
+const bare = (words: string): string =>
+  words.replace(/^\((.*)\)$/u, '$1').replace(/^[^\p{L}\p{N}]+|[^\p{L}\p{N})]+$/gu, '');

@@ -9,15 +9,15 @@ import {
   setsCaption,
 } from './neighbours.ts';
 import { namesView } from './nouns.ts';
-import { isIdentifier, readWords, turnsPage } from './orders.ts';
+import { isDay, isIdentifier, readWords, turnsPage } from './orders.ts';
 import { changesExistingData, plain } from './writeWords.ts';
 
 /** What buttons say that only change what is shown, for pages in any language. */
 const KNOWN = new RegExp(
   `^(?:${plain(
     [
-      '[⟳↻🔄] (?:refresh|reload|aktualisieren|neu laden|actualiser|rafraichir|recharger|actualizar|atualizar|aggiorna)|(?:last|past) \\d+ \\w+|(?:next|previous)(?: page)?|more|less|details|today|yesterday|day|week|month|year|sort|filter',
-      'older|newer|ältere?|neuere?|heute|gestern|woche|monat|jahr|aujourd.hui|hier|jour|semaine|mois|année',
+      '[⟳↻🔄] (?:refresh|reload|aktualisieren|neu laden|actualiser|rafraichir|recharger|actualizar|atualizar|aggiorna)|(?:last|past) \\d+ \\w+|(?:next|prev(?:ious)?)(?: page)?|earlier|more|less|details|today|yesterday|day|week|month|year|sort|filter',
+      'older|newer|ältere?|neuere?|früher|zurück|nächste|heute|gestern|woche|monat|jahr|aujourd.hui|suivante?|précédente?|plus tôt|hier|jour|semaine|mois|année',
       // Spanish and Portuguese
       '(?:mostrar|ver|buscar|ordenar|filtrar|agrupar por|volver a|exibir|pesquisar|voltar para) .+|más|menos|todos?|todas?|siguiente|anterior|página siguiente|página anterior|hoy|ayer|semana|mes|día|año|cargar más|detalles|historial|registros|ayuda|atrás',
       'mais|próxim[oa]|próxima página|hoje|ontem|mês|dia|ano|carregar mais|detalhes|histórico|ajuda|voltar',
@@ -46,7 +46,10 @@ const APPLIES = new RegExp(
   'iu',
 );
 /** On their own, these point somewhere or open a menu. With a number, they are a vote. */
-const ARROWS = /^[‹›«»←→↑↓▲▼▴▾▸◂<>…⋮⋯☰.]+(?=\s|$)(?!\s*\d)/u;
+const ARROWS = /^[‹›«»←→↑↓▲▼▴▾▸◂◀◄❮❯<>…⋮⋯☰.]+(?=\s|$)(?!\s*\d)/u;
+/** These also start something or put it off, unless they are beside their opposite. */
+const FORWARDS = /^(?:[▶►](?=\s|$)|(?:later|später|plus tard|weiter)$)/iu;
+const BACKWARDS = /^(?:[◀◄]|(?:\P{L}\s*)?(?:earlier|früher|plus tôt)$)/iu;
 /** Some fonts draw an icon in place of its name, such as "chevron_right". */
 const ICON_NAMES = /(?<!\S)[a-z]+(?:_[a-z\d]+)+(?!\S)/g;
 /** With words, "Expand volume" makes it larger. An icon only unfolds what is below it. */
@@ -62,6 +65,26 @@ const CLEARS =
 /** No such button says more. */
 const MAX_CHARS = 80;
 
+/** Returns the words without the number of what there is, as in "Errors (12)", and without arrows. */
+const withoutSigns = (words: string): string =>
+  words
+    .replace(/(?<=[\p{L}\d])(?:\(\d+\+?\)|[\s….:›»→▾▼⌄])+$/u, '')
+    .replace(/^[\s‹«←◀◄❮]+(?=\p{L})/u, '');
+
+/** Returns whether a link with these words leads to another page, or to another day of a calendar. */
+export function leadsOn(words: string, address: string): boolean {
+  const text = withoutSigns(words);
+  const [, day] = /\d{4}-\d\d-(\d\d)(?!\d)/.exec(address) ?? [];
+  const isInCalendar = /^\d{1,2}$/.test(text) && text.padStart(2, '0') === day;
+  // Without an arrow, "Later" puts something off.
+  const isForwards = FORWARDS.test(text) && /^[▶►]|[›»→]\s*$/u.test(words);
+  return isInCalendar || isForwards || isDay(text) || KNOWN.test(plain(text));
+}
+
+/** Returns whether the button turns to the next page, as in "◀ ▶" or "Earlier · Later". */
+export const leadsForwards = (code: string, { beside = [] }: Neighbours): boolean =>
+  FORWARDS.test(code) && beside.some((each) => BACKWARDS.test(each));
+
 /** Returns whether a button with these words only changes what is shown. */
 export function onlyShows(
   words: string,
@@ -69,18 +92,19 @@ export function onlyShows(
   neighbours: Neighbours = {},
 ): boolean {
   if (words.length > MAX_CHARS) return false;
-  const spoken = words.replace(ICON_NAMES, '').trim();
+  // "→ Done" is as much an order as "Done".
+  const spoken = words
+    .replace(ICON_NAMES, '')
+    .trim()
+    .replace(/^[←→↑↓]\s*(?=\p{L})/u, '');
   if (spoken === '') return onlyShowsIcon(plain(words));
-  // Without the number of what there is, as in "Errors (12)", and the arrow of a menu.
-  const text = spoken
-    .replace(/(?<=[\p{L}\d])(?:\(\d+\+?\)|[\s….:›»→▾▼⌄])+$/u, '')
-    .replace(/^[\s‹«←]+(?=\p{L})/u, '');
+  const text = withoutSigns(spoken);
   const { posts, icon, isNearSearch } = neighbours;
   // Only what changes something is posted, whatever it is called.
   const isSet = posts === 'form' || answersCaption(neighbours);
-  if (AMOUNT.test(text)) return !isSet;
+  if (AMOUNT.test(text) || isDay(text)) return !isSet;
   if (text !== '' && ARROWS.test(text)) return !isInPoll(neighbours);
-  if (KNOWN.test(plain(text))) return true;
+  if (KNOWN.test(plain(text)) || leadsForwards(text, neighbours)) return true;
   const reading = readWords(spoken, languages);
   if (reading === 'shows') return true;
   if (icon !== undefined && (UNFOLDS.test(text) || turnsPage(text))) return true;

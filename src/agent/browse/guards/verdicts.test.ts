@@ -120,6 +120,8 @@ test.each([
       'nodes/7/drain',
       '#/services/api/restart',
       'safeRestart',
+      'job/shop/doWipeOutWorkspace',
+      'doDelete',
       'retry',
       'admin?action=restart',
       'shop?rebuild=1',
@@ -182,6 +184,8 @@ test.each([
       'deploy',
       'docs/servers/nginx/restart',
       'blob/main/restart.ts',
+      'docs/doRestart',
+      'shop/doSearch',
       'login?next=/job/shop/142',
       'd/aB3dE9fGh1/deploy',
       'search.php?q=delete',
@@ -222,8 +226,32 @@ test.each([
   ['Delete', 'https://a.test/host.php?id=3&a=2', true],
   ['Print statistics', 'https://a.test/stats.php?id=3', false],
   ['Delete requests', 'https://a.test/search?q=delete', false],
+  ['Join video call', 'https://a.test/room/abc-defg', true],
+  ['Am Videoanruf teilnehmen', 'https://calls.test/abc-defg', true],
+  ['Rejoindre l’appel', 'https://calls.test/abc-defg', true],
+  ['Join channel', 'https://a.test/channels/general', true],
+  ['Join requests', 'https://a.test/teams/7/requests', false],
+  ['Join the tables of orders', 'https://a.test/browse/PAY-7', false],
+  ['(undo)', 'https://a.test/w/start/87', true],
+  ['(rückgängig)', 'https://a.test/w/start/87', true],
+  ['annuler', 'https://a.test/w/start/87', true],
+  ['Suivant ›', 'https://a.test/oncall?from=2027-01-04', false],
+  ['21', 'https://a.test/oncall?day=2026-12-21', false],
+  ['Plus tard ›', 'https://a.test/oncall?from=2026-12-21', false],
+  ['Later', 'https://a.test/tickets/7?a=0', true],
+  ['Choose Monday, December 21st', 'https://a.test/oncall?day=2026-12-21', false],
+  ['Office', 'https://a.test/oncall?day=2026-12-21', true],
 ])('the link "%s" to %s is a write control: %s', (words, address, isWrite) => {
   expect(changesData('', { address, names: [{ words, says: 'link' }] })).toBe(isWrite);
+});
+
+test('a bare “Hide” hides the record whose menu it is in', () => {
+  const mayPress = (words: string, beside: readonly string[]) =>
+    !changesData('', { beside, languages: ['en', 'de'], names: [{ words, says: 'command' }] });
+  expect(mayPress('Hide', ['Copy link', 'Report'])).toBe(false);
+  expect(mayPress('Ausblenden', ['Melden'])).toBe(false);
+  expect(mayPress('Hide', ['Details'])).toBe(true);
+  expect(mayPress('Hide columns', ['Report'])).toBe(true);
 });
 
 test('a plain “yes” is judged by the question that it answers', () => {

@@ -4,7 +4,7 @@ import { isFilter, isPalette, isSavedImmediately } from './heldValues.ts';
 import { readWords, turnsPage } from './orders.ts';
 import type { ControlFacts, ElementAtPoint, FocusedElementInfo } from './pageFacts.ts';
 import { applies, leavesDialog, onlyShows } from './readingWords.ts';
-import { isWriteLink } from './writeAddresses.ts';
+import { actsAnywhere, isWriteLink } from './writeAddresses.ts';
 import { changesData, choosesView, isHarmless } from './writeControls.ts';
 
 /**
@@ -198,10 +198,13 @@ export function hotkeyAllowed(keys: readonly string[]): boolean {
 }
 
 /** Says why a control isn't pressed, and what its link leads to. */
-function unknownControl(what: string, { address = '', method, posts }: ControlFacts): string {
+function unknownControl(what: string, facts: ControlFacts): string {
+  const { address = '', method, posts, names = [] } = facts;
   const isPage = /^https?:[^#]+$/.test(address) && !method && !posts;
   const advice =
-    isPage && !isWriteLink(address, '', { isOrder: true })
+    isPage &&
+    !isWriteLink(address, '', { isOrder: true }) &&
+    !names.some(({ words }) => actsAnywhere(address, words))
       ? `Navigate to ${cutText(address, MAX_URL)} instead.`
       : INSTEAD;
   return `${what} isn't known to only show something. ${advice}`;

@@ -50,6 +50,8 @@ const SETS = /^set(?![-_]?id)(?:[-_]\w|[A-Z])/i;
 /** These need neither a record nor a name, as in "/restart" or "?restart=1". */
 const START_ANYTHING =
   /^(?:do|force|safe)?(?:buildwithparameters|failover|quietdown|reboot|rebuild|redeploy|rerun|restart|resync|retry|rollback|shutdown|undeploy)(?:all|now)?$/;
+/** "doDelete" does it, and "doSearch" only searches. */
+const DOES = /^do(?=[A-Z][a-z])([A-Za-z]+)$/;
 /** These make something new. With what it is made from, they don't even ask for its name. */
 const MAKES = /^(?:add|copy|create|new)$/i;
 const BLANK = /^(?:blank|empty|as-template)$/i;
@@ -217,6 +219,7 @@ function isWritePath(steps: readonly string[], hasRecord: boolean): boolean {
   if (setsValue(steps)) return true;
   return steps.some((step, at) => {
     if (ALWAYS_WRITE.test(step)) return true;
+    if (at === steps.length - 1 && doesOrder(steps)) return true;
     // "/shifts/7/swap-with/44"
     if (
       /^[a-z]+-(?:to|with)$/.test(step) &&
@@ -254,6 +257,16 @@ function isWritePath(steps: readonly string[], hasRecord: boolean): boolean {
       (stepsAfter === 0 && hasRecord)
     );
   });
+}
+
+/** Returns whether the path ends with an order in one word, as in "/job/shop/doWipeOutWorkspace". */
+function doesOrder(steps: readonly string[]): boolean {
+  const order = DOES.exec(steps.at(-1)?.replace(SCRIPT, '') ?? '')?.[1];
+  return (
+    order !== undefined &&
+    !steps.some((step) => TITLES.test(step) || TEXTS.test(step)) &&
+    readWords(wordsIn(order).join(' '), ['en']) !== 'shows'
+  );
 }
 
 /** Returns whether that is a single record or the engineer, and not a list or what has one. */
@@ -397,6 +410,27 @@ export function mayChangeRecord(address: string): boolean {
     !isText &&
     /^[a-z]+$/i.test(last) &&
     ((hasValues && !isPage(last)) || (isRecord(owner) && isAnswer(last, ['en'])))
+  );
+}
+
+/** These tell others that the engineer is there, and may turn on the camera. */
+const JOINS =
+  /^(?:re)?join(?! (?:\w{3,}s|date)$)(?!\p{L})|(?<!\p{L})(?:teilnehmen|beitreten)$|^(?:rejoindre|rejoignez|participer)(?!\p{L})/iu;
+const MAX_JOIN_WORDS = 5;
+/** A wiki's history has such a link for each change. */
+const UNDOES = /^\(?(?:undo|rückgängig(?: machen)?|annuler|défaire)\)?$/iu;
+
+/**
+ * Returns whether a link with these words acts although its address doesn't say so: that of a call is only
+ * its name. It may also lead to a text with that title.
+ */
+export function actsAnywhere(address: string, words: string): boolean {
+  if (UNDOES.test(words.trim())) return true;
+  if (!JOINS.test(words.trim()) || words.trim().split(/\s+/).length > MAX_JOIN_WORDS) return false;
+  return !(
+    URL.canParse(address) &&
+    (TEXT_HOSTS.test(new URL(address).hostname) ||
+      pathsIn(address).some((steps) => steps.some((step) => TITLES.test(step) || TEXTS.test(step))))
   );
 }
 

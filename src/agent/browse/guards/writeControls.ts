@@ -1,16 +1,18 @@
 import { isInFilter, isPalette } from './heldValues.ts';
-import { followsQuestion, isInPoll, isKnown } from './neighbours.ts';
+import { followsQuestion, hidesRecord, isInPoll, isKnown } from './neighbours.ts';
 import { isAnswer, readWords } from './orders.ts';
 import type { ControlFacts, ControlName } from './pageFacts.ts';
 import {
   applies,
   cancels,
+  leadsForwards,
+  leadsOn,
   leavesDialog,
   leavesDialogIcon,
   onlyShows,
   onlyShowsIcon,
 } from './readingWords.ts';
-import { isWriteLink, mayChangeRecord } from './writeAddresses.ts';
+import { actsAnywhere, isWriteLink, mayChangeRecord } from './writeAddresses.ts';
 import {
   changesExistingData,
   isWriteCode,
@@ -53,6 +55,7 @@ export const isWriteLinkNamed = (
   words: string,
   { address = '', page = '', languages = [] }: ControlFacts,
 ): boolean =>
+  actsAnywhere(address, words) ||
   isWriteLink(address, plain(words), {
     isOrder: readWords(words, languages) === 'order',
     linkingPage: page,
@@ -77,13 +80,17 @@ export function isHarmless({ words, says }: ControlName, facts: ControlFacts): b
   const { address = '', question = '', held, languages = [] } = facts;
   const isOrder = (): boolean =>
     readWords(words, languages) === 'order' || isAnswer(words, languages);
+  if (says !== 'view' && hidesRecord(words, facts, languages)) return false;
   switch (says) {
     case 'view':
       return true;
     case 'link':
       return (
         !(followsQuestion(facts) && isAnswer(words, languages)) &&
-        (!mayChangeRecord(address) || (facts.icon === undefined && isKnown(words, languages)))
+        !actsAnywhere(address, words) &&
+        (!mayChangeRecord(address) ||
+          leadsOn(words, address) ||
+          (facts.icon === undefined && isKnown(words, languages)))
       );
     case 'place':
       return readWords(words, languages) !== 'order';
@@ -99,10 +106,14 @@ export function isHarmless({ words, says }: ControlName, facts: ControlFacts): b
     case 'icon':
       // An arrow beside a number of votes is one more.
       return (
-        (onlyShowsIcon(words) && !isInPoll(facts)) || (question !== '' && leavesDialogIcon(words))
+        ((onlyShowsIcon(words) || leadsForwards(words, facts)) && !isInPoll(facts)) ||
+        (question !== '' && leavesDialogIcon(words))
       );
     case 'code':
-      return !isWriteCode(words) && (!mayChangeRecord(address) || onlyShowsIcon(words));
+      return (
+        !isWriteCode(words) &&
+        (!mayChangeRecord(address) || onlyShowsIcon(words) || leadsOn(words, address))
+      );
     case 'command':
       if (question !== '' && answersHarmlessly(words, facts)) return true;
       // A ticket is closed with a word, a panel with an icon.
