@@ -1,3 +1,4 @@
+import { isDay } from './orders.ts';
 import type { HeldValue } from './pageFacts.ts';
 
 /**
@@ -73,7 +74,8 @@ export function isSavedImmediately(held: HeldValue): boolean {
   // A task or a file is ticked off on its own.
   if (kind === 'tick') return !held.isGrouped || held.hasSentences === true;
   if (kind === 'text') return value !== '' && !DATE.test(value);
-  if (choices.length === 0) return kind === 'switch' || RECORDS.test(name);
+  // A calendar's days are chosen to look at them, or for a value that has a name, such as "Due".
+  if (choices.every(isDay)) return kind === 'switch' || RECORDS.test(name);
   // A record has a single value, such as its status or its sprint.
   return !choices.some((choice) => VIEW_CHOICES.test(choice));
 }

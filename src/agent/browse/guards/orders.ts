@@ -77,7 +77,7 @@ const ENGLISH: Grammar = {
     `^${anyOf(ENGLISH_VIEWERS)} (?:[a-z]+ )?${anyOf(`branch calendar changes comments contents context conversation date_picker dates? details diff errors feed files groups? lines list logs messages
       metrics replies rows? sections? selection series table_of_contents threads? tree`)}`,
     `^${anyOf('(?:dark|full-?_?screen|night|reader|reading)_mode auto[-_]?refresh toggle_(?:legend|panel|sidebar|theme|tree|view)')}`,
-    `^${anyOf(`back blame collapse enlarge expand explore fit fold help hide highlight jump last list log maximi[sz]e minimi[sz]e next outline preview
+    `^${anyOf(`back blame collapse earlier newer older enlarge expand explore fit fold help hide highlight jump last list log maximi[sz]e minimi[sz]e next outline preview
       refresh shrink unfold unwrap`)}$`,
   ],
   names: [
