@@ -3,7 +3,7 @@ import { fillCopy, NONE, readWorktree } from '../checkout/state.ts';
 import { type Pair, readMemory } from './pair.ts';
 import { updateRepository, renewRepository } from './prepareCopy.ts';
 import { markCheckedOut } from './refs.ts';
-import { keepAll, noteTheirs, removeLock } from './sync.ts';
+import { keepAll, noteTheirs, removeLocks } from './sync.ts';
 
 type PairParts = Pick<Pair, 'copy' | 'worktree' | 'original' | 'name' | 'tell'>;
 
@@ -13,7 +13,7 @@ type PairParts = Pick<Pair, 'copy' | 'worktree' | 'original' | 'name' | 'tell'>;
  */
 export async function openPair(parts: PairParts, hasWork: boolean): Promise<Pair> {
   const { copy, worktree } = parts;
-  await removeLock(worktree);
+  await removeLocks(worktree, parts.name);
   const look = await lookAtWorktree(worktree);
   const { state: theirs, isSame } = await readWorktree(worktree, look);
   const known = await readMemory(worktree);

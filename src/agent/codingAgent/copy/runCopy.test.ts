@@ -1,5 +1,15 @@
 import { existsSync } from 'node:fs';
-import { link, mkdir, readFile, rename, rm, stat, symlink, writeFile } from 'node:fs/promises';
+import {
+  link,
+  mkdir,
+  readFile,
+  rename,
+  rm,
+  stat,
+  symlink,
+  utimes,
+  writeFile,
+} from 'node:fs/promises';
 import { join } from 'node:path';
 
 import { beforeEach, expect, test, vi } from 'vitest';
@@ -158,6 +168,13 @@ test('work of a killed program comes out at the next start', async () => {
   await open();
   await run('echo 2 > a; git commit -qam fixed; echo 3 > a; echo new > new');
   await copy.sandbox.close();
+  // Its git was killed, too.
+  const locks = ['worktrees/fix/kelvo-staged', 'refs/kelvo/fix/last', 'refs/heads/kelvo/fix'];
+  for (const name of locks) {
+    const lock = join(engineers.folder, '.git', `${name}.lock`);
+    await writeFile(lock, '');
+    await utimes(lock, 1, 1);
+  }
   const sandboxExec = await makeUnguardedSandbox(newTestFolder());
   expect(await recoverWork({ worktree, sandboxExec })).toEqual([]);
   expect(await status()).toBe('## kelvo/fix\n M a\n?? new\n');

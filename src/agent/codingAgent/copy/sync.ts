@@ -2,7 +2,7 @@
  * Brings the engineer's worktree and the run's copy of it together. Each can change at any time, and
  * neither loses anything: what can't be brought together is kept on a branch.
  */
-import { readFile, rm, writeFile } from 'node:fs/promises';
+import { readFile, rm, stat, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 
@@ -24,7 +24,7 @@ import {
   STATE_ENV,
   stateIn,
 } from '../checkout/state.ts';
-import { branchWord, commitOf, hasOwnCommits, keepOnBranch } from './branches.ts';
+import { branchWord, commitOf, hasOwnCommits, keepOnBranch, lastRef } from './branches.ts';
 import { fetchLargeFiles } from './fetchLargeFiles.ts';
 import { fetchWork } from './fetchWork.ts';
 import { type Pair, remember } from './pair.ts';
@@ -269,12 +269,20 @@ async function withLock<Result>(
   }
 }
 
-/** Removes the lock of a program that was killed. */
-export async function removeLock({ dir }: Worktree): Promise<void> {
+/** Removes the locks of a program that was killed. */
+export async function removeLocks({ dir, common }: Worktree, name: string): Promise<void> {
   const lock = join(dir, 'index.lock');
   const text = await readFile(lock, 'utf8').catch(() => '');
   if (text === LOCK_TEXT) await rm(lock, { force: true });
+  await rm(join(common, `${lastRef(name)}.lock`), { force: true });
+  for (const path of [join(dir, 'HEAD.lock'), join(common, `refs/heads/${name}.lock`)]) {
+    const found = await stat(path).catch(() => undefined);
+    if (found && Date.now() - found.mtimeMs > HELD_MS) await rm(path, { force: true });
+  }
 }
+
+/** These may be the engineer's, but no git command holds one for that long. */
+const HELD_MS = 60_000;
 
 /** Fetches what the copy contains. Returns whether git has taken it. Otherwise, this says why. */
 async function fetchState(pair: Pair, state: State): Promise<boolean> {

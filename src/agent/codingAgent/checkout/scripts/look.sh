@@ -3,7 +3,7 @@
 # Its arguments are further options for `git status`.
 index=$dir/kelvo-index
 # A git that was killed may have left these, and no other is at work there now.
-[ ! -e "$index.lock" ] || rm -f "$index.lock"
+for lock in "$dir"/kelvo-*.lock; do [ ! -e "$lock" ] || rm -f "$lock"; done
 [ ! "$IS_COPY" ] ||
   for lock in "$dir"/*.lock "$dir"/refs/heads/*.lock "$dir"/refs/heads/*/*.lock "$dir"/refs/heads/*/*/*.lock; do
     [ ! -e "$lock" ] || rm -f "$lock"
