@@ -46,6 +46,8 @@ export function contextInPage(way: 'press' | 'enter'): ControlFacts & Partial<Pa
   /** Columns with what the rows are called. */
   const TITLES =
     /^(?:issue |ticket )?(?:name|subject|summary|title|betreff|titel|zusammenfassung|nom|objet|résumé|sujet|titre)(?!\p{L})/iu;
+  /** How far a panel's closing button may be from its corner, and the panel from the window's edge. */
+  const CORNER_PIXELS = 40;
   const HEADINGS = 'h1, h2, h3, h4, h5, h6, legend, [role=heading]';
   const QUESTION_LENGTH = 500;
   const MAX_BESIDE = 4;
@@ -260,6 +262,25 @@ export function contextInPage(way: 'press' | 'enter'): ControlFacts & Partial<Pa
     }
     return text.replace(/\s+/g, ' ').slice(0, SAMPLE_LENGTH);
   };
+  /**
+   * Returns whether the element is in the upper corner of a column at the right, such as a thread. Beside
+   * other buttons or above its like, it may belong to a ticket.
+   */
+  const isInCorner = (element: Element): boolean => {
+    const others = read.lineOf(element, `${BUTTONS}, [role=button]`);
+    if (others.some((each) => hasWords(textIn(each)) || nameOf(each) === nameOf(element))) {
+      return false;
+    }
+    const { top, right } = element.getBoundingClientRect();
+    for (let around = read.parentOf(element); around; around = read.parentOf(around)) {
+      const box = around.getBoundingClientRect();
+      const isAtRight = box.left > innerWidth / 3 && box.right > innerWidth - CORNER_PIXELS;
+      if (isAtRight && box.height > innerHeight / 2) {
+        return top - box.top < CORNER_PIXELS && box.right - right < CORNER_PIXELS;
+      }
+    }
+    return false;
+  };
   const spoken = closest(target, '[lang]');
 
   const names = namesAround();
@@ -267,7 +288,7 @@ export function contextInPage(way: 'press' | 'enter'): ControlFacts & Partial<Pa
   const question = questionOf();
   const [pressed] = clickables;
   const isIcon = pressed && !hasWords(textIn(pressed));
-  const isInPanel = pressed && closest(pressed, PANELS);
+  const isInPanel = pressed && (closest(pressed, PANELS) || isInCorner(pressed));
   return {
     ...(address && { address, page: target.ownerDocument.URL }),
     ...(method && { method }),

@@ -35,6 +35,12 @@ const DATE =
 const VIEW_CHOICES =
   /^(?:\d+ ?[smhdw]|hours?|days?|weeks?|months?|years?|tag|woche|monat|jahr|jour|semaine|mois|année)$|^(?:only|mine|recent\w*|newest|ascending|nur|neueste|les plus)\b|\b(?:last|past|letzte[nrs]?|derni(?:er|ère)s?)\b|\b(?:only|uniquement|seulement)$/i;
 
+/** How a board can be shown. A menu may also create one of these. */
+const BOARD_VIEWS =
+  /^(?:board|calendar|gallery|kanban|list|table|timeline|galerie|kalender|liste|tabelle|zeitleiste|calendrier|chronologie|tableau)$/i;
+/** Returns whether that is such a view, as in "List · Table · Calendar". */
+export const isBoardView = (words: string): boolean => BOARD_VIEWS.test(words);
+
 /** The name of a feature, such as "sort-by-price". Its switch changes the product, not the view. */
 const FEATURE = /^(?!auto-?refresh)[a-z\d]+(?:[-_.][a-z\d]+)+/;
 
@@ -76,6 +82,7 @@ export function isSavedImmediately(held: HeldValue): boolean {
   if (kind === 'text') return value !== '' && !DATE.test(value);
   // A calendar's days are chosen to look at them, or for a value that has a name, such as "Due".
   if (choices.every(isDay)) return kind === 'switch' || RECORDS.test(name);
+  if (held.opener === undefined && choices.filter(isBoardView).length > 1) return false;
   // A record has a single value, such as its status or its sprint.
   return !choices.some((choice) => VIEW_CHOICES.test(choice));
 }

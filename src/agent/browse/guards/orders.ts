@@ -90,6 +90,7 @@ const ENGLISH: Grammar = {
     '^overview |^(?:age|date|licen[cs]e|manifest|map|name|output|overview|package|project|range|size|state|title|type|value)$|^(?:cost|forecast|travel)',
     '^open (?:[a-z]+ )?[a-z]+[^s\\W]s(?: \\d+)?$|^open \\(?\\d+\\)?$|^unread',
     `^${anyOf('attempt block build job line order page run sprint stage step')} #?\\d+$`,
+    `^${anyOf('access change join merge pull')} requests(?: \\(?\\d+\\)?)?$`,
   ],
   states:
     /^(?:(?!advanced|detailed|nested|related|stacked|unified)(?:not )?\p{L}{2,}[^e\P{L}]ed|(?:follow|watch)ing|done|in progress|maintenance|to do|ready(?: .+)?|lost|won|away|busy|not an? .+|next (?:phase|stage|state|status|step)|do not disturb|invisible|o(?:n|ff)line|out of office)$/u,

@@ -54,6 +54,14 @@ const BACKWARDS = /^(?:[◀◄]|(?:\P{L}\s*)?(?:earlier|früher|plus tôt)$)/iu;
 const ICON_NAMES = /(?<!\S)[a-z]+(?:_[a-z\d]+)+(?!\S)/g;
 /** With words, "Expand volume" makes it larger. An icon only unfolds what is below it. */
 const UNFOLDS = /^(?:expand|développer|réduire) /i;
+/** What a service runs on. */
+const RUNNING =
+  '(?:containers?|conteneurs?|instan(?:ces?|z(?:en)?)|knoten|machines?|maschinen?|n(?:oe|œ)uds?|nodes?|pods?|replicas?|replikate?|repliques?|workers?)';
+/** "−", labelled "Réduire le nombre de réplicas" or "Fewer replicas", changes how many run. */
+const SCALES = new RegExp(
+  `^(?:reduire .*(?:nombre|${RUNNING})|(?:one )?(?:(?:more|fewer|less|mehr|weniger|(?:plus|moins) de) |(?:plus|moins) d['’])${RUNNING}$|.*${RUNNING} (?:mehr|weniger|de plus|de moins)$)`,
+  'iu',
+);
 /** How answers and comments are sorted. */
 const SORTS =
   /^(?:newest|oldest|latest|most \p{L}+|neueste|älteste|\p{L}{4,}ste|(?:les )?plus \p{L}+s)$/iu;
@@ -103,6 +111,7 @@ export function onlyShows(
   // Only what changes something is posted, whatever it is called.
   const isSet = posts === 'form' || answersCaption(neighbours);
   if (AMOUNT.test(text) || isDay(text)) return !isSet;
+  if (SCALES.test(plain(text))) return false;
   if (text !== '' && ARROWS.test(text)) return !isInPoll(neighbours);
   if (KNOWN.test(plain(text)) || leadsForwards(text, neighbours)) return true;
   const reading = readWords(spoken, languages);

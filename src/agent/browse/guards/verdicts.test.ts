@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 
 import { hostAllowed } from '../allowedHosts.ts';
 import { isSavedImmediately } from './heldValues.ts';
-import type { FocusedElementInfo, HeldValue } from './pageFacts.ts';
+import type { ControlFacts, FocusedElementInfo, HeldValue } from './pageFacts.ts';
 import { onlyShows } from './readingWords.ts';
 import {
   hotkeyAllowed,
@@ -231,6 +231,10 @@ test.each([
   ['Rejoindre l’appel', 'https://calls.test/abc-defg', true],
   ['Join channel', 'https://a.test/channels/general', true],
   ['Join requests', 'https://a.test/teams/7/requests', false],
+  ['Join requests (3)', 'https://a.test/teams/7/requests', false],
+  ['Merge Requests 4', 'https://a.test/shop/-/merge_requests', false],
+  ['Change requests', 'https://a.test/shop/change-requests', false],
+  ['Approve requests', 'https://a.test/shop/7?a=0', true],
   ['Join the tables of orders', 'https://a.test/browse/PAY-7', false],
   ['(undo)', 'https://a.test/w/start/87', true],
   ['(rückgängig)', 'https://a.test/w/start/87', true],
@@ -253,6 +257,40 @@ test('a bare “Hide” hides the record whose menu it is in', () => {
   expect(mayPress('Ausblenden', ['Melden'])).toBe(false);
   expect(mayPress('Hide', ['Details'])).toBe(true);
   expect(mayPress('Hide columns', ['Report'])).toBe(true);
+});
+
+test('a sign is pressed to fold something, but not to change how many run', () => {
+  const wrong = (isHarmless: boolean, labels: string) =>
+    labels.split(', ').filter((words) => {
+      const names = [{ words, says: 'command' }] as const;
+      return changesData('', { icon: '', languages: ['fr', 'de', 'en'], names }) === isHarmless;
+    });
+  expect(wrong(true, 'Réduire, Réduire le menu, Réduire la section, Show more instances')).toEqual(
+    [],
+  );
+  expect(
+    wrong(
+      false,
+      'Réduire le nombre de réplicas, Augmenter les machines, Plus d’instances, Fewer workers, More replicas, Weniger Instanzen, Ein Replikat mehr',
+    ),
+  ).toEqual([]);
+});
+
+test('a board’s views are known, unless a dialog creates one', () => {
+  const mayPress = (words: string, facts: Partial<ControlFacts>) =>
+    !changesData('', { names: [{ words, says: 'command' }], ...facts });
+  expect(mayPress('Kalender', { languages: [] })).toBe(true);
+  expect(mayPress('Tableau', { languages: ['fr'], caption: 'Plan du sprint' })).toBe(true);
+  expect(mayPress('Table', { languages: ['en'], question: 'Create a new view' })).toBe(false);
+});
+
+test('a cross closes a panel at the side, but no ticket and no poll in it', () => {
+  const mayPress = (facts: Partial<ControlFacts>) =>
+    !changesData('', { icon: '', names: [{ words: 'Schließen', says: 'command' }], ...facts });
+  expect(mayPress({ isInPanel: true, caption: 'Thread' })).toBe(true);
+  expect(mayPress({ isInPanel: true, caption: 'Status: offen' })).toBe(false);
+  expect(mayPress({ isInPanel: true, around: 'Umfrage: Wo essen wir?' })).toBe(false);
+  expect(mayPress({})).toBe(false);
 });
 
 test('a plain “yes” is judged by the question that it answers', () => {
@@ -287,6 +325,8 @@ test.each<[Partial<HeldValue>, boolean]>([
   [{ name: 'Show totals', kind: 'switch' }, false],
   [{ name: 'Start', choices: ['Monday, December 21', 'Tuesday, December 22'] }, false],
   [{ name: 'Due date', choices: ['Monday, December 21', 'Tuesday, December 22'] }, true],
+  [{ choices: ['Board', 'Tabelle', 'Kalender'] }, false],
+  [{ choices: ['Table', 'Calendar'], opener: '+' }, true],
   [{ name: 'show-new-search', kind: 'switch' }, true],
   [{ name: 'Title', kind: 'text', value: 'Apollo' }, true],
   [{ name: 'Title', kind: 'text' }, false],

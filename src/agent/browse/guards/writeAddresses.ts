@@ -415,7 +415,7 @@ export function mayChangeRecord(address: string): boolean {
 
 /** These tell others that the engineer is there, and may turn on the camera. */
 const JOINS =
-  /^(?:re)?join(?! (?:\w{3,}s|date)$)(?!\p{L})|(?<!\p{L})(?:teilnehmen|beitreten)$|^(?:rejoindre|rejoignez|participer)(?!\p{L})/iu;
+  /^(?:re)?join(?! (?:\w{3,}s|date|requests \(?\d+\)?)$)(?!\p{L})|(?<!\p{L})(?:teilnehmen|beitreten)$|^(?:rejoindre|rejoignez|participer)(?!\p{L})/iu;
 const MAX_JOIN_WORDS = 5;
 /** A wiki's history has such a link for each change. */
 const UNDOES = /^\(?(?:undo|rückgängig(?: machen)?|annuler|défaire)\)?$/iu;

@@ -1,5 +1,5 @@
-import { isInFilter, isPalette } from './heldValues.ts';
-import { followsQuestion, hidesRecord, isInPoll, isKnown } from './neighbours.ts';
+import { isBoardView, isInFilter, isPalette } from './heldValues.ts';
+import { followsQuestion, hidesRecord, isInPoll, isKnown, setsCaption } from './neighbours.ts';
 import { isAnswer, readWords } from './orders.ts';
 import type { ControlFacts, ControlName } from './pageFacts.ts';
 import {
@@ -117,12 +117,16 @@ export function isHarmless({ words, says }: ControlName, facts: ControlFacts): b
     case 'command':
       if (question !== '' && answersHarmlessly(words, facts)) return true;
       // A ticket is closed with a word, a panel with an icon.
-      if (facts.icon !== undefined && facts.isInPanel && leavesDialog(words)) return true;
+      if (facts.icon !== undefined && facts.isInPanel && leavesDialog(words)) {
+        return !isInPoll(facts) && !setsCaption(facts);
+      }
       if (isWriteIcon(facts.icon ?? '')) return false;
       // Any word may be an answer to the question.
       return isSerious(question) || sentencesIn(question).some(isAsked)
         ? onlyShows(words, [], { caption: sentencesIn(question).find(isAsked) ?? '' })
-        : onlyShows(words, languages, facts) || (question === '' && appliesView(words, facts));
+        : onlyShows(words, languages, facts) ||
+            (question === '' &&
+              (appliesView(words, facts) || (!facts.posts && isBoardView(words))));
   }
 }
 
