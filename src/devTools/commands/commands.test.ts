@@ -1,5 +1,6 @@
 import { existsSync, readFileSync, rmSync } from 'node:fs';
-import { join } from 'node:path';
+import { writeFile } from 'node:fs/promises';
+import { delimiter, join } from 'node:path';
 
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
 
@@ -10,6 +11,7 @@ import { SCRIPT } from '../../../standins/sampleMeeting/script.ts';
 import { createMemoryManager } from '../../data/memory/memoryManager.ts';
 import { corpusPaths, readTranscript } from '../../data/recording/corpusBundle.ts';
 import { createCorpusRecorder } from '../../data/recording/corpusRecorder.ts';
+import { buildWavHeader } from '../../shared/encodeWav.ts';
 import { runProgram } from '../../shared/runProgram.ts';
 import { newTestFolder } from '../../shared/testFolder.ts';
 import { loadCorpus } from '../recordings/loadCorpus.ts';
@@ -174,32 +176,51 @@ test('a video never replaces a recorded meeting, and never leaves the corpus', a
 
 const hasFfmpeg = (await runProgram('ffmpeg', ['-version'], { timeoutMs: 300_000 })).code === 0;
 
-test.skipIf(!hasFfmpeg)(
-  'a video becomes a bundle (skipped if ffmpeg isn’t installed)',
-  async () => {
-    // Without a duration, like a browser's recording.
-    const video = join(root, 'meeting.webm');
-    const made = await runProgram(
-      'ffmpeg',
-      `-f lavfi -i testsrc=s=160x120:r=1:d=21 -f lavfi -i sine=d=21 -c:v libvpx -cpu-used 8 -deadline realtime -c:a libopus -live 1 ${video}`.split(
-        ' ',
-      ),
-      { timeoutMs: 300_000 },
-    );
-    expect(made.code).toBe(0);
-    expect(await run('ingestVideo', `--video ${video} --id new --root ${root}`)).toMatchObject({
-      code: 0,
-    });
-    const { meta, wav, frames, transcript } = await loadCorpus('new', root);
-    expect(Math.abs((meta.durationMs ?? 0) - 21_000)).toBeLessThan(100);
-    expect([wav.sampleRate, wav.channels, transcript]).toEqual([16_000, 2, []]);
-    expect(frames.map(({ tsMs }) => tsMs)).toEqual([0, 10_000]);
+test('a video becomes a bundle', async () => {
+  const video = join(root, 'meeting.webm');
+  const path = hasFfmpeg ? await makeVideo(video) : await standInForFfmpeg(video);
+  const ingest = () => run('ingestVideo', `--video ${video} --id new --root ${root}`, path);
+  expect(await ingest()).toMatchObject({ code: 0 });
+  const { meta, wav, frames, transcript } = await loadCorpus('new', root);
+  expect(Math.abs((meta.durationMs ?? 0) - 21_000)).toBeLessThan(100);
+  expect([wav.sampleRate, wav.channels, transcript]).toEqual([16_000, 2, []]);
+  expect(frames.map(({ tsMs }) => tsMs)).toEqual([0, 10_000]);
 
-    // A video that can't be read removes nothing.
-    rmSync(video);
-    expect(await run('ingestVideo', `--video ${video} --id new --root ${root}`)).toMatchObject({
-      code: 1,
-    });
-    expect(existsSync(corpusPaths('new', root).audioWav)).toBe(true);
-  },
-);
+  // A video that can't be read removes nothing.
+  rmSync(video);
+  expect(await ingest()).toMatchObject({ code: 1 });
+  expect(existsSync(corpusPaths('new', root).audioWav)).toBe(true);
+});
+
+/** Makes a video of 21 seconds without a duration, like a browser's recording. */
+async function makeVideo(file: string): Promise<Record<string, string>> {
+  const made = await runProgram(
+    'ffmpeg',
+    `-f lavfi -i testsrc=s=160x120:r=1:d=21 -f lavfi -i sine=d=21 -c:v libvpx -cpu-used 8 -deadline realtime -c:a libopus -live 1 ${file}`.split(
+      ' ',
+    ),
+    { timeoutMs: 300_000 },
+  );
+  expect(made.code).toBe(0);
+  return {};
+}
+
+/** Where ffmpeg isn't installed, the video is only its sound, and scripts copy that. */
+async function standInForFfmpeg(file: string): Promise<Record<string, string>> {
+  const sound = Buffer.alloc(21 * 64_000);
+  await writeFile(file, Buffer.concat([buildWavHeader(16_000, 2, sound.length), sound]));
+  const programs = {
+    ffprobe: 'echo N/A',
+    ffmpeg: `for output; do :; done
+      case "$output" in
+        *.wav) cp "$3" "$output" ;;
+        *) for index in 0 1; do
+          cp "$3" "$(printf "$output" $index)" && echo "pts_time:$index"0 >&2 || exit
+        done ;;
+      esac`,
+  };
+  for (const [name, script] of Object.entries(programs)) {
+    await writeFile(join(home, name), `#!/bin/sh\n${script}\n`, { mode: 0o700 });
+  }
+  return { PATH: [home, process.env['PATH']].join(delimiter) };
+}
