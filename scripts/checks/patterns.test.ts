@@ -59,6 +59,9 @@ function isQuadratic(pattern: RegExp, textOf: (length: number) => string): boole
     const { user, system } = process.cpuUsage(start);
     return user + system;
   };
-  const grows = () => timeFor(16_000) > 9 * timeFor(4_000);
-  return timeFor(2_000) > 200 && grows() && grows() && grows();
+  // Other threads can only add to the time.
+  const fastest = (length: number) => Math.min(...Array.from({ length: 5 }, () => timeFor(length)));
+  if (timeFor(2_000) <= 200) return false;
+  const short = fastest(4_000);
+  return short > 200 && fastest(16_000) > 9 * short;
 }
