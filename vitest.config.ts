@@ -14,6 +14,8 @@ const common = {
   setupFiles: ['scripts/patientTests.ts', 'scripts/tidyTests.ts'],
   // A process with fewer threads starts others faster.
   execArgv: ['--v8-pool-size=1', PLAIN_WASM],
+  // Whatever language the machine speaks, tests read what programs print, and in which order.
+  env: { LC_ALL: process.platform === 'darwin' ? 'en_US.UTF-8' : 'C.UTF-8', LANGUAGE: 'en' },
 };
 
 const testsIn = (folder: string) =>
