@@ -131,10 +131,20 @@ test('a meeting reaches the program complete, each sample of both channels once 
   const page = await openPage(server);
   try {
     const { sent, active, until } = page;
-    // The page gives up on a frame after two seconds, and on a busy machine each can take longer.
+    // On a busy machine, frames take longer than the two seconds after which the page gives up. Here the
+    // first one is encoded after the meeting, when others have come and gone.
     await page.evaluate(`(() => {
-      const own = window.setTimeout;
-      window.setTimeout = (run, ms, ...args) => own(run, ms === 2000 ? 100_000 : ms, ...args);
+      const { setTimeout, setInterval } = window;
+      window.setTimeout = (run, ms, ...args) => setTimeout(run, ms === 2000 ? 100_000 : ms, ...args);
+      window.setInterval = (run, ms, ...args) => setInterval(run, ms === 5000 ? 500 : ms, ...args);
+      const { flush } = VideoEncoder.prototype;
+      VideoEncoder.prototype.flush = async function () {
+        const isLive = () => !document.querySelector('.live .bar').innerText.includes('Ended after');
+        while (isLive() || document.querySelector('.live .turns .waiting')) {
+          await new Promise((resolve) => setTimeout(resolve, 200));
+        }
+        return flush.call(this);
+      };
     })()`);
     await page.startMeeting();
     await vi.waitFor(() => expect(active).toEqual(['mira-solberg']));

@@ -48,9 +48,11 @@ export function recordCorpus(
     send(() => call(corpus.frame(base64, seenAt)));
     await video.add(base64, sinceStart).catch(() => undefined);
   };
-  let lastFrame = Promise.resolve();
+  /** Resolves once every frame so far has arrived, since on a busy machine one may overtake another. */
+  let framesSent = Promise.resolve();
   const takeFrame = (startedAt: number, seenAt = Date.now()): void => {
-    lastFrame = sendFrame(seenAt, Math.max(0, seenAt - startedAt));
+    const earlier = framesSent;
+    framesSent = sendFrame(seenAt, Math.max(0, seenAt - startedAt)).then(() => earlier);
   };
   let timer: ReturnType<typeof setInterval> | undefined;
 
@@ -74,7 +76,7 @@ export function recordCorpus(
       clearInterval(timer);
       // A frame that is just being captured belongs to the meeting. The start of the next one has
       // already ended this recording.
-      void lastFrame.then(() => {
+      void framesSent.then(() => {
         send(() => call(corpus.stop()));
         video.close();
       });
