@@ -9,13 +9,23 @@ import { PLAIN_WASM } from './scripts/nodeSwitches.ts';
 
 const tests = ['src', 'web', 'standins', 'scripts'].map((folder) => `${folder}/**/*.test.ts`);
 const ownModuleTests = ['**/*.own.test.ts'];
+const PROXIES = ['http_proxy', 'https_proxy', 'all_proxy'];
 const common = {
   environment: 'node',
   setupFiles: ['scripts/patientTests.ts', 'scripts/tidyTests.ts'],
   // A process with fewer threads starts others faster.
   execArgv: ['--v8-pool-size=1', PLAIN_WASM],
-  // Whatever language the machine speaks, tests read what programs print, and in which order.
-  env: { LC_ALL: process.platform === 'darwin' ? 'en_US.UTF-8' : 'C.UTF-8', LANGUAGE: 'en' },
+  env: {
+    // Tests read what programs print, whatever language the machine speaks.
+    LC_ALL: process.platform === 'darwin' ? 'en_US.UTF-8' : 'C.UTF-8',
+    LANGUAGE: 'en',
+    // No proxy knows the tests' servers.
+    ...Object.fromEntries(
+      PROXIES.flatMap((name) => [name, name.toUpperCase()]).map((name) => [name, '']),
+    ),
+    // Google's client warns if there is a key under both of its names.
+    GEMINI_API_KEY: '',
+  },
 };
 
 const testsIn = (folder: string) =>

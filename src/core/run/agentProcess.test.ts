@@ -31,7 +31,7 @@ const PROGRAM = `
   import { prepareAgentProcess } from ${JSON.stringify(join(import.meta.dirname, 'agentProcess.ts'))};
   const agent = await prepareAgentProcess('k');
   const child = agent.spawn({ command: 'sleep', args: ['60'], env: agent.env, signal: undefined });
-  console.log(child.pid, agent.folder);
+  console.log(child.pid + ' ' + agent.folder);
   process.stdin.on('data', () => process.exit());
 `;
 
