@@ -10,7 +10,7 @@ export interface Dashboard {
   readonly url: string;
   /** Another site that it links to. */
   readonly partnerUrl: string;
-  /** Send a browser here and make it trust the certificate. */
+  /** Send a browser here, past any proxy, and make it trust the certificate. */
   readonly switches: readonly string[];
   /** Everything that was changed, in order. */
   readonly changes: readonly string[];
@@ -49,6 +49,7 @@ export async function startDashboard(): Promise<Dashboard> {
     url: DASHBOARD_URL,
     partnerUrl: `https://${PARTNER_HOST}/`,
     switches: [
+      '--no-proxy-server',
       `--host-resolver-rules=MAP *.kelvo-sample.test 127.0.0.1:${port}`,
       STANDIN_CERTIFICATE.trust,
     ],

@@ -5,7 +5,7 @@ import { STANDIN_CERTIFICATE } from './standinCertificate.ts';
 
 /** The web client's sign-in, as far as a window can detect: over HTTPS, at any of the chat's hosts. */
 export interface ChatSignIn {
-  /** Send the browser here and make it trust the certificate. */
+  /** Send the browser here, past any proxy, and make it trust the certificate. */
   readonly switches: readonly string[];
   /** The user agent of each request. */
   readonly userAgents: ReadonlySet<string | undefined>;
@@ -42,6 +42,7 @@ export async function startChatSignIn(session: {
   const { port, close } = await startServer(server);
   return {
     switches: [
+      '--no-proxy-server',
       `--host-resolver-rules=MAP *.slack.com 127.0.0.1:${port}`,
       STANDIN_CERTIFICATE.trust,
     ],
