@@ -133,6 +133,7 @@ export async function startStandins(options: {
     programEnv[RUN_MODE_VARIABLE] === 'development' && name !== 'GOOGLE_API_KEY';
   const services = await startServiceStandins({ record: false });
   const env: Record<string, string> = {
+    ...withoutProxy(programEnv),
     KELVO_WEB_URL: web.url,
     [SERVICES_VARIABLE]: services.url,
     KELVO_FIREBASE_WEB_API_KEY: SAMPLE_TOKENS.database,
@@ -153,6 +154,7 @@ export async function startStandins(options: {
     }),
   );
   const toolEnv: Record<string, string> = {
+    ...withoutProxy(programEnv),
     KELVO_LLAMA_SERVER_URL: models.local.url,
     KELVO_LOCAL_BASE_URL: `${models.local.url}/v1`,
     [SERVICES_VARIABLE]: services.url,
@@ -182,4 +184,14 @@ export async function startStandins(options: {
       await Promise.all(servers.map((server) => server.close()));
     },
   };
+}
+
+/**
+ * Returns variables with which requests to this machine don't go to a proxy. The database's client knows no
+ * exceptions, but of all addresses, only those on this machine are without encryption.
+ */
+function withoutProxy(programEnv: Env): Record<string, string> {
+  const others = envText(programEnv, 'no_proxy') ?? envText(programEnv, 'NO_PROXY');
+  const NO_PROXY = [...(others ? [others] : []), '127.0.0.1', 'localhost'].join(',');
+  return { NO_PROXY, no_proxy: NO_PROXY, HTTP_PROXY: '', http_proxy: '' };
 }
