@@ -1,4 +1,4 @@
-import { copyFile, cp, mkdir, readFile, rm, symlink } from 'node:fs/promises';
+import { constants, copyFile, mkdir, readdir, readFile, rm, symlink } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 
@@ -20,9 +20,6 @@ const BUNDLED_PACKAGES = Object.fromEntries(
   ['zod', 'semver'].map((name) => [name, fileURLToPath(import.meta.resolve(name))]),
 );
 
-/** The program looks for them next to its own code. */
-const SHELL_SCRIPTS = join(root, 'src/agent/codingAgent/copy/scripts');
-
 const OPTIONS = {
   format: 'esm',
   target: 'node20',
@@ -37,7 +34,7 @@ export async function buildProgram(folder: string = PROGRAM_FOLDER): Promise<voi
   await Promise.all([
     buildPageScript(folder),
     buildCodingPage(folder),
-    cp(SHELL_SCRIPTS, join(folder, basename(SHELL_SCRIPTS)), { recursive: true }),
+    copyShellScripts(join(folder, 'scripts')),
     bundleForNode({
       ...OPTIONS,
       entryPoints: {
@@ -51,6 +48,18 @@ export async function buildProgram(folder: string = PROGRAM_FOLDER): Promise<voi
       },
     }),
   ]);
+}
+
+/** The program looks for all of them next to its own code. */
+async function copyShellScripts(folder: string): Promise<void> {
+  const source = join(root, 'src');
+  const scripts = (await readdir(source, { recursive: true })).filter((name) =>
+    name.endsWith('.sh'),
+  );
+  await mkdir(folder, { recursive: true });
+  const copy = (name: string) =>
+    copyFile(join(source, name), join(folder, basename(name)), constants.COPYFILE_EXCL);
+  await Promise.all(scripts.map(copy));
 }
 
 /**

@@ -7,6 +7,8 @@ import { MIRA } from '../services/people.ts';
 import { COMMITS, type SampleCommit } from './orderService.ts';
 
 const EMAIL = 'order-service@kelvo.example';
+/** The user's own settings may require signed commits, ignore some of the files, or add hooks. */
+const PLAIN_GIT = { GIT_CONFIG_GLOBAL: devNull, GIT_CONFIG_NOSYSTEM: '1' };
 
 /** Creates one of the sample people's repositories in the folder, replacing any content. */
 export async function makeSampleRepository(
@@ -15,7 +17,7 @@ export async function makeSampleRepository(
 ): Promise<void> {
   await rm(folder, { recursive: true, force: true });
   await mkdir(folder, { recursive: true });
-  await gitOutput(folder, ['init', '-q', '-b', 'main']);
+  await gitOutput(folder, ['init', '-q', '-b', 'main'], { env: PLAIN_GIT });
   // Somebody who tries the coding agent may not have set their name in git yet.
   const user = `[user]\n\tname = ${MIRA.name}\n\temail = ${EMAIL}\n`;
   await appendFile(join(folder, '.git/config'), user);
@@ -24,11 +26,9 @@ export async function makeSampleRepository(
       await mkdir(dirname(join(folder, path)), { recursive: true });
       await writeFile(join(folder, path), content);
     }
-    await gitOutput(folder, ['add', '--all']);
+    await gitOutput(folder, ['add', '--all'], { env: PLAIN_GIT });
     const env = {
-      // The user's own settings may require signed commits, or run hooks.
-      GIT_CONFIG_GLOBAL: devNull,
-      GIT_CONFIG_NOSYSTEM: '1',
+      ...PLAIN_GIT,
       GIT_AUTHOR_NAME: author,
       GIT_COMMITTER_NAME: author,
       GIT_AUTHOR_EMAIL: EMAIL,
