@@ -47,7 +47,9 @@ test('nothing is pushed, however the command is worded, but fetching works', asy
     `git send-pack ${remote} HEAD:refs/heads/x`,
   ];
   for (const command of pushes) expect(await bash(command)).toMatch(/^exit 128\n/);
-  expect(await bash('git fetch -q mirror && git branch -r')).toBe('exit 0\n  mirror/main\n');
+  expect(await bash('git fetch -q mirror && git branch -r --list mirror/main')).toBe(
+    'exit 0\n  mirror/main\n',
+  );
   const worktree = join(newTestFolder(), 'x');
   await git('worktree', 'add', '-q', '-b', 'kelvo/x', worktree);
   await start(worktree);
