@@ -14,6 +14,8 @@ export interface CorpusRecording {
 }
 
 const FRAME_INTERVAL_MS = 5000;
+/** How long a recording waits for its last frames, because an encoder that hangs must not keep it open. */
+const LAST_FRAMES_MS = 30_000;
 
 let latest: CorpusRecording | undefined;
 
@@ -76,7 +78,8 @@ export function recordCorpus(
       clearInterval(timer);
       // A frame that is just being captured belongs to the meeting. The start of the next one has
       // already ended this recording.
-      void framesSent.then(() => {
+      const tooLate = new Promise((resolve) => setTimeout(resolve, LAST_FRAMES_MS));
+      void Promise.race([framesSent, tooLate]).then(() => {
         send(() => call(corpus.stop()));
         video.close();
       });
