@@ -149,19 +149,20 @@ it('pays for one digest, even if several warm-ups need it while a model and a tr
 
 it('does not soon pay again for repositories that the model can’t summarise', async () => {
   const { warm, warmed, env, repositories } = await startMachine(noProjects);
-  const warnings = vi.mocked(console.warn).mock.calls;
+  /** Until a digest has failed, the next warm-up waits for it instead of asking again. */
+  const untilFailed = (times: number) =>
+    vi.waitFor(() => {
+      const warnings = vi.mocked(console.warn).mock.calls.flat().map(String);
+      expect(warnings.filter((text) => text.includes('no digest after'))).toHaveLength(times);
+    });
   // An unreachable model costs nothing, so the next warm-up asks again.
   model.script(...Array.from({ length: 3 }, () => geminiFailures.blockedCountry()));
   await warm('mira');
-  await vi.waitFor(() =>
-    expect(warnings.flat()).toContain('[warm-digest] no digest after 3 attempts'),
-  );
+  await untilFailed(1);
   model.script(...Array.from({ length: 3 }, () => geminiAnswer({ text: '{}' })));
   await warm('mira');
-  await vi.waitFor(() => expect(model.requests).toHaveLength(6));
-  await vi.waitFor(() =>
-    expect(warnings.flat().filter((text) => /no digest after/.test(String(text)))).toHaveLength(2),
-  );
+  await untilFailed(2);
+  expect(model.requests).toHaveLength(6);
   await warm('mira');
   await warm('callum');
   await new Promise((resolve) => setTimeout(resolve, 50));
@@ -171,13 +172,15 @@ it('does not soon pay again for repositories that the model can’t summarise', 
   vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 7 * 60 * 60_000 });
   onTestFinished(() => void vi.useRealTimers());
   await warm('mira');
-  await vi.waitFor(() => expect(model.requests).toHaveLength(9));
+  await untilFailed(3);
+  expect(model.requests).toHaveLength(9);
 
   // Another model may succeed, and so may the same one with other repositories.
   env['KELVO_ENRICHMENT_MODEL'] = 'another';
   model.script(...Array.from({ length: 3 }, () => geminiAnswer({ text: '{}' })));
   await warm('mira');
-  await vi.waitFor(() => expect(model.requests).toHaveLength(12));
+  await untilFailed(4);
+  expect(model.requests).toHaveLength(12);
   await repositories.repoConfigService.addRepo((await newTestRepository()).folder, 'desk');
   model.script(digestAnswer('A shop and a desk.'));
   await warm('mira');
