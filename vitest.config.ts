@@ -9,7 +9,13 @@ import { PLAIN_WASM } from './scripts/nodeSwitches.ts';
 
 const tests = ['src', 'web', 'standins', 'scripts'].map((folder) => `${folder}/**/*.test.ts`);
 const ownModuleTests = ['**/*.own.test.ts'];
-const PROXIES = ['http_proxy', 'https_proxy', 'all_proxy'];
+const PROXIES = [
+  'http_proxy',
+  'https_proxy',
+  'all_proxy',
+  'npm_config_proxy',
+  'npm_config_https_proxy',
+];
 const common = {
   environment: 'node',
   setupFiles: ['scripts/patientTests.ts', 'scripts/tidyTests.ts'],

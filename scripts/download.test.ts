@@ -4,6 +4,7 @@ import { readdirSync, readFileSync } from 'node:fs';
 import { createServer, type RequestListener, type ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
+import type { Duplex } from 'node:stream';
 
 import { expect, onTestFinished, test, vi } from 'vitest';
 
@@ -22,12 +23,15 @@ async function downloadFrom(answer: RequestListener) {
     server.close();
   });
   const folder = newTestFolder();
+  const origin = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
   const file = {
-    url: `http://127.0.0.1:${(server.address() as AddressInfo).port}/model`,
+    url: `${origin}/model`,
     bytes: content.length,
     sha256: createHash('sha256').update(content).digest('hex'),
   };
   return {
+    server,
+    origin,
     files: () => readdirSync(folder),
     isThere: () => readFileSync(join(folder, 'model')).equals(content),
     run: (onProgress?: (received: number) => void) =>
@@ -55,6 +59,22 @@ test('a download continues after the connection was lost or has stalled', async 
   expect(files()).toEqual(['model.part']);
   await run();
   expect([starts, files(), isThere()]).toEqual([[0, 100_000, 200_000], ['model'], true]);
+});
+
+test('a download goes through the proxy that npm’s settings name', async () => {
+  const { server, origin, run, isThere } = await downloadFrom((_request, response) =>
+    response.end(content),
+  );
+  const reached: unknown[] = [];
+  server.on('connect', ({ url }, socket: Duplex) => {
+    reached.push(url);
+    socket.write('HTTP/1.1 200 OK\r\n\r\n');
+    server.emit('connection', socket);
+  });
+  vi.stubEnv('npm_config_proxy', origin);
+  onTestFinished(() => void vi.unstubAllEnvs());
+  await run();
+  expect([reached, isThere()]).toEqual([[new URL(origin).host], true]);
 });
 
 test.each<[string, (response: ServerResponse) => void, string]>([

@@ -3,7 +3,9 @@ import { createReadStream } from 'node:fs';
 import { mkdir, open, rename, rm } from 'node:fs/promises';
 import { dirname } from 'node:path';
 
-import { EnvHttpProxyAgent, fetch, type Response } from 'undici';
+import { type Dispatcher, EnvHttpProxyAgent, fetch, type Response } from 'undici';
+
+import { type Env, envText } from '../src/shared/env.ts';
 
 interface PublishedFile {
   readonly url: string;
@@ -61,8 +63,7 @@ export async function download(
 
 async function request(url: string, start: number, signal: AbortSignal): Promise<Response> {
   const reply = await fetch(url, {
-    // Like npm, it goes through the proxy that the environment names.
-    dispatcher: new EnvHttpProxyAgent(),
+    dispatcher: npmProxy(process.env),
     headers: { range: `bytes=${start}-`, 'accept-encoding': 'identity' },
     signal,
   });
@@ -70,6 +71,21 @@ async function request(url: string, start: number, signal: AbortSignal): Promise
   if (protocol !== new URL(url).protocol) throw new Error(`${host} would send it unencrypted`);
   if (!reply.ok) throw new Error(`${host} answered with status ${reply.status}`);
   return reply;
+}
+
+/**
+ * Connects through the same proxy as npm: the one in npm's settings, which reach its scripts as variables,
+ * or else the one that the environment names.
+ */
+function npmProxy(env: Env): Dispatcher {
+  const httpProxy = envText(env, 'npm_config_proxy');
+  const httpsProxy = envText(env, 'npm_config_https_proxy') ?? httpProxy;
+  const noProxy = envText(env, 'npm_config_noproxy');
+  return new EnvHttpProxyAgent({
+    ...(httpProxy && { httpProxy }),
+    ...(httpsProxy && { httpsProxy }),
+    ...(noProxy && { noProxy }),
+  });
 }
 
 async function sha256Of(path: string): Promise<string> {
