@@ -34,10 +34,17 @@ async function downloadModel(path: string): Promise<void> {
     });
     console.log('The speaker model is complete: Kelvo can tell voices apart now.');
   } catch (error) {
-    // `fetch` puts the reason into the cause.
-    const reason = error instanceof Error && error.cause instanceof Error ? error.cause : error;
     console.log(
-      `Kelvo can't tell voices apart yet, because the speaker model couldn't be downloaded: ${errorText(reason)}. The next start tries again.`,
+      `Kelvo can't tell voices apart yet, because the speaker model couldn't be downloaded: ${errorText(reasonOf(error))}. The next start tries again.`,
     );
   }
+}
+
+/**
+ * `fetch` only says that it failed. The reason is its cause, or a cause of that, such as what a proxy has
+ * answered. If a server has several addresses, there is an error for each.
+ */
+function reasonOf(error: unknown): unknown {
+  if (error instanceof AggregateError) return reasonOf(error.errors[0]);
+  return error instanceof Error && error.cause ? reasonOf(error.cause) : error;
 }
