@@ -1,6 +1,6 @@
 import { randomInt } from 'node:crypto';
 import { once } from 'node:events';
-import { request as httpRequest } from 'node:http';
+import { Agent, request as httpRequest } from 'node:http';
 import { createServer } from 'node:net';
 
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
@@ -11,8 +11,11 @@ const PAGE = 'https://app.kelvo.example';
 
 let server: LoopbackServer;
 let port: number;
+/** Each test has its own, because the last test's server may have had the same port. */
+let connections: Agent;
 
 beforeEach(async () => {
+  connections = new Agent({ keepAlive: true });
   vi.spyOn(console, 'log').mockReturnValue();
   vi.spyOn(console, 'error').mockReturnValue();
   port = await freePort();
@@ -115,6 +118,7 @@ function send(method: string, path: string, headers = {}, body?: string) {
   return new Promise<{ status: number; headers: unknown; json: unknown }>((resolve, reject) => {
     const type = body === undefined ? {} : { 'content-type': 'application/json' };
     const request = httpRequest({
+      agent: connections,
       port,
       host: '127.0.0.1',
       method,
