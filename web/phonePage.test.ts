@@ -300,3 +300,39 @@ test('a browser is paired by a link, asks, and reads the evening’s bundle', as
     await server.close();
   }
 });
+
+test('the plan for a coding request comes into view below an older session, and can be cancelled', async () => {
+  const server = await startWebServer({ port: 0 });
+  const { phone } = server.backEnd;
+  const { evaluate, until, close } = await openTestWindow(server, () => undefined);
+  const postEvent = (sessionRef: string, type: string, data: object) =>
+    phone.coding.answerProgram(mira.id, 'POST /api/desktop/coding-agent/events', {
+      sessionRef,
+      type,
+      data,
+    });
+  const isInView = (text: string) =>
+    until(`[...document.querySelectorAll('.coding p, .coding button')].some((each) => {
+      const { top, bottom } = each.getBoundingClientRect();
+      return each.innerText === ${JSON.stringify(text)} && top >= 0 && bottom <= innerHeight;
+    })`);
+  try {
+    const steps = Array.from({ length: 60 }, () => ({ kind: 'message', text: 'I look further.' }));
+    postEvent('older', 'progress', { steps });
+    postEvent('older', 'done', { message: '', branch: 'kelvo/ord-7' });
+    const code = phone.newPairingCode(mira);
+    await evaluate(`location.href = ${JSON.stringify(`${server.url}/phone#${code}`)}`);
+    await vi.waitFor(() => until(`document.querySelector('.session')`));
+    // Somebody who opens the page wants to see their day first.
+    expect(await evaluate(`document.querySelector('main').scrollTop`)).toBe(0);
+
+    // A desktop that is awake has its plan ready before the page looks for news.
+    postEvent('newer', 'confirm', { brief: 'I remove the duplicates.', problem: null });
+    await isInView('Start');
+    await evaluate(`document.querySelector('.session:last-child button:last-child').click()`);
+    await isInView('Cancelled');
+  } finally {
+    await close();
+    await server.close();
+  }
+});

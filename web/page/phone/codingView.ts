@@ -32,6 +32,8 @@ const ENDS: Readonly<Record<InterruptedReason, string>> = {
 export function createCodingView() {
   const sessions = el('div', { className: 'sessions' });
   const shown = new Map<string, { rows: HTMLElement; reply: HTMLElement; state: string }>();
+  /** Somebody who opens the page wants to see their day first. */
+  let isOpening = true;
 
   function add(ref: string) {
     const rows = el('div', { className: 'rows' });
@@ -70,8 +72,6 @@ export function createCodingView() {
         // must stay.
         const state = JSON.stringify(rows);
         if (entry.state === state) continue;
-        // Somebody who opens the page wants to see their day first.
-        const isFollowed = entry.state !== '';
         entry.state = state;
         const wasInView = isInView(entry.rows.lastElementChild);
         renew(
@@ -80,7 +80,7 @@ export function createCodingView() {
           ...rows.flatMap((row) => rowView(row, rows)),
           stopButton(ref, rows),
         );
-        if (isFollowed) {
+        if (!isOpening) {
           // Its steps would be too much to listen to, and may not interrupt somebody who reads elsewhere.
           const isStep = rows.at(-1)?.type === 'progress';
           if (!isStep || wasInView) {
@@ -91,6 +91,7 @@ export function createCodingView() {
         }
         entry.reply.hidden = !isStarted(rows) || rows.some(({ type }) => type === 'handed-off');
       }
+      isOpening = false;
     },
   };
 }
@@ -163,7 +164,11 @@ function rowView(row: CodingRow, all: readonly CodingRow[]): Child[] {
         ['Start', respond({ action: 'start' })],
         ['Cancel', respond({ action: 'cancel' })],
       );
-      return [el('p', {}, text('brief')), !response && row === all.at(-1) && buttons];
+      return [
+        el('p', {}, text('brief')),
+        !response && row === all.at(-1) && buttons,
+        textField(response, 'action') === 'cancel' && quiet('Cancelled'),
+      ];
     }
     case 'progress':
       return (recordsOf(data['steps']) as unknown as CodingProgressStep[]).map(stepView);
