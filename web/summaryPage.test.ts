@@ -152,7 +152,7 @@ test('a finished meeting is summarised once, under its calendar title, and a fai
     await evaluate(`location.hash = 'meetings'`);
     await says('meetings', 'Writing the summary');
 
-    // The program ended between the summary and what the project memory learns from it.
+    // The summary can be read while the project memory learns from it.
     const shortSummary = 'Retries stay.';
     const lists = { decisions: [], actions: [], topics: [], openQuestions: [], nextSteps: [] };
     const summary = { summary: 'Retries stay as they are.', ...lists };
@@ -163,6 +163,21 @@ test('a finished meeting is summarised once, under its calendar title, and a fai
     };
     write();
     isUnlearnt = true;
+    await until(`!document.body.innerText.includes('Writing the summary')`);
+    await says('meetings', summary.summary);
+    // Whoever reads the transcript isn't disturbed when that is over.
+    const transcript = `document.querySelector('.meetings .log')`;
+    await evaluate(`document.querySelector('.meetings .read header .button').click()`);
+    await until(
+      `${transcript}.ariaLabel === 'Transcript' && ${transcript}.innerText.includes('Hello.')`,
+    );
+    await evaluate(`${transcript}.style.maxHeight = '20px'`);
+    await evaluate(`${transcript}.scrollTop = 10`);
+    answer({ stage: 'enrichment', errorCode: 'TIMEOUT', errorClass: 'TIMEOUT' });
+    await until(`document.querySelector('.meetings .read-on .problem')`);
+    expect(await evaluate(`${transcript}.scrollTop`)).toBe(10);
+
+    // The program ended before it had learnt.
     await window.load();
     await until(`document.querySelector('.window')`);
     await vi.waitFor(() => expect(asked).toHaveLength(13));
@@ -177,7 +192,7 @@ test('a finished meeting is summarised once, under its calendar title, and a fai
     await until(`document.querySelector('.window')`);
     await comeBack();
     await says('meetings', shortSummary);
-    await says('meetings', 'Retries stay as they are.');
+    await says('meetings', summary.summary);
     expect(asked).toHaveLength(13);
 
     // An earlier version of the page requested it an hour ago, and there is still none. Since then, there

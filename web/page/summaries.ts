@@ -1,5 +1,7 @@
 import type { EnrichmentDiag } from '../../src/agent/enrichment/runEnrichment.ts';
+import type { StoredMeetingAnalysis } from '../../src/data/memory/analysisStore.ts';
 import type { MeetingId } from '../../src/shared/ids.ts';
+import { note } from '../../src/ui/messages.ts';
 import { call, Refused } from './bridge.ts';
 import { FREE_TO_RETRY, PASSING, type Problem, problemOf, problemOfRefusal } from './problems.ts';
 import type { Session } from './session.ts';
@@ -81,6 +83,9 @@ const TRY_AGAIN_MS = 2 * 60_000;
 /** An answer that doesn't arrive in time may cost money too. */
 const LONGEST_WAIT_MS = 8 * 60_000;
 
+/** How often the page looks whether a summary that is being written is there already. */
+const LOOK_AGAIN_MS = 2000;
+
 /** What is being recorded or transcribed. */
 interface RecordingState {
   readonly meeting: Meeting | undefined;
@@ -116,6 +121,23 @@ export function createSummaries(
     await addWords(session, kept);
     return await summarise(session, finished);
   };
+  /**
+   * The program only answers once the project memory has learnt from the summary, but the summary can be
+   * read before that. Looks for it until the returned function is called.
+   */
+  const lookForSummary = (id: MeetingId, askedAt: number): (() => void) => {
+    let isOver = false;
+    const look = async (): Promise<void> => {
+      const { analysis } = await call(session.bridge.meetings.getAnalysis(session.account.id, id));
+      if (isOver || states.get(id) !== 'writing' || !isFrom(analysis, askedAt)) return;
+      set(id, 'learning');
+    };
+    const looking = setInterval(() => void look().catch(note), LOOK_AGAIN_MS);
+    return () => {
+      isOver = true;
+      clearInterval(looking);
+    };
+  };
   const write = async (
     finished: Finished,
     tryAgainMs = TRY_AGAIN_MS,
@@ -132,7 +154,9 @@ export function createSummaries(
     // If this page is gone before the answer, the next one asks again.
     if (meeting) setOwed(meeting, { since, askedAt });
     let reason: unknown;
-    const state = await summariseKept(finished, meeting).then(
+    const stopLooking = lookForSummary(id, askedAt);
+    const answered = summariseKept(finished, meeting).finally(stopLooking);
+    const state = await answered.then(
       (diag) => {
         reason = diag.errorClass;
         return stateAfter(session, id, diag);
@@ -175,7 +199,7 @@ export function createSummaries(
     const found = await call(session.bridge.meetings.getAnalysis(session.account.id, id));
     if (found.analysis === null) return undefined;
     if (found.isUnlearnt) return 'learning';
-    return Date.parse(found.analysis.createdAt) >= owed.askedAt ? 'written' : undefined;
+    return isFrom(found.analysis, owed.askedAt) ? 'written' : undefined;
   };
   return {
     write: (meeting) => write(meeting),
@@ -197,6 +221,10 @@ export function createSummaries(
     listen: (listener) => void listeners.push(listener),
   };
 }
+
+/** Returns whether the summary was stored at this time or later. */
+const isFrom = (summary: StoredMeetingAnalysis | null, sinceMs: number): boolean =>
+  summary !== null && Date.parse(summary.createdAt) >= sinceMs;
 
 export const isUnderway = (state: SummaryState | undefined): boolean =>
   state === 'writing' || state === 'learning';

@@ -94,6 +94,7 @@ export const meetingsPlace: Place = {
     let shown = '';
     let readId: MeetingId | undefined;
     const showPage = (entry: Entry | undefined): void => {
+      const isSame = readId === entry?.id;
       readId = entry?.id;
       const state = entry && summaries.of(entry.id);
       const { parts, problem } = (entry && unwrittenOf(entry)) ?? {};
@@ -111,6 +112,8 @@ export const meetingsPlace: Place = {
       const isOpened = entry?.heard !== undefined && path[1] === TRANSCRIPT;
       if (isOpened) {
         const view = createTranscriptView();
+        // If its transcript is already open, it is being read.
+        const top = isSame && !list.isConnected ? log.scrollTop : 0;
         fill(log, view.element);
         transcripts
           .get(entry.id)
@@ -118,6 +121,7 @@ export const meetingsPlace: Place = {
             if (!meeting) return;
             view.open(meeting);
             showWords(view.element, meeting);
+            if (top > 0) log.scrollTop = top;
           })
           .catch((error: unknown) => toast(reasonOf(error), 'error'));
         log.scrollTop = 0;
