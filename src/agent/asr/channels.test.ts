@@ -112,7 +112,6 @@ const linesOf = async (file: string): Promise<Record<string, unknown>[]> =>
 
 describe('a live capture window', () => {
   it('lets a topic come up again if it was found too late for a card', async () => {
-    router = register({ failedTopics: new Set() });
     const now = Date.now();
     const knownAt = async (minute: number, topic = ''): Promise<string[]> => {
       models.google.script(says({ ...ANSWER, detect: { detected: true, topic } }));
@@ -121,7 +120,9 @@ describe('a live capture window', () => {
       return sentText(-1).match(/Sharding|Caching/g) ?? [];
     };
     await knownAt(-9, 'Sharding');
-    expect(await knownAt(-8)).toEqual(['Sharding']);
+    expect(await knownAt(-3.1)).toEqual(['Sharding']);
+    // People are still discussing it, and this window is in time.
+    expect(await knownAt(-2.6)).toEqual([]);
     expect(await knownAt(0, 'Caching')).toEqual([]);
     expect(await knownAt(9)).toEqual(['Caching']);
   });

@@ -52,8 +52,8 @@ export interface LiveAsrDeps {
   readonly attendeeSeeder?: AttendeeSeeder | undefined;
   /** The repositories, projects and spaces that are already loaded. Must not load them. */
   readonly peekDiscovery?: (() => DiscoveredNames | undefined) | undefined;
-  /** The topics that may come up again, because making their card failed or they were found too late. */
-  readonly failedTopics?: Set<string> | undefined;
+  /** The topics that may come up again, because making their card failed. */
+  readonly failedTopics?: ReadonlySet<string> | undefined;
   /** Returns the user's known voices for a meeting, or undefined. */
   readonly voicePriorFor?:
     | ((userId: UserId, captureMeetingId: MeetingId) => Promise<VoicePrior | undefined>)

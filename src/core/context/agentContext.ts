@@ -43,7 +43,7 @@ export interface AgentContext extends EngineSources {
   readonly grabFrame: GrabFrame;
   readonly warmed: WarmedArchitectures;
   readonly discovery: StaticDiscoveryCache;
-  /** The topics whose latest card failed or would have come too late. They may come up again. */
+  /** The topics whose latest card failed, so that they may come up again. */
   readonly failedTopics: Set<string>;
   /** Where agents leave files for the engineer. Created with the first file. */
   readonly handoffsDir: string;

@@ -1,4 +1,4 @@
-import { LATE_MS } from '../../../src/agent/asr/lateForCard.ts';
+import { isLateForCard, LATE_MS } from '../../../src/agent/asr/lateForCard.ts';
 import type {
   DeliveredCard,
   SurfacingEnvelope,
@@ -346,7 +346,7 @@ export function createLiveCards(session: Session): LiveCards {
       // Another provider may have been chosen, which needs no separate search.
       if (verdict) endDetectionProblem();
       const isWorthIt = verdict ? notice !== undefined : lines.length > 0;
-      if (of !== meeting || !isWorthIt || Date.now() - startMs > LATE_MS) return;
+      if (of !== meeting || !isWorthIt || isLateForCard(startMs)) return;
       const requestId = crypto.randomUUID();
       if (notice) {
         // The same words again are the model's own echo, unless somebody is waiting for an answer.

@@ -1,4 +1,5 @@
 import { type Env, envSwitch } from '../../../shared/env.ts';
+import { isLateForCard } from '../lateForCard.ts';
 import { accumulateTileNames, tileRosterSeedEnabled } from '../roster/tileNames.ts';
 import type { AsrUtterance, FusedDetect } from '../types.ts';
 import { withNewTexts } from '../uniqueTexts.ts';
@@ -45,6 +46,7 @@ export interface FusedCaptureSession {
     utterances: readonly AsrUtterance[],
     detect?: FusedDetect,
     tileNames?: readonly string[],
+    windowStartMs?: number,
   ): { echoDropped: number };
 }
 
@@ -54,9 +56,16 @@ interface FusedCaptureSessionOptions {
   readonly maxTailUtterances?: number;
   readonly maxTopics?: number;
   readonly frameCadence?: FrameCadenceConfig;
-  /** The topics without a card because making it failed, or because they were found too late. */
+  /** The topics without a card because making it failed. */
   readonly failedTopics?: ReadonlySet<string> | undefined;
   readonly env?: Env;
+}
+
+interface DetectedTopic {
+  readonly topic: string;
+  readonly atMs: number;
+  /** Found too late for a card. If people still discuss it, a window that is in time finds it again. */
+  readonly isLate: boolean;
 }
 
 interface MeetingState {
@@ -68,7 +77,7 @@ interface MeetingState {
    * A card takes longer than a window, and some topics come to nothing. Without these, both would be
    * found and paid for again. `failedTopics` may come up again.
    */
-  detectedTopics: { readonly topic: string; readonly atMs: number }[];
+  detectedTopics: DetectedTopic[];
   windowIndex: number;
   windowsSinceAttached: number;
   lastAttachedHash: string | undefined;
@@ -99,11 +108,11 @@ export function createFusedCaptureSession(
         ({ tsMs }) => tsMs >= windowStartMs - priorWindowMs && tsMs < windowStartMs,
       );
       const priorTranscript = renderPriorTranscriptTail(tail);
-      const knownTopics = detectedTopics
-        .filter(
-          ({ topic, atMs }) => !failedTopics.has(topic) || atMs >= windowStartMs - priorWindowMs,
-        )
-        .map(({ topic }) => topic);
+      const isKnown = ({ topic, atMs, isLate }: DetectedTopic): boolean =>
+        isLate
+          ? isLateForCard(windowStartMs)
+          : !failedTopics.has(topic) || atMs >= windowStartMs - priorWindowMs;
+      const knownTopics = detectedTopics.filter(isKnown).map(({ topic }) => topic);
       return {
         names: withNewTexts(withNewTexts(baseNames, tileNames), vocab.names),
         ...(priorTranscript ? { priorTranscript } : {}),
@@ -123,7 +132,7 @@ export function createFusedCaptureSession(
 
     tileNamesSeen: (meetingKey) => (state.meetingKey === meetingKey ? [...state.tileRoster] : []),
 
-    commitWindow(meetingKey, heard, detect, tileNames = []) {
+    commitWindow(meetingKey, heard, detect, tileNames = [], windowStartMs = Date.now()) {
       if (state.meetingKey !== meetingKey) return { echoDropped: 0 };
       state.tileRoster = accumulateTileNames(state.tileRoster, tileNames);
 
@@ -139,7 +148,11 @@ export function createFusedCaptureSession(
       state.utterances = [...state.utterances, ...kept].slice(-maxTailUtterances);
       state.vocab = accumulateSpeakerVocab(state.vocab, heard);
       if (detect?.detected && detect.topic) {
-        const found = { topic: detect.topic, atMs: heard.at(-1)?.tsMs ?? 0 };
+        const found = {
+          topic: detect.topic,
+          atMs: heard.at(-1)?.tsMs ?? 0,
+          isLate: isLateForCard(windowStartMs),
+        };
         state.detectedTopics = [...state.detectedTopics, found].slice(-maxTopics);
       }
       return { echoDropped };

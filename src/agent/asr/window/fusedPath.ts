@@ -1,7 +1,6 @@
 import type { CorpusRecorderPort } from '../../../data/recording/corpusRecorder.ts';
 import type { FusedCaptureSession } from '../context/fusedCaptureSession.ts';
 import { domainTermsFromDiscovery, mergeDomainTerms } from '../domainTerms.ts';
-import { LATE_MS } from '../lateForCard.ts';
 import type { LiveAsrDeps } from '../liveAsrDeps.ts';
 import { buildDetectNegativeEvent } from '../perception/detectNegatives.ts';
 import { createFusedGeminiAsrService } from '../services/geminiAsrService.ts';
@@ -74,11 +73,13 @@ export function createFusedPath(
     );
     if (voicePrior) console.log(voicePriorLine(voicePrior, utterances));
 
-    const { echoDropped } = session.commitWindow(captureMeetingId, utterances, detect, tileNames);
-    // After an outage, the page makes no card of what was said long ago. People may still discuss it.
-    if (detect?.detected && detect.topic && Date.now() - windowStartMs > LATE_MS) {
-      deps.failedTopics?.add(detect.topic);
-    }
+    const { echoDropped } = session.commitWindow(
+      captureMeetingId,
+      utterances,
+      detect,
+      tileNames,
+      windowStartMs,
+    );
     // Empty if the answer is late and another meeting has started, whose names stay.
     const names = tileNames ? session.tileNamesSeen(captureMeetingId) : [];
     if (names.length > 0) {
