@@ -146,7 +146,7 @@ test('waiting windows follow once the model answers again', async () => {
     [6000, ['AUTH']],
     // Also covers a network that answers with its own web page.
     [7000, ['ERROR']],
-    [8000, ['ERROR', 'ERROR']],
+    [8000, ['ERROR', 'ERROR', 'ERROR']],
   ]);
   const { scribe, asked, written, waiting } = setUp((startMs) => failures.get(startMs)?.shift());
   const meeting: Meeting = { id: 'now', startedAt: 0, parts: [] };
@@ -154,9 +154,9 @@ test('waiting windows follow once the model answers again', async () => {
     const window = { startMs, samples: new Int16Array(2) };
     await scribe.write(meeting, window, Promise.resolve(undefined));
   }
-  // What the model has refused twice waits for the engineer.
+  // After three attempts, a window holds up nothing any more.
   const first = [5000, 6000, 7000, 8000];
-  expect(asked).toEqual([...first, 9000, ...first, 10_000]);
+  expect(asked).toEqual([...first, 9000, ...first, 10_000, 8000]);
   expect(written).toEqual([9000, 5000, 6000, 7000, 10_000]);
   expect(waiting.at(-1)).toContainEqual(['now', 1, expect.stringContaining('didn’t answer')]);
   expect(scribe.isWhole(meeting)).toBe(true);

@@ -36,7 +36,7 @@ interface Scribe {
   dropRest(of: Meeting): Promise<void>;
   /**
    * Returns whether no window of the meeting is being transcribed, or waiting. One that keeps failing
-   * may wait forever, so it doesn't count.
+   * may wait forever, so it only counts if it is about to be tried again.
    */
   isWhole(meeting: Pick<Meeting, 'id'>): boolean;
 }
@@ -118,6 +118,8 @@ export function createScribe(options: {
     /** The engineer has given up on it in the meantime. */
     isLeftOut: boolean;
   }>();
+  /** Waiting windows that are about to be tried again. */
+  const due = new Set<WaitingWindow>();
   /** Since the latest failure that concerns all windows, the model has answered. */
   let isAnswering = false;
   const reportWaiting = (): void => {
@@ -244,9 +246,17 @@ export function createScribe(options: {
   };
 
   const writeAgain = async (mayGoOn: (window: WaitingWindow) => boolean): Promise<void> => {
+    const own = waiting.filter(mayGoOn);
+    own.forEach((window) => due.add(window));
+    await writeEach(waiting, mayGoOn).finally(() => own.forEach((window) => due.delete(window)));
+  };
+  const writeEach = async (
+    windows: readonly WaitingWindow[],
+    mayGoOn: (window: WaitingWindow) => boolean,
+  ): Promise<void> => {
     let isDoubtful = false;
     // The last to fail are at the end, so they hold up no others.
-    for (const next of waiting) {
+    for (const next of windows) {
       const { meeting, startMs } = next;
       // It may have been taken in the meantime.
       if (!waiting.includes(next) || !mayGoOn(next)) continue;
@@ -306,7 +316,7 @@ export function createScribe(options: {
       for (const { startMs } of dropped) await unwritten.remove(of.id, startMs);
     },
     isWhole: ({ id }) =>
-      ![...waiting.filter((each) => !isHopeless(each)), ...inProgress].some(
+      ![...waiting.filter((each) => due.has(each) || !isHopeless(each)), ...inProgress].some(
         ({ meeting }) => meeting.id === id,
       ),
   };
@@ -332,7 +342,7 @@ function isRefused({ failure }: WaitingWindow): boolean {
 /** Returns whether the window itself seems to be the reason, so that nothing else should wait for it. */
 function isHopeless(window: WaitingWindow): boolean {
   const { code, attempts = 0 } = window.failure ?? {};
-  const isTriedOften = attempts >= (PASSING.includes(code) ? 5 : 2);
+  const isTriedOften = attempts >= (PASSING.includes(code) ? 5 : 3);
   return isRefused(window) || (isTriedOften && AMBIGUOUS.includes(code));
 }
 

@@ -344,3 +344,43 @@ test('a meeting is summarised without what the model refuses, and again only if 
   await recorder.dropRest(meeting);
   expect(summaries()).toBe(1);
 });
+
+test('parts without a usable answer are tried once more before the summary, not right after it', async () => {
+  const failures = new Map([
+    [500, ['ERROR', 'ERROR', 'ERROR']],
+    [700, ['ERROR', 'ERROR', 'ERROR']],
+  ]);
+  const { recorder, choice, log, hear, sent } = setUp({
+    failureAt: (startMs) => failures.get(startMs)?.shift(),
+  });
+  await recorder.start(choice);
+  const hearAndSend = async (startMs: number, ...all: number[]) => {
+    hear(startMs);
+    await vi.waitFor(() => expect(sent).toEqual(all));
+    sent.length = 0;
+  };
+  await hearAndSend(500, 500);
+  await hearAndSend(600, 600, 500);
+  await hearAndSend(700, 700);
+  await hearAndSend(800, 800, 500, 700);
+  await hearAndSend(900, 900, 700);
+  await recorder.stop();
+  await vi.waitFor(() => expect(sent).toEqual([2000, 500, 700]));
+  await recorder.writeRest();
+  expect(log.filter((entry) => entry.startsWith('summary'))).toEqual(['summary of Sync']);
+});
+
+test('the summary waits for a last part that had no usable answer twice', async () => {
+  holdTimers();
+  const failures = ['ERROR', 'ERROR'];
+  const { recorder, choice, log, hear } = setUp({
+    failureAt: (startMs) => (startMs === 2000 ? failures.shift() : undefined),
+  });
+  await recorder.start(choice);
+  hear(1000);
+  await recorder.stop();
+  await recorder.written();
+  expect(log).not.toContain('summary of Sync');
+  await vi.advanceTimersByTimeAsync(10 * 60_000);
+  expect(log.filter((entry) => entry.startsWith('summary'))).toEqual(['summary of Sync']);
+});

@@ -165,8 +165,12 @@ export function createMeetingRecorder(options: {
   transcripts.stored
     .then((stored) => (unended = stored.filter(({ endedAt }) => endedAt === undefined)))
     .catch(note);
-  const writeRest = async (isAskedFor = false): Promise<void> => {
-    await scribe.writeRest(mayGoOn, isAskedFor);
+  /** `tried` has just had its next attempt. */
+  const writeRest = async (isAskedFor = false, tried?: Meeting): Promise<void> => {
+    const recorded = meeting;
+    // What is waiting from other meetings must not hold up the summary of one that ends meanwhile.
+    const isNext = (each: Meeting) => each !== tried && (!recorded || each === recorded);
+    await scribe.writeRest((each) => isNext(each) && mayGoOn(each), isAskedFor);
     for (const each of unended.splice(0)) {
       // Some meetings whose words were waiting are over by now.
       if (each.endedAt !== undefined) continue;
@@ -279,6 +283,8 @@ export function createMeetingRecorder(options: {
     corpus.stop();
     over.endedAt = endedAt;
     transcripts.save(over);
+    // Words that arrive after the summary would have to be paid for with another one.
+    await scribe.writeRest((each) => each === over && mayGoOn(each));
     summarise(over);
   };
   let written: Promise<void> = Promise.resolve();
@@ -299,7 +305,7 @@ export function createMeetingRecorder(options: {
       });
       // Another meeting may start in the meantime.
       written = finish(ending, endedAt);
-      written.then(() => writeRest()).catch(note);
+      written.then(() => writeRest(false, ending.meeting)).catch(note);
     });
 
   return {
@@ -310,7 +316,7 @@ export function createMeetingRecorder(options: {
     start: (choice) => next(() => start(choice)),
     stop,
     written: () => written,
-    writeRest,
+    writeRest: (isAskedFor) => writeRest(isAskedFor),
     isWhole: scribe.isWhole,
     get unwritten() {
       return waiting;
