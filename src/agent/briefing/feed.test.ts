@@ -126,7 +126,7 @@ test('a briefing is made again once the last meeting of its series has been writ
   expect(regenerated.sent[1]).toMatchObject({ type: 'briefing', briefing: draft('anew') });
 });
 
-test('a new title counts immediately, and a text that always changes once an hour', async () => {
+test('a new title is a reason for another briefing, but not a text that always changes', async () => {
   vi.setSystemTime(NOW);
   const cache = createInMemoryBriefingCache();
   const generate = vi.fn(async () => ({ ...draft('a'), generatedAt: new Date().toISOString() }));
@@ -142,8 +142,8 @@ test('a new title counts immediately, and a text that always changes once an hou
     return generate.mock.calls.length;
   };
   // Two hours each.
-  expect(await runsFor('a')).toBe(2);
-  expect(await runsFor('The budget')).toBe(2);
+  expect(await runsFor('a')).toBe(1);
+  expect(await runsFor('The budget')).toBe(1);
 });
 
 test('a briefing is made again, once, if another work tool has been connected', async () => {

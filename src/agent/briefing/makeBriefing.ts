@@ -1,5 +1,3 @@
-import { createHash } from 'node:crypto';
-
 import type { BriefingDraft } from '../../core/tools/deliveries/briefingSections.ts';
 import type { MemoryDb } from '../../data/memory/database.ts';
 import type { PriorInstanceContext } from '../../data/prompts/briefingPrompt.ts';
@@ -36,36 +34,21 @@ export function briefingAttempts(db: MemoryDb): BriefingAttempts {
   return known;
 }
 
-type Invitation = Pick<BriefingEvent, 'title' | 'calendarNotes'>;
-
 /**
- * Calendar bridges write the time of their last synchronisation into every invitation. A changed text
- * is therefore no reason for another briefing until the last one is this old.
- */
-const TEXT_COUNTS_AFTER_MS = 60 * 60_000;
-
-/** The page gets each briefing as it is stored, but never the text of an invitation. */
-function hashOf({ title, calendarNotes = '' }: Invitation): string {
-  return createHash('sha256').update(`${title}\n${calendarNotes}`).digest('hex');
-}
-
-/**
- * Returns whether a stored briefing is based on another title or an earlier text of the invitation, was
- * made before a work tool was connected, or doesn't include the outcome of the series' last meeting yet,
- * or what the engineer has corrected about it. Both meetings may have been on the same day.
+ * Returns whether a stored briefing is based on another title, was made before a work tool was
+ * connected, or doesn't include the outcome of the series' last meeting yet, or what the engineer has
+ * corrected about it. Both meetings may have been on the same day. The invitation's text doesn't count:
+ * calendar bridges write the time of their last synchronisation into it.
  */
 export function isOutdated(
   kept: BriefingDraft,
-  event: Invitation,
+  event: Pick<BriefingEvent, 'title'>,
   prior: PriorInstanceContext | null,
   { workTools = [] }: Pick<GenerateBriefing, 'workTools'> = {},
 ): boolean {
-  const hash = hashOf(event);
-  const { title = event.title, invitationHash = hash, workTools: known = workTools } = kept;
-  const ageMs = Date.now() - Date.parse(kept.generatedAt);
+  const { title = event.title, workTools: known = workTools } = kept;
   return (
     title !== event.title ||
-    (invitationHash !== hash && ageMs >= TEXT_COUNTS_AFTER_MS) ||
     workTools.some((tool) => !known.includes(tool)) ||
     hasChangedSince(kept.begunAt ?? kept.generatedAt, prior)
   );
@@ -116,11 +99,7 @@ export async function makeBriefing(
   if (briefing && !attempt.hasFailed) {
     try {
       const { workTools } = generate;
-      const basis = {
-        title: event.title,
-        invitationHash: hashOf(event),
-        ...(workTools && { workTools }),
-      };
+      const basis = { title: event.title, ...(workTools && { workTools }) };
       const stored = { ...briefing, ...basis, ...(event.seriesMasterId && { begunAt }) };
       cache.set(key, stored, event.scheduledAt);
       attempts.delete(key);

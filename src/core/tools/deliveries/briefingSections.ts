@@ -31,8 +31,6 @@ export interface BriefingDraft {
   readonly begunAt?: string;
   /** Set on a stored briefing: the invitation's title on which it is based. */
   readonly title?: string;
-  /** Set on a stored briefing: identifies the version of the invitation on which it is based. */
-  readonly invitationHash?: string;
   /** Set on a stored briefing: the work tools that were connected. */
   readonly workTools?: readonly string[];
 }
