@@ -45,7 +45,7 @@ import type { ProjectMemory } from '../data/memory/projectMemory.ts';
 import type { SeriesFields } from '../data/memory/seriesStore.ts';
 import type { TranscriptSegment } from '../data/memory/transcriptStore.ts';
 import type { RecentCard } from '../data/prompts/recentCards.ts';
-import type { SurfacedRef } from '../data/prompts/surfacedRefs.ts';
+import type { ShownRef } from '../data/prompts/surfacedRefs.ts';
 import type { RecordingMeta } from '../data/recording/corpusRecorder.ts';
 import type { ScreenChangeCheck } from '../data/screen/screenCapture.ts';
 import type { CaptureSource } from '../data/screen/screenReader.ts';
@@ -312,7 +312,7 @@ type CaptureWindow = OfMeeting &
 interface CardRequest extends OfMeeting {
   requestId: string;
   transcriptWindow: string;
-  alreadySurfacedTitles: readonly (string | SurfacedRef)[];
+  alreadySurfacedTitles: readonly (string | ShownRef)[];
 }
 
 interface LiveLook extends CardRequest {

@@ -6,6 +6,7 @@ import { withContext } from '../../core/telemetry/eventLog.ts';
 import { errorText } from '../../shared/errors.ts';
 import type { MeetingId } from '../../shared/ids.ts';
 import { resolveCaptureStartBriefContext } from './briefEvent.ts';
+import { createFoundTopicsSlot } from './foundTopics.ts';
 import type { LiveSurfaceDeps } from './liveSurfaceTypes.ts';
 import { runLiveSurface } from './runLiveSurface.ts';
 import type { LiveSurfaceResult } from './surfaceRun.ts';
@@ -17,7 +18,7 @@ import {
 } from './surfacingRequest.ts';
 import { cardStoreOf, surfacingSources } from './surfacingSources.ts';
 
-type RunDeps = Pick<LiveSurfaceDeps, 'onEvent' | 'connectorBreaker'>;
+type RunDeps = Pick<LiveSurfaceDeps, 'onEvent' | 'connectorBreaker' | 'foundTopics'>;
 
 /**
  * Makes cards during a meeting. Any number of runs may be in progress at the same time, and each runs
@@ -29,14 +30,21 @@ export function registerSurfacingIpc(router: MessageRouter, context: AgentContex
   const breakerOf = (meetingId: MeetingId | undefined) =>
     meetingId ? breakers.forMeeting(meetingId, context.keyStore) : undefined;
 
+  const foundTopicsOf = createFoundTopicsSlot();
+
   router.handle('live-surface:run', (event, input) => {
     const page = callingPage(event);
     const request = readLiveSurfaceRequest(input);
-    const { requestId, meetingId } = request;
+    const { requestId, userId, meetingId, transcriptWindow } = request;
+    const foundTopics = foundTopicsOf(userId, meetingId);
     return answered(
       surfaceLive(context, request, {
-        onEvent: (step) => page.push('live-surface:event', { requestId, event: step }),
+        onEvent(step) {
+          foundTopics.note(`srf_${requestId}`, transcriptWindow, step);
+          page.push('live-surface:event', { requestId, event: step });
+        },
         connectorBreaker: breakerOf(meetingId),
+        foundTopics,
       }),
     );
   });

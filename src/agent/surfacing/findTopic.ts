@@ -13,7 +13,7 @@ import { readSurfacingTopic, type SurfacingTopic } from './surfacingTopic.ts';
 
 type DetectDeps = Pick<
   LiveSurfaceDeps,
-  'engine' | 'detectModel' | 'detectSystemPrompt' | 'telemetry'
+  'engine' | 'detectModel' | 'detectSystemPrompt' | 'telemetry' | 'foundTopics'
 >;
 
 export interface FoundTopic {
@@ -41,12 +41,13 @@ export async function findTopic(input: LiveSurfaceInput, deps: DetectDeps): Prom
 
 async function detect(
   { transcriptWindow, alreadySurfacedTitles }: LiveSurfaceInput,
-  { engine, detectModel, detectSystemPrompt, telemetry }: DetectDeps,
+  { engine, detectModel, detectSystemPrompt, telemetry, foundTopics }: DetectDeps,
 ): Promise<FoundTopic> {
   const { provider, apiKey, googleClient } = engine;
-  const titles = normalizeSurfacedRefs(alreadySurfacedTitles).length;
+  const cards = normalizeSurfacedRefs(alreadySurfacedTitles);
+  const known = foundTopics?.addTo(cards, transcriptWindow) ?? cards;
   const snippet = JSON.stringify(cutText(transcriptWindow, 220));
-  debugLine(`INPUT len=${transcriptWindow.length} titles=${titles} snippet=${snippet}`);
+  debugLine(`INPUT len=${transcriptWindow.length} titles=${known.length} snippet=${snippet}`);
   let usage: ToolLoopUsage | undefined;
   try {
     const onUsage = (request: ToolLoopUsage): void => void (usage = sumOfUsage(usage, request));
@@ -55,15 +56,13 @@ async function detect(
       { role: 'surfacingDetect', model: detectModel, provider, telemetry },
     );
     const verdict = await detectSurfacingTopic(
-      { transcriptWindow, alreadySurfacedTitles },
+      { transcriptWindow, alreadySurfacedTitles: known },
       { complete, systemPrompt: detectSystemPrompt },
     );
     const materiality = verdict.detected ? verdict.materiality : '-';
     const named = JSON.stringify(verdict.topic ?? '');
     debugLine(`DETECT detected=${verdict.detected} materiality=${materiality} topic=${named}`);
-    const topic = verdict.detected
-      ? newTopicIn(verdict, transcriptWindow, normalizeSurfacedRefs(alreadySurfacedTitles))
-      : undefined;
+    const topic = verdict.detected ? newTopicIn(verdict, transcriptWindow, known) : undefined;
     const report = usage && {
       detectInputTokens: usage.inputTokens,
       detectOutputTokens: usage.outputTokens,

@@ -5,6 +5,7 @@ import type { SurfacingPromptInput } from '../../data/prompts/gatherPrompt.ts';
 import type { DiscoveredContext } from '../../data/prompts/gatherPromptHead.ts';
 import type { GrabFrame } from '../../data/screen/frameGrabber.ts';
 import type { MeetingId } from '../../shared/ids.ts';
+import type { FoundTopics } from './foundTopics.ts';
 import type { GatherDeps } from './gatherCard.ts';
 import type { SurfaceRunListeners } from './surfaceRun.ts';
 import type { SurfacingTopic } from './surfacingTopic.ts';
@@ -27,6 +28,8 @@ export interface LiveSurfaceDeps extends SurfaceRunListeners, GatherDeps {
   readonly detectModel: string;
   /** Defaults to the built-in text. */
   readonly detectSystemPrompt?: string | undefined;
+  /** What earlier runs of the meeting have found, which is no new topic. */
+  readonly foundTopics?: Pick<FoundTopics, 'addTo'> | undefined;
   /** The most turns that the gather may take. Defaults to the environment's value, or 50. */
   readonly maxTurns?: number | undefined;
   readonly bundleVersion?: string | undefined;

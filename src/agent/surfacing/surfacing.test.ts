@@ -111,13 +111,38 @@ test('a window without a topic costs one model call', async () => {
 
 test('a question that has its card no longer counts, even if the window still contains it', async () => {
   const meeting = openMeeting(world, 'openai');
-  world.sayInstead = ({ schema }) => schema && { text: JSON.stringify(ASKED) };
-  const title = ASKED.directedQuestion;
-  await meeting.run({ alreadySurfacedTitles: ['Retries', { ...ASKED, title }] });
-  expect(meeting.pushedTypes()).toEqual(['detecting_topic', 'no_topic', 'complete']);
-  expect(world.asks[0]?.userTexts[0]).toContain(`\n- Retries\n- Answered: ${title}`);
-  await meeting.run({ alreadySurfacedTitles: [{ cardId: 'srf_0', title }], requestId: 'r2' });
-  expect(meeting.stored()).toMatchObject([{ id: 'srf_r2' }]);
+  world.sayInstead = ({ schema, userTexts }) => {
+    const isAsked = userTexts[0]?.includes(`: ${ASKED.directedQuestion}`);
+    return schema && { text: isAsked ? JSON.stringify(ASKED) : '{}' };
+  };
+  const asked = `Priya: ${ASKED.directedQuestion}`;
+  const say = async (requestId: string, transcriptWindow: string) => {
+    meeting.pushed.length = 0;
+    // A page may only know the titles of its cards.
+    const alreadySurfacedTitles = meeting.stored().map(({ title }) => title);
+    await meeting.run({ requestId, transcriptWindow, alreadySurfacedTitles });
+    return meeting.pushedTypes().includes('topic_detected');
+  };
+  expect(await say('r1', asked)).toBe(true);
+  expect(await say('r2', `${asked}\nTomas: Good question.`)).toBe(false);
+  expect(world.asks.at(-1)?.userTexts[0]).toContain(`\n- Answered: ${ASKED.directedQuestion}`);
+  expect(await say('r3', `${asked}\nTomas: Good question.\n${asked}`)).toBe(true);
+  // Once it has left the window, the same words are a new question.
+  expect(await say('r4', 'Tomas: Next item.')).toBe(false);
+  expect(await say('r5', `Tomas: Next item.\n${asked}`)).toBe(true);
+});
+
+test.each([
+  ['while the window contains its words', 'Kafka, or RabbitMQ?'],
+  ['even if the model doesn’t quote exactly', 'Which broker?'],
+])('a topic that came to nothing isn’t paid for again %s', async (_name, triggerPhrase) => {
+  const meeting = openMeeting(world, 'openai');
+  const verdict = { ...TOPIC, triggerPhrase };
+  world.sayInstead = ({ schema }) => ({ text: schema ? JSON.stringify(verdict) : 'NO_TOPIC' });
+  const windows = ['Kafka or RabbitMQ?', 'Kafka or RabbitMQ?\nAna: Not today.'];
+  for (const window of windows) await meeting.run({ transcriptWindow: `Priya: ${window}` });
+  // The second run only looked for a topic.
+  expect(world.asks.map(({ schema }) => schema !== undefined)).toEqual([true, false, true]);
 });
 
 test('a capture starts with a brief about its meeting, or silently', async () => {

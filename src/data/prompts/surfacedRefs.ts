@@ -1,13 +1,17 @@
 import { textField } from '../../shared/input.ts';
 
+/** A card of this meeting, as the page sends it. It has no id until it is finished. */
+export interface ShownRef {
+  readonly cardId?: string;
+  readonly title: string;
+}
+
 /**
  * What is known about a topic that has come up in this meeting: it has a card, will get one, came to
  * nothing or failed.
  */
-export interface SurfacedRef {
-  readonly cardId?: string;
-  readonly title: string;
-  // As the topic was found. The page includes this for as long as the transcript contains the words.
+export interface SurfacedRef extends ShownRef {
+  // As the topic was found. Only known for as long as the transcript contains the words.
   readonly topic?: string;
   readonly triggerPhrase?: string;
   readonly directedQuestion?: string;

@@ -90,7 +90,7 @@ test('if topics are detected separately, the user learns when that fails, until 
   expect(cards.problem).toBeUndefined();
 });
 
-test('runs know which topics in the text they read were already answered or came to nothing', () => {
+test('runs know the other cards, but not what came to nothing', () => {
   const { cards, meeting, report, titles } = setUp();
   const hear = (atMs: number): void => {
     const line = { speaker: 'Priya', text: 'The ledger grows.', mine: false, atMs };
@@ -110,29 +110,18 @@ test('runs know which topics in the text they read were already answered or came
   report(1, { type: 'complete', data: { card } });
 
   hear(3);
-  const growth = { title: 'Growth', topic: 'Growth' };
   const finished = { cardId: cards.cards[0]!.id, title: 'Sharding' };
-  const answered = { topic: 'Ledger', directedQuestion };
-  expect(titles.at(-1)).toEqual([growth, { ...finished, ...answered }]);
-  // A better card replaces the answer, but the question counts as answered either way.
+  expect(titles.at(-1)).toEqual([finished]);
   const better = { ...card, title: 'Ledger', supersedes: finished.cardId };
   report(2, { type: 'topic_detected', data: { topic: 'Ledger' } });
   report(2, { type: 'complete', data: { card: better } });
 
   hear(4);
-  const latest = { cardId: cards.cards[0]!.id, title: 'Ledger' };
-  expect(titles.at(-1)).toEqual([
-    growth,
-    { title: directedQuestion, ...answered },
-    { ...latest, topic: 'Ledger' },
-  ]);
-  report(3, { type: 'no_topic' }, { type: 'complete' });
-  hear(6 * 60_000);
-  expect(titles.at(-1)).toEqual([latest]);
+  expect(titles.at(-1)).toEqual([{ cardId: cards.cards[0]!.id, title: 'Ledger' }]);
 });
 
-test('a topic whose card failed waits, and another attempt is about the same words', async () => {
-  const { cards, meeting, report, titles, requests } = setUp();
+test('another attempt at a failed card is about the same words', async () => {
+  const { cards, meeting, report, requests } = setUp();
   const hear = (text: string, atMs: number): void => {
     const part = { startMs: Date.now(), lines: [{ speaker: 'Priya', text, mine: false, atMs }] };
     meeting.parts.push(part);
@@ -145,7 +134,6 @@ test('a topic whose card failed waits, and another attempt is about the same wor
   await vi.waitFor(() => expect(cards.cards[0]?.state).toBe('failed'));
 
   hear('The ledger grows.', 2);
-  expect(titles.at(-1)).toEqual([{ title: data.topic, ...data }]);
   cards.tryAgain(cards.cards[0]!.id);
   expect(requests.at(-1)).toEqual({ talk: requests[0]!.talk, detect: data });
 });
@@ -214,7 +202,7 @@ test('text that arrives during the search for a topic is checked once that searc
     expect(titles).toHaveLength(1);
     const data = { topic: 'Sharding', triggerPhrase: 'the ledger sharded?' };
     report(0, { type: 'topic_detected', data }, { type: 'surfacing' });
-    expect(titles.slice(1)).toEqual([[{ title: 'Sharding', ...data }]]);
+    expect(titles.slice(1)).toEqual([[{ title: 'Sharding' }]]);
     // It was found in other words than those for which the run was started.
     expect(cards.cards).toMatchObject([{ atMs: 1 }]);
     expect(noticed).toHaveBeenCalledWith(meeting.parts[1], expect.anything());

@@ -18,7 +18,7 @@ import {
   readContent,
   storedFields,
 } from './meetingCard.ts';
-import { hasCard, knownCards, knownTopics, recentTalk, shownCards } from './recentTalk.ts';
+import { knownCards, knownTopics, recentTalk, shownCards } from './recentTalk.ts';
 
 /** The cards of the meeting that is being recorded, and of the last one until the next starts. */
 export interface LiveCards {
@@ -194,8 +194,7 @@ export function createLiveCards(session: Session): LiveCards {
     run(id, () => {
       const found = cards.find((card) => card.id === id)?.found;
       const others = [...closed, ...cards].filter((card) => card.id !== id);
-      // What came to nothing matters only while looking for a topic.
-      const { titles, recent } = shownCards(found ? others.filter(hasCard) : others, of);
+      const { titles, recent } = shownCards(others);
       return call(
         bridge.liveSurfacing.run(
           talk,
@@ -377,8 +376,7 @@ export function createLiveCards(session: Session): LiveCards {
       if (!of) return;
       const requestId = crypto.randomUUID();
       const id = `ask_${requestId}`;
-      // An earlier empty topic may be exactly what the question is about.
-      const { titles } = shownCards(cards.filter(hasCard), of);
+      const { titles } = shownCards(cards);
       add({ id, reason: 'request', title: question, atMs: Date.now(), quote: '' });
       run(id, () =>
         call(bridge.askKelvo.run(recentTalk(of), question, requestId, titles, account.id, of.id)),

@@ -1,6 +1,6 @@
 import { type CardForm, contentPieces, leftOut } from '../../../src/data/memory/cardContents.ts';
 import { isPlaceholderName } from '../../../src/data/memory/speakerLabels.ts';
-import type { SurfacedRef } from '../../../src/data/prompts/surfacedRefs.ts';
+import type { ShownRef } from '../../../src/data/prompts/surfacedRefs.ts';
 import { textField } from '../../../src/shared/input.ts';
 import type { Line, Meeting } from '../transcripts.ts';
 import type { CardContent, MeetingCard } from './meetingCard.ts';
@@ -61,11 +61,10 @@ export function knownTopics(cards: readonly MeetingCard[], meeting: Meeting): st
   return [...new Set(known.flatMap(({ title, found }) => [title, found?.topic ?? title]))];
 }
 
-/** Returns what a run needs to know about these cards: their topics, and the latest ones in full. */
-export function shownCards(cards: readonly MeetingCard[], meeting: Meeting) {
-  const isRecent = isRecentIn(meeting);
+/** Returns what a run needs to know about these cards: all titles, and the latest cards in full. */
+export function shownCards(cards: readonly MeetingCard[]) {
   return {
-    titles: knownCards(cards, meeting).map((card) => refTo(card, isRecent(card))),
+    titles: cards.filter(hasCard).map(refTo),
     recent: cards
       .flatMap(({ id, title, content }) =>
         content ? [{ cardId: id, title, content: textOf(content) }] : [],
@@ -74,14 +73,10 @@ export function shownCards(cards: readonly MeetingCard[], meeting: Meeting) {
   };
 }
 
-function refTo({ id, title, found, content }: MeetingCard, isRecent: boolean): SurfacedRef {
-  const { topic, triggerPhrase, directedQuestion } = (isRecent && found) || {};
+function refTo({ id, title, content }: MeetingCard): ShownRef {
   return {
     ...(content && { cardId: id }),
     title: textField(content?.stored, 'title') ?? title,
-    ...(topic && { topic }),
-    ...(triggerPhrase && { triggerPhrase }),
-    ...(directedQuestion && { directedQuestion }),
   };
 }
 
