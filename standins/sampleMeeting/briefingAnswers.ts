@@ -3,6 +3,7 @@ import { asRecord, parseJson, recordsOf, textField } from '../../src/shared/inpu
 import { ORDER_SERVICE } from '../calendar/sampleCalendar.ts';
 import type { ModelAnswer, PreparedAnswer } from '../models/answers.ts';
 import { NO_MODEL } from '../models/preparedAnswers.ts';
+import { FACTS } from './writeUps.ts';
 
 type Briefing = Readonly<
   Partial<Record<(typeof BRIEFING_SECTION_KEYS)[number], readonly string[]>>
@@ -73,10 +74,29 @@ export const briefingAnswers: PreparedAnswer = ({
     ...briefing,
     context: [...(briefing.context ?? []), NO_MODEL],
     keyItems: tickets.length > 0 ? tickets : NOTHING,
+    ...(isAboutOrders && whatIsKnown(prompt)),
     ...continuity(prompt),
   };
   return { calls: [{ name: emit, args }], usage: { input: 3200, output: 240 } };
 };
+
+/**
+ * Returns what the project memory knows by now about the orders. It counts if the last meeting left
+ * nothing, because it was stopped early.
+ */
+function whatIsKnown(prompt: string): Briefing {
+  const [decided, underway] = (['decisions', 'activeWork'] as const).map((wanted) => [
+    ...new Set(
+      FACTS.flatMap(({ section, content }) =>
+        section === wanted && prompt.includes(`- ${content}`) ? content : [],
+      ),
+    ),
+  ]);
+  return {
+    ...(decided?.[0] && { recentActivity: decided }),
+    ...(underway?.[0] && { openThreads: underway }),
+  };
+}
 
 /** Returns what the last meeting of the series decided and left open. */
 function continuity(prompt: string): Briefing {

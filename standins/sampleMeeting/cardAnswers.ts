@@ -221,15 +221,20 @@ function detectIn(prompt: string) {
 const USAGE = { input: 6200, output: 380 };
 
 /** Queries every available source in one turn, then writes the card from the results. */
-function gather(card: SampleCard, { tools, toolResults }: ModelAsk): ModelAnswer | undefined {
+function gather(
+  card: SampleCard,
+  { tools, userTexts, toolResults }: ModelAsk,
+): ModelAnswer | undefined {
   const named = (tool: string) => tools.find((name) => name.endsWith(tool));
   const emit = named('emit_surfacing_card');
   if (!emit) return undefined;
   const { type, title, opening, lookUps } = card;
   if (toolResults.length === 0) {
-    const calls = lookUps.flatMap(({ tool, args }) => {
+    // Needed as soon as the engineer has connected another repository.
+    const [, repoId] = /^- order-service \(id: ([^,)]+)/m.exec(userTexts.join('\n')) ?? [];
+    const calls = lookUps.flatMap(({ tool, args, source }) => {
       const name = named(tool);
-      return name ? [{ name, args }] : [];
+      return name ? [{ name, args: source === 'repo' && repoId ? { ...args, repoId } : args }] : [];
     });
     return { calls, usage: USAGE };
   }

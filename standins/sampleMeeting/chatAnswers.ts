@@ -41,20 +41,19 @@ const TOPICS: readonly {
         ...offer('search_jira', { query: 'idempotency key' }),
       ];
       if (results.length === 0) return { calls: searches };
-      const [found = '', tickets] = results;
-      if (results.length === searches.length) {
-        const meetingId = newestMeetingIn(found);
-        const details = [
-          ...(meetingId === undefined ? [] : offer('get_meeting_detail', { meetingId })),
-          ...(tickets?.includes(`"${TICKET}"`) ? offer('get_jira_ticket', { key: TICKET }) : []),
-        ];
-        if (details.length > 0) return { calls: details };
-      }
+      const tickets = results[1];
+      const meetingId = meetingToRead(results);
+      const isListed = results.length === searches.length && tickets?.includes(`"${TICKET}"`);
+      const details = [
+        ...(meetingId === undefined ? [] : offer('get_meeting_detail', { meetingId })),
+        ...(isListed ? offer('get_jira_ticket', { key: TICKET }) : []),
+      ];
+      if (details.length > 0) return { calls: details };
       const ticket = results.find((result) => result.startsWith(`{"key":"${TICKET}"`));
       const hasJira = searches.length > 1;
       return {
         text: [
-          ...decisionsIn(results.find((result) => result.startsWith('# '))),
+          ...decisionsIn(meetingPageIn(results)),
           '',
           ticket ? aboutTicket(ticket) : hasJira ? withoutTicket(tickets) : NO_JIRA,
         ].join('\n'),
@@ -95,11 +94,30 @@ function withoutTicket(result = ''): string {
     : `Jira gives no answer, so I can’t say whether there is a ticket: ${result}`;
 }
 
-/** Returns the newest meeting in the results of a search. */
-export function newestMeetingIn(found: string): string | undefined {
-  const meetings = [...found.matchAll(/^- \[(\S+)\] .*\(meetingId: (.+)\)$/gm)];
-  return meetings.toSorted(([, one = ''], [, other = '']) => other.localeCompare(one))[0]?.[2];
+/**
+ * Returns which of the meetings that a search has found to read next: the newest ones, until one of them
+ * has decided something.
+ */
+export function meetingToRead(results: readonly string[]): string | undefined {
+  if (results.some(hasDecisions)) return undefined;
+  const found = results.join('\n').matchAll(/^- \[(\S+)\] .*\(meetingId: (.+)\)$/gm);
+  // Either its page, or that it wasn't found.
+  const isRead = (id = ''): boolean =>
+    results.some(
+      (result) => result.includes(`\nmeetingId: ${id}\n`) || result.includes(`: ${id}. `),
+    );
+  return [...found]
+    .toSorted(([, one = ''], [, other = '']) => other.localeCompare(one))
+    .find(([, , id]) => !isRead(id))?.[2];
 }
+
+/** Returns the page of the meeting that decided something, or else of the newest one. */
+export function meetingPageIn(results: readonly string[]): string | undefined {
+  return results.find(hasDecisions) ?? results.find((result) => result.startsWith('# '));
+}
+
+const hasDecisions = (result: string): boolean =>
+  result.startsWith('# ') && result.includes('\n## Decisions');
 
 /** Returns the decisions on a meeting's page, in its own words. */
 function decisionsIn(page = ''): string[] {

@@ -4,7 +4,7 @@ import { weekName } from '../browser/dashboardPages.ts';
 import type { ModelAnswer, PreparedAnswer, ToolCall } from '../models/answers.ts';
 import { NO_MODEL } from '../models/preparedAnswers.ts';
 import { dayName } from '../services/people.ts';
-import { newestMeetingIn } from './chatAnswers.ts';
+import { meetingPageIn, meetingToRead } from './chatAnswers.ts';
 
 interface PhoneAnswer {
   readonly spokenAnswer: string;
@@ -58,18 +58,19 @@ const TOPICS: readonly Topic[] = [
           { name: 'search_jira', args: { query: 'idempotency key' } },
         ];
       }
-      const meetingId = newestMeetingIn(results.join('\n'));
-      const isRead = results.some((result) => result.startsWith('# '));
-      return meetingId && !isRead ? [{ name: 'get_meeting_detail', args: { meetingId } }] : [];
+      const meetingId = meetingToRead(results);
+      return meetingId ? [{ name: 'get_meeting_detail', args: { meetingId } }] : [];
     },
     answer(results) {
-      const page = results.find((result) => result.startsWith('# ')) ?? '';
+      const page = meetingPageIn(results) ?? '';
       const [, title] = /^# (.+)/.exec(page) ?? [];
-      if (!title) {
-        const spokenAnswer = 'I looked through your meetings and found nothing on that yet.';
+      const [, decision] = /^## Decisions.*\n- (.+?)(?: — .+| \(by: .+)?$/m.exec(page) ?? [];
+      if (!title || !decision) {
+        const spokenAnswer = title
+          ? `You last talked about it in “${title}”, and decided nothing yet.`
+          : 'I looked through your meetings and found nothing on that yet.';
         return { spokenAnswer, answerMarkdown: spokenAnswer, freshnessNote: LIVE };
       }
-      const [, decision = ''] = /^## Decisions.*\n- (.+?)(?: — .+| \(by: .+)?$/m.exec(page) ?? [];
       const [, day] = /^Date: (\S+)/m.exec(page) ?? [];
       const [ticket] = results.flatMap((result) =>
         recordsOf(asRecord(parseJson(result))['tickets']),

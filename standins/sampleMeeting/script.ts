@@ -38,6 +38,19 @@ export const ANSWER_LINE = mira(
   'Yes, I think so. The new table already has a column for the request. If I make it unique, the second attempt is simply ignored.',
 );
 
+/** By now, the idempotency key is chosen. */
+export const KEY_CHOSEN_LINE = mira(
+  49.6,
+  53.8,
+  'Right. But I want to count the duplicates that are in there before I add the constraint.',
+);
+/** By now, it is also clear when it is released. */
+export const RELEASE_LINE = mira(
+  57.4,
+  60.6,
+  'The column, yes. The clean-up may take until Thursday.',
+);
+
 export const SCRIPT: readonly ScriptLine[] = [
   henrik(
     0.3,
@@ -60,13 +73,9 @@ export const SCRIPT: readonly ScriptLine[] = [
   QUESTION_LINE,
   ANSWER_LINE,
   callum(47.3, 49.2, 'Then the delay can stay as it is.'),
-  mira(
-    49.6,
-    53.8,
-    'Right. But I want to count the duplicates that are in there before I add the constraint.',
-  ),
+  KEY_CHOSEN_LINE,
   henrik(54.4, 56.9, 'It should go out with Tuesday’s release.'),
-  mira(57.4, 60.6, 'The column, yes. The clean-up may take until Thursday.'),
+  RELEASE_LINE,
   henrik(61.1, 64.4, 'Good. Then we do it that way. Thanks, both of you.'),
 ];
 

@@ -1,7 +1,7 @@
 import type { MeetingAnalysis } from '../../src/data/memory/meetingAnalysis.ts';
 import type { ProjectMemorySection } from '../../src/data/memory/projectMemory.ts';
 import { EARLIER_MEETINGS } from './earlierMeetings.ts';
-import { SCRIPT, TOPIC_LINE } from './script.ts';
+import { KEY_CHOSEN_LINE, RELEASE_LINE, SCRIPT, type ScriptLine, TOPIC_LINE } from './script.ts';
 
 /** What a model makes of a meeting once it is over. */
 interface WriteUp {
@@ -21,22 +21,58 @@ const [PAGE_WANTED, COUNT_WANTED] = EARLIER_MEETINGS;
 const RETRIES_STAY =
   'Retries come thirty seconds apart, five at most, until the duplicates are counted.';
 
-/** Those of the sample meeting, of the earlier ones, and of a sample meeting that was stopped early. */
+/** A window may end within the line. */
+const startOf = ({ text }: ScriptLine): string => text.slice(0, 15);
+
+const ORDERS_DOUBLED =
+  'Last night the retry worker sent forty orders to the warehouse twice, and eleven boxes were packed that nobody had ordered.';
+const KEY_CHOSEN = `${ORDERS_DOUBLED} Each order gets an idempotency key in the retry worker’s new table instead of a longer retry delay.`;
+const KEY_DECISION = {
+  decision: 'Give each order an idempotency key and leave the retry delay as it is',
+  context: 'A longer delay would make every real outage worse for the shops.',
+  participants: ['Henrik Dahl', 'Callum Reid', 'Mira Solberg'],
+  affectsUser: true,
+};
+const COUNT_ACTION = {
+  action: 'Count the duplicates in the new table, then add the unique constraint',
+  owner: 'Mira Solberg',
+  deadline: '',
+  context: '',
+  affectsUser: true,
+};
+const DOUBLED_TOPIC = {
+  name: 'Orders sent twice',
+  summary: 'The retry worker tries again before the first attempt has timed out.',
+};
+const COUNT_QUESTION = {
+  text: 'How many duplicates are in the new table already?',
+  affectsUser: true,
+};
+const KEY_FACT = {
+  section: 'decisions',
+  content: 'Orders carry an idempotency key; the retry delay is not raised.',
+  reason: 'A longer delay would make every real outage worse for the shops.',
+  supersedes: RETRIES_STAY,
+} as const;
+const COLUMN_FACT = {
+  section: 'activeWork',
+  content: 'Mira moves the retry worker off the shared database and adds the unique column.',
+  reason: '',
+  supersedes: '',
+} as const;
+
+/**
+ * Those of the sample meeting and of the earlier ones. The sample meeting may be stopped at any time, so
+ * it has several: the first one counts whose line was said.
+ */
 export const WRITE_UPS: readonly WriteUp[] = [
   {
-    // A window may end within the line.
-    quote: TOPIC_LINE.text.slice(0, 30),
+    quote: startOf(RELEASE_LINE),
     analysis: {
-      summary:
-        'Last night the retry worker sent forty orders to the warehouse twice, and eleven boxes were packed that nobody had ordered. Each order gets an idempotency key in the retry worker’s new table instead of a longer retry delay. The column goes out with Tuesday’s release.',
+      summary: `${KEY_CHOSEN} The column goes out with Tuesday’s release.`,
       shortSummary: 'Orders get an idempotency key; the retry delay stays as it is.',
       decisions: [
-        {
-          decision: 'Give each order an idempotency key and leave the retry delay as it is',
-          context: 'A longer delay would make every real outage worse for the shops.',
-          participants: ['Henrik Dahl', 'Callum Reid', 'Mira Solberg'],
-          affectsUser: true,
-        },
+        KEY_DECISION,
         {
           decision: 'The unique column ships with Tuesday’s release',
           context: '',
@@ -45,39 +81,45 @@ export const WRITE_UPS: readonly WriteUp[] = [
         },
       ],
       actions: [
-        {
-          action: 'Count the duplicates in the new table, then add the unique constraint',
-          owner: 'Mira Solberg',
-          deadline: 'Thursday',
-          context: 'The clean-up may take until then.',
-          affectsUser: true,
-        },
+        { ...COUNT_ACTION, deadline: 'Thursday', context: 'The clean-up may take until then.' },
       ],
-      topics: [
-        {
-          name: 'Orders sent twice',
-          summary: 'The retry worker tries again before the first attempt has timed out.',
-        },
-      ],
-      openQuestions: [
-        { text: 'How many duplicates are in the new table already?', affectsUser: true },
-      ],
+      topics: [DOUBLED_TOPIC],
+      openQuestions: [COUNT_QUESTION],
       nextSteps: [{ text: 'Release the column on Tuesday', affectsUser: true }],
     },
     entries: [
+      KEY_FACT,
       {
-        section: 'decisions',
-        content: 'Orders carry an idempotency key; the retry delay is not raised.',
-        reason: 'A longer delay would make every real outage worse for the shops.',
-        supersedes: RETRIES_STAY,
-      },
-      {
-        section: 'activeWork',
-        content: 'Mira moves the retry worker off the shared database and adds the unique column.',
+        ...COLUMN_FACT,
         reason: 'It goes out with Tuesday’s release; the clean-up may take until Thursday.',
-        supersedes: '',
       },
     ],
+  },
+  {
+    quote: startOf(KEY_CHOSEN_LINE),
+    analysis: {
+      summary: KEY_CHOSEN,
+      shortSummary: 'Orders get an idempotency key; the retry delay stays as it is.',
+      decisions: [KEY_DECISION],
+      actions: [COUNT_ACTION],
+      topics: [DOUBLED_TOPIC],
+      openQuestions: [COUNT_QUESTION],
+      nextSteps: [],
+    },
+    entries: [KEY_FACT, COLUMN_FACT],
+  },
+  {
+    quote: startOf(TOPIC_LINE),
+    analysis: {
+      summary: `${ORDERS_DOUBLED} A longer retry delay or an idempotency key for each order would prevent that. The meeting ended before one was chosen.`,
+      shortSummary: 'Ended before anything was decided about the orders that were sent twice.',
+      decisions: [],
+      actions: [],
+      topics: [DOUBLED_TOPIC],
+      openQuestions: [{ text: 'A longer retry delay, or an idempotency key?', affectsUser: true }],
+      nextSteps: [],
+    },
+    entries: [],
   },
   {
     quote: PAGE_WANTED.lines.at(-1)?.[1] ?? '',
@@ -182,6 +224,9 @@ export const WRITE_UPS: readonly WriteUp[] = [
     entries: [],
   },
 ];
+
+/** Everything that the project memory may have learnt from these meetings. */
+export const FACTS = WRITE_UPS.flatMap(({ entries }) => entries);
 
 /** The summaries of the earlier meetings, by their ids. */
 export const EARLIER_SUMMARIES: ReadonlyMap<string, string | undefined> = new Map(

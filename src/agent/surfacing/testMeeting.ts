@@ -35,8 +35,8 @@ const SAID = SCRIPT.map(
 ).join('\n');
 
 /**
- * What the people in the sample meeting work with, for the tests in one file: vendors, tools and a
- * repository.
+ * What the people in the sample meeting work with, for the tests in one file: vendors, tools and
+ * repositories.
  */
 interface SampleWorld {
   models: ModelStandins;
@@ -59,9 +59,11 @@ export async function useSampleWorld(): Promise<SampleWorld> {
   beforeAll(async () => {
     vi.spyOn(console, 'error').mockImplementation(() => undefined);
     folder = await mkdtemp(join(tmpdir(), 'kelvo-cards-'));
-    await makeSampleRepository(join(folder, 'order-service'));
     const repositories = createDefaultRepositories(folder);
-    await repositories.repoConfigService.addRepo(join(folder, 'order-service'));
+    for (const name of ['order-service', 'storefront']) {
+      await makeSampleRepository(join(folder, name));
+      await repositories.repoConfigService.addRepo(join(folder, name));
+    }
     world.repoServices = createRepoServices(repositories);
     world.services = await startServiceStandins();
   });
