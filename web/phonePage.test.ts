@@ -158,7 +158,7 @@ test('a browser is paired by a link, asks, and reads the evening’s bundle', as
       globalThis.setTimeout = (task, ms) => wait(task, ms === 1500 ? 150 : ms);
     }`);
     await says('has expired');
-    await enter(phone.newPairingCode(tomas).toLowerCase());
+    await enter(`\u200b${phone.newPairingCode(tomas).toLowerCase()}`);
     await says('Tomas Okoro’s desktop');
     // What was wrong with the other code doesn't matter any more.
     expect(await evaluate(`document.querySelector('.toasts').innerText`)).toBe('');

@@ -7,6 +7,10 @@ test.each([
   ['CREDITS', 'insufficient_quota: 401 Unauthorized, see the billing page'],
   ['CREDITS', 'insufficient quota credit: You exceeded it'],
   ['AUTH', '401 UNAUTHORIZED: invalid x-api-key'],
+  [
+    'AUTH',
+    'Cannot convert argument to a ByteString because the character at index 4 has a value of 8203',
+  ],
   ['ERROR', '401 from the server'],
   ['RATE_LIMIT', 'you are rate-limited'],
   ['RATE_LIMIT', 'HTTP 429'],

@@ -66,7 +66,18 @@ const CLASSES: Readonly<Record<Exclude<LlmErrorCode, 'ERROR'>, ErrorWords>> = {
     words: ['credit balance', 'billing', 'payment'],
     inOrder: [['insufficient'], ['quota', 'credit']],
   },
-  AUTH: { words: ['authentication', 'invalid x-api-key', 'invalid api key', 'unauthorized'] },
+  AUTH: {
+    words: [
+      'authentication',
+      'invalid x-api-key',
+      'invalid api key',
+      'unauthorized',
+      // The key has a character that can't be sent.
+      'bytestring',
+      'invalid header value',
+      'another invalid character',
+    ],
+  },
   RATE_LIMIT: { words: ['too many requests'], pattern: /\b429\b|rate.?limit/ },
   MODEL: {
     words: ['not_found', 'unknown model'],

@@ -120,6 +120,9 @@ test('the page fills and empties slots, and the first provider key selects its p
     [{ service: 'azure', value: '' }, 'unknown service'],
     [{ service: 'claude', value: ' \n' }, 'value is required'],
     [{ service: 'claude', value: 7 }, 'value is required'],
+    [{ service: 'claude', value: '\u200b' }, 'value is required'],
+    [{ service: 'claude', value: 'sk-1😀' }, expect.stringContaining('emoji')],
+    [{ service: 'jira', value: '{"apiKey":"é","serviceUrl":"x"}' }, expect.anything()],
   ] as const) {
     expect(await router.request('keys:set', input)).toEqual({ ok: false, error });
   }
@@ -133,6 +136,10 @@ test('the page fills and empties slots, and the first provider key selects its p
   expect(providerSettings.get()).toBe('google');
   expect(store.get('claude')).toBe(' claude ');
   expect(onKeySet.mock.calls).toEqual([['jira'], ['google'], ['claude']]);
+  // A web page put invisible characters between those that the engineer copied.
+  await router.request('keys:set', { service: 'figma', value: '\ufefffigd_\u200b1\u00ad2' });
+  expect(store.get('figma')).toBe('figd_12');
+  await store.delete('figma');
 
   expect(await router.request('keys:delete', { service: 'github' })).toEqual({
     ok: false,

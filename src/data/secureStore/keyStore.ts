@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import { asRecord } from '../../shared/input.ts';
 import { createSettingsFile, type SettingsFile } from '../../shared/settingsFile.ts';
 import type { ShellSecretStorage } from '../../shell/types.ts';
+import { withoutInvisible } from './keyText.ts';
 import { isServiceKey, type ServiceKey } from './serviceKeys.ts';
 
 /**
@@ -41,7 +42,7 @@ export async function createSecureKeyStore(
     try {
       const value = encryption.decryptString(Buffer.from(sealed, 'base64'));
       // The earlier one comes last.
-      if (!values.has(service)) values.set(service, value);
+      if (!values.has(service)) values.set(service, withoutInvisible(value));
     } catch {
       unopened.set(service, sealed);
     }
@@ -68,7 +69,7 @@ export async function createSecureKeyStore(
     list: () => [...values.keys()],
     isSecure: () => encryption.isEncryptionAvailable(),
     async set(service, value) {
-      values.set(service, value);
+      values.set(service, withoutInvisible(value));
       await save();
     },
     async delete(service) {

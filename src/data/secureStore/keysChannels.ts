@@ -1,6 +1,7 @@
 import type { MessageRouter } from '../../bridge/router.ts';
 import { asRecord } from '../../shared/input.ts';
 import type { SecureKeyStore } from './keyStore.ts';
+import { canBeKey, withoutInvisible } from './keyText.ts';
 import { autoSelectProviderForKey, type ProviderSettings } from './providerSettings.ts';
 import { isServiceKey, type ServiceKey } from './serviceKeys.ts';
 
@@ -28,8 +29,13 @@ export function registerKeysIpc(
   router.handle('keys:set', async (_event, input) => {
     const { service, value } = asRecord(input);
     if (!isServiceKey(service)) return { ok: false, error: 'unknown service' };
-    if (typeof value !== 'string' || value.trim() === '') {
+    if (typeof value !== 'string' || withoutInvisible(value).trim() === '') {
       return { ok: false, error: 'value is required' };
+    }
+    if (!canBeKey(value)) {
+      const error =
+        'This can’t be a key: it contains an emoji, a letter with an accent or the like.';
+      return { ok: false, error };
     }
     await store.set(service, value);
     onKeySet?.(service);

@@ -60,7 +60,10 @@ export function createPhoneSide(records: PhoneRecords, getDatabaseUrl: () => str
 
   /** Ends the browser's earlier pairing. */
   const pair = (body: unknown, earlier = ''): ApiReply => {
-    const code = textField(body, 'pairingCode')?.toUpperCase().replace(/\s/g, '') ?? '';
+    const code =
+      textField(body, 'pairingCode')
+        ?.toUpperCase()
+        .replace(/[^A-Z0-9]/g, '') ?? '';
     const known = codes.get(code);
     if (!known || known.isUsed || known.until < Date.now()) {
       return { status: 404, json: { error: 'This code is wrong or has expired.' } };
