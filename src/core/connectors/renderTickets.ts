@@ -15,6 +15,15 @@ interface PmBudget {
 /** What is dropped to save space: nothing, links, or links, versions and labels. */
 type Degrade = 0 | 1 | 2;
 
+/** Shown as `renderPmFields` returns them. All other fields of a ticket are passed on unchanged. */
+const PM_FIELDS: readonly string[] = [
+  'priority',
+  'resolution',
+  'fixVersions',
+  'labels',
+  'issueLinks',
+] satisfies (keyof JiraPmFields)[];
+
 const SEARCH_BUDGET = { maxLinks: 5, maxList: 10, textChars: 80 };
 
 /** Returns the reference with its summary cut to a reasonable length. */
@@ -59,10 +68,9 @@ export function renderJiraSearch(total: number, tickets: readonly JiraTicketView
     JSON.stringify({
       totalResults: total,
       tickets: tickets.map((ticket) => {
-        const { key, summary, status, storyPoints, url, assignee, updatedAt } = ticket;
-        const budget = { ...SEARCH_BUDGET, moreLinksHint: `use get_jira_ticket ${key}` };
-        const base = { key, summary, status, storyPoints, url, assignee, updatedAt };
-        return { ...base, ...renderPmFields(ticket, budget, degrade) };
+        const budget = { ...SEARCH_BUDGET, moreLinksHint: `use get_jira_ticket ${ticket.key}` };
+        const others = Object.entries(ticket).filter(([name]) => !PM_FIELDS.includes(name));
+        return { ...Object.fromEntries(others), ...renderPmFields(ticket, budget, degrade) };
       }),
     });
   const fits = (text: string) => text.length <= MAX_CONNECTOR_BODY_CHARS;

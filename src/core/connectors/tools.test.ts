@@ -62,6 +62,13 @@ test('the ticket search sends the query as JQL and returns compact JSON', async 
   );
 });
 
+test('a ticket search passes on whatever else its client knows about a ticket', async () => {
+  const known = { key: 'ORD-1', summary: '', sprint: 'May', issueLinks: [], priority: 'High' };
+  const jira = { searchTickets: async () => ({ total: 1, tickets: [known] }) };
+  const found = await searchJiraImpl({ query: 'x' }, { ...deps, jira: jira as never });
+  expect(found.text).toContain('{"key":"ORD-1","summary":"","sprint":"May","priority":"High"}');
+});
+
 test('a ticket search that gets too long drops links first, then lists, and stays complete', async () => {
   const type = { outward: 'blocks' };
   const issuelinks = Array.from({ length: 7 }, (_, index) => ({

@@ -4,7 +4,7 @@ import { setTimeout } from 'node:timers/promises';
 
 import { runSafeGit } from '../../agent/codingAgent/git/safeGit.ts';
 import type { CodingStepEvent } from '../../agent/codingAgent/record/codingStep.ts';
-import { renderForPhone } from '../../agent/codingAgent/record/stepText.ts';
+import { renderSteps } from '../../agent/codingAgent/record/stepText.ts';
 import { codingUserPrompt } from '../../agent/codingAgent/run/codingPrompts.ts';
 import {
   CostCapExceededError,
@@ -160,7 +160,7 @@ export async function runTicket(options: TicketOptions): Promise<TicketResult> {
     diffBlocks: stepsOf(events, 'diff_block').length,
     commands: stepsOf(events, 'command').length,
     finalText: message,
-    phoneView: renderForPhone(events),
+    phoneView: renderSteps(events),
     events,
   };
 }

@@ -4,7 +4,7 @@ import type { CodingStepEvent, DiffStep } from './codingStep.ts';
  * Returns the steps as plain text, from which a later run of the session learns what the earlier ones
  * did.
  */
-export function renderForPhone(events: readonly CodingStepEvent[]): string {
+export function renderSteps(events: readonly CodingStepEvent[]): string {
   return events.flatMap((event) => render(event) ?? []).join('\n');
 }
 

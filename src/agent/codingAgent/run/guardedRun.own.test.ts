@@ -14,7 +14,7 @@ import {
 import { createGoogleClient } from '../../../core/providers/google/client.ts';
 import { newTestRepository } from '../../../shared/testRepository.ts';
 import { nodeExec } from '../git/safeGit.ts';
-import { renderForPhone } from '../record/stepText.ts';
+import { renderSteps } from '../record/stepText.ts';
 import { createSessionLog } from '../sessions/sessionLog.ts';
 import { startCodingRun } from './run.ts';
 
@@ -100,7 +100,7 @@ test.skipIf(!HAS_SANDBOX)(
 
       const steps = await log.read('s1');
       expect(steps).toContainEqual(expect.objectContaining({ sandboxDenied: true }));
-      expect(renderForPhone(steps)).toContain(
+      expect(renderSteps(steps)).toContain(
         '📝 src/bær.ts\n   @@ -1 +1 @@\n   -export const bær = 1;\n   +export const bær = 2;\n',
       );
       const heard = String(server.requests.at(-1)?.body);

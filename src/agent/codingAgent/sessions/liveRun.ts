@@ -19,7 +19,7 @@ import type {
   ConversationRef,
 } from '../record/codingSession.ts';
 import type { CodingStepEvent } from '../record/codingStep.ts';
-import { renderForPhone } from '../record/stepText.ts';
+import { renderSteps } from '../record/stepText.ts';
 import type { CodingRunFacts } from '../run/runTelemetry.ts';
 import type { PhoneRows } from './phoneRows.ts';
 import { type QuestionQueue, createQuestionQueue } from './questionQueue.ts';
@@ -248,5 +248,5 @@ async function resumeNotes(
   const diff = baseSha
     ? await worktreeDiff(worktreePath, baseSha).catch(() => '(the diff could not be read)')
     : '';
-  return { log: renderForPhone(steps), diff, input };
+  return { log: renderSteps(steps), diff, input };
 }

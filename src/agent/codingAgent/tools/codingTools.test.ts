@@ -15,7 +15,7 @@ import {
   type TestRepository,
 } from '../../../shared/testRepository.ts';
 import type { CodingStep } from '../record/codingStep.ts';
-import { renderForPhone } from '../record/stepText.ts';
+import { renderSteps } from '../record/stepText.ts';
 import { testOutcome } from '../record/testOutcome.ts';
 import { type CodingTools, createCodingTools } from './codingTools.ts';
 import type { CodingToolOptions } from './workbench.ts';
@@ -97,7 +97,7 @@ test('a run’s work is recorded step by step, each change with the tool that ma
     { type: 'commit', message: 'Work', sha, files: 3 },
   ]);
   expect(codingTools.events.map(({ seq }) => seq)).toEqual([58, 59, 60, 61, 62, 63, 64, 65]);
-  expect(renderForPhone(codingTools.events)).toContain(
+  expect(renderSteps(codingTools.events)).toContain(
     `📝 src/a.ts\n   - one\n   + $& blåbær\n📝 docs/new/x.md (new)\n   + x\n`,
   );
 });
