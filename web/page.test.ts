@@ -301,6 +301,20 @@ test('untranscribed parts of the previous meeting are shown under its name, and 
       .find((each) => each.innerText === 'New meeting')
       .dispatchEvent(new MouseEvent('click', { detail: 2, bubbles: true, cancelable: true }))`);
     expect(await page.evaluate(`document.querySelector('.start').checkVisibility()`)).toBe(false);
+    // One on a link opens it once.
+    const opened = await page.evaluate(`(() => {
+      const link = document.createElement('a');
+      link.target = '_blank';
+      let times = 0;
+      link.addEventListener('click', () => (times += 1));
+      document.body.append(link);
+      for (const detail of [1, 2]) {
+        link.dispatchEvent(new MouseEvent('click', { detail, bubbles: true, cancelable: true }));
+      }
+      link.remove();
+      return times;
+    })()`);
+    expect(opened).toBe(1);
     await click('New meeting');
     await page.until(`document.querySelector('.start').checkVisibility()`);
     expect(await page.evaluate(`document.querySelector('.live .bar').innerText`)).toBe('Live');
