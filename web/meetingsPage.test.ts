@@ -20,6 +20,8 @@ test('a search leads to the line that was said or written, and Escape returns to
     const row = { shortSummary: '', decisions: 1, actions: 0, topics: 0, openQuestions: 0 };
     const meetings = ['said', 'written'].map((meetingId) => ({ ...row, meetingId, createdAt }));
     router.handle('meetings:list', () => ({ ok: true, meetings }));
+    const card = { id: 'card', type: 'context', title: 'Labels', sections: [] };
+    router.handle('cards:list', () => ({ ok: true, cards: [{ card }] }));
     router.handle('meetings:getAnalysis', (_event, { meetingId }) => ({
       ok: true,
       analysis: {
@@ -100,6 +102,20 @@ test('a search leads to the line that was said or written, and Escape returns to
     await find('');
     await until(`${rows}.length === 2 && ${marked('.stage')} === ''`);
     await until(says('Everything is copied'));
+
+    // In a search, Escape first empties the field, and only then closes the card.
+    await evaluate(`location.hash = 'meetings/written/card/card'`);
+    const opened = `document.querySelector('.meetings .opened')?.checkVisibility()`;
+    await until(opened);
+    const escape = `document.querySelector('.meetings .find').dispatchEvent(
+      new KeyboardEvent('keydown', { key: 'Escape', bubbles: true }),
+    )`;
+    await find('labels');
+    await evaluate(escape);
+    expect(await evaluate(`location.hash`)).toBe('#meetings/written/card/card');
+    await find('');
+    await evaluate(escape);
+    await until(`!${opened}`);
   } finally {
     await window.close();
     await server.close();

@@ -46,6 +46,10 @@ export function createFind(
     placeholder: 'Search your meetings',
     ariaLabel: 'Search your meetings',
   });
+  // The browser empties the field. Only the next Escape is for what is open next to it.
+  element.addEventListener('keydown', (event) => {
+    if (event.key === 'Escape' && element.value !== '') event.stopPropagation();
+  });
   const writeUps = createWriteUps(session);
   let searchWords = lookFor('');
   let saidIn: ReadonlySet<string> = new Set();
