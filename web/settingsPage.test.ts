@@ -1,5 +1,6 @@
 import { expect, test, vi } from 'vitest';
 
+import { MAX_GLOSSARY_TERMS, normalizeGlossary } from '../src/data/secureStore/glossaryTerms.ts';
 import { startWebServer } from './server.ts';
 import { openTestWindow } from './testWindow.ts';
 
@@ -48,6 +49,56 @@ test('what is typed in the settings is saved without a button, or says why it ca
   }
 });
 
+test('the settings say what of a text can’t be saved', async () => {
+  const server = await startWebServer({ port: 0 });
+  let terms: string[] = [];
+  let identity = '';
+  const { evaluate, until, signIn, close } = await openTestWindow(server, (router) => {
+    router.handle('glossary:get', () => ({ terms, max: MAX_GLOSSARY_TERMS }));
+    router.handle('glossary:set', (_event, request) => {
+      terms = normalizeGlossary(request.terms);
+      return { ok: true, terms };
+    });
+    router.handle('project-identity:get', () => ({ identity }));
+    router.handle('project-identity:set', (_event, request) => {
+      identity = request.identity.slice(0, 200);
+      return { ok: true };
+    });
+  });
+  const type = async (label: string, text: string) => {
+    const field = `document.querySelector('[aria-label="${label}"]')`;
+    await until(`${field}?.checkVisibility()`);
+    await evaluate(`{
+      ${field}.select();
+      document.execCommand('insertText', false, ${JSON.stringify(text)});
+    }`);
+    return (words: string) =>
+      until(`${field}.closest('.group').innerText.includes(${JSON.stringify(words)})`);
+  };
+  try {
+    await signIn();
+    await until(`document.querySelector('.window')`);
+    await evaluate(`location.hash = 'settings/meeting'`);
+    const write = (text: string) => type('Words to spell right', text);
+    const isSaved = await write('Kelvo\nkelvo\nO');
+    await isSaved('Saved: 1 of at most 40.');
+    expect(await evaluate(`document.body.innerText`)).not.toContain('Not saved');
+    await evaluate(`document.activeElement.blur()`);
+    await isSaved('Not saved: “O”. A name has 2 to 60 characters');
+    await write(`2027\nKelvo\n${'Long name '.repeat(7)}`);
+    await isSaved('Not saved: “2027” and 1 more.');
+    await write(Array.from({ length: 41 }, (_, index) => `Name ${index}`).join('\n') + '\n');
+    await isSaved('Not saved: “Name 40”. The list is full.');
+
+    await evaluate(`location.hash = 'settings/project'`);
+    const isKept = await type('Your project in one line', 'Orders '.repeat(40));
+    await isKept('only the first 200 characters');
+  } finally {
+    await close();
+    await server.close();
+  }
+});
+
 test('a key that is removed doesn’t stay on the screen in the phone’s code', async () => {
   const server = await startWebServer({ port: 0 });
   const services = ['google'];
@@ -72,6 +123,13 @@ test('a key that is removed doesn’t stay on the screen in the phone’s code',
       await evaluate(`${button}.click()`);
     };
     await press('Change: Google Gemini');
+    // However narrow the window is, no button is alone on its line.
+    const tops = await evaluate(`(() => {
+      const form = document.querySelector('.things .edit');
+      form.style.width = '24rem';
+      return [...form.querySelectorAll('button')].map((button) => button.offsetTop);
+    })()`);
+    expect(tops).toEqual([tops[0], tops[0]]);
     await press('Disconnect Google Gemini');
     await until(`document.querySelector('[aria-label="Connect: Google Gemini"]')`);
     expect(isShown).toBe(false);

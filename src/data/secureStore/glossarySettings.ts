@@ -2,11 +2,8 @@ import { join } from 'node:path';
 
 import type { MessageRouter } from '../../bridge/router.ts';
 import { asRecord } from '../../shared/input.ts';
+import { MAX_GLOSSARY_TERMS, normalizeGlossary } from './glossaryTerms.ts';
 import { persistInFile, type SettingPersistence } from './setting.ts';
-
-/** Every audio window of a meeting includes the whole list. */
-export const MAX_GLOSSARY_TERMS = 40;
-export const MAX_TERM_LENGTH = 60;
 
 /** The engineer's own vocabulary, which speech recognition uses for spelling. */
 export interface GlossarySettings {
@@ -16,20 +13,6 @@ export interface GlossarySettings {
 }
 
 const FORM = { member: 'terms', isValid: isList, error: 'terms must be an array of strings' };
-
-/** Returns the valid terms in their original order, trimmed and without duplicates, ignoring case. */
-export function normalizeGlossary(terms: readonly unknown[]): string[] {
-  const kept = new Map<string, string>();
-  for (const entry of terms) {
-    if (kept.size === MAX_GLOSSARY_TERMS) break;
-    if (typeof entry !== 'string') continue;
-    const term = entry.trim();
-    if (term.length < 2 || term.length > MAX_TERM_LENGTH || /^[0-9]+$/.test(term)) continue;
-    const folded = term.toLowerCase();
-    if (!kept.has(folded)) kept.set(folded, term);
-  }
-  return [...kept.values()];
-}
 
 export async function createGlossarySettings(
   persistence: SettingPersistence<readonly unknown[]>,

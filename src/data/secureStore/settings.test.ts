@@ -11,11 +11,8 @@ import type { MessageRouter } from '../../bridge/router.ts';
 import { DESKTOP_BRIDGE } from '../../bridge/table.ts';
 import { createTestRouter } from '../../bridge/testRouter.ts';
 import { newTestFolder } from '../../shared/testFolder.ts';
-import {
-  createDefaultGlossarySettings,
-  normalizeGlossary,
-  registerGlossaryIpc,
-} from './glossarySettings.ts';
+import { createDefaultGlossarySettings, registerGlossaryIpc } from './glossarySettings.ts';
+import { normalizeGlossary } from './glossaryTerms.ts';
 import {
   checkLocalHealth,
   createDefaultInferenceModeSettings,

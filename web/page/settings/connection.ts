@@ -97,12 +97,16 @@ export function connectionRow(connection: Connection): HTMLElement {
         'div',
         { className: 'row' },
         inputs.at(-1),
-        save,
-        latest.isConnected &&
-          taskButton('Disconnect', () => latest.remove().then(changed), {
-            className: 'plain',
-            ariaLabel: `Disconnect ${name}`,
-          }),
+        el(
+          'div',
+          { className: 'row' },
+          save,
+          latest.isConnected &&
+            taskButton('Disconnect', () => latest.remove().then(changed), {
+              className: 'plain',
+              ariaLabel: `Disconnect ${name}`,
+            }),
+        ),
       ),
     );
     opened.addEventListener('submit', (event) => {
@@ -126,7 +130,7 @@ export function connectionRow(connection: Connection): HTMLElement {
     return opened;
   };
   row.addEventListener('keydown', (event) => {
-    if (event.key !== 'Escape' || !form) return;
+    if (event.key !== 'Escape' || event.isComposing || !form) return;
     close();
     action.focus();
   });

@@ -15,14 +15,15 @@ export const projectPage: SettingsPage = {
         el('input', {
           className: 'field',
           type: 'text',
-          maxLength: 200,
           ariaLabel: 'Your project in one line',
           placeholder: 'The ORDERS board: the order service and its mobile apps',
         }),
         async () => (await call(bridge.projectIdentity.get())).identity,
-        async (identity) => {
-          await call(bridge.projectIdentity.set(identity));
-          return 'Saved.';
+        async (text) => {
+          await call(bridge.projectIdentity.set(text));
+          const { identity } = await call(bridge.projectIdentity.get());
+          const isWhole = identity.length >= text.trim().length;
+          return isWhole ? 'Saved.' : `Saved, but only the first ${identity.length} characters.`;
         },
       ),
     ),

@@ -32,6 +32,8 @@ export function savedText(
     );
   };
   field.addEventListener('input', saveField);
+  // Then nothing of it is still being typed.
+  field.addEventListener('change', saveField);
   return async () => {
     if (await isSaved) {
       const text = await load();
