@@ -124,12 +124,12 @@ test('a key that is removed doesn’t stay on the screen in the phone’s code',
     };
     await press('Change: Google Gemini');
     // However narrow the window is, no button is alone on its line.
-    const tops = await evaluate(`(() => {
+    const lines = await evaluate(`(() => {
       const form = document.querySelector('.things .edit');
       form.style.width = '24rem';
-      return [...form.querySelectorAll('button')].map((button) => button.offsetTop);
+      return new Set([...form.querySelectorAll('button')].map((button) => button.offsetTop)).size;
     })()`);
-    expect(tops).toEqual([tops[0], tops[0]]);
+    expect(lines).toBe(1);
     await press('Disconnect Google Gemini');
     await until(`document.querySelector('[aria-label="Connect: Google Gemini"]')`);
     expect(isShown).toBe(false);
