@@ -301,20 +301,23 @@ test('untranscribed parts of the previous meeting are shown under its name, and 
       .find((each) => each.innerText === 'New meeting')
       .dispatchEvent(new MouseEvent('click', { detail: 2, bubbles: true, cancelable: true }))`);
     expect(await page.evaluate(`document.querySelector('.start').checkVisibility()`)).toBe(false);
-    // One on a link opens it once.
-    const opened = await page.evaluate(`(() => {
-      const link = document.createElement('a');
-      link.target = '_blank';
-      let times = 0;
-      link.addEventListener('click', () => (times += 1));
-      document.body.append(link);
-      for (const detail of [1, 2]) {
-        link.dispatchEvent(new MouseEvent('click', { detail, bubbles: true, cancelable: true }));
-      }
-      link.remove();
-      return times;
+    // It counts once, but a click on a button that is unavailable doesn't count.
+    const heard = await page.evaluate(`(() => {
+      const button = document.createElement('button');
+      const heard = [];
+      button.onclick = ({ detail }) => heard.push(button.ariaDisabled ? 'too early' : detail);
+      document.body.append(button);
+      const click = (detail) =>
+        button.dispatchEvent(new MouseEvent('click', { detail, bubbles: true, cancelable: true }));
+      [1, 2].forEach(click);
+      button.ariaDisabled = 'true';
+      click(1);
+      button.ariaDisabled = null;
+      [2, 3].forEach(click);
+      button.remove();
+      return heard;
     })()`);
-    expect(opened).toBe(1);
+    expect(heard).toEqual([1, 'too early', 2]);
     await click('New meeting');
     await page.until(`document.querySelector('.start').checkVisibility()`);
     expect(await page.evaluate(`document.querySelector('.live .bar').innerText`)).toBe('Live');
