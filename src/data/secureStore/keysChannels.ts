@@ -33,8 +33,7 @@ export function registerKeysIpc(
       return { ok: false, error: 'value is required' };
     }
     if (!canBeKey(value)) {
-      const error =
-        'This can’t be a key: it contains an emoji, a letter with an accent or the like.';
+      const error = 'This can’t be a key: no key contains an emoji or a letter with an accent.';
       return { ok: false, error };
     }
     await store.set(service, value);
