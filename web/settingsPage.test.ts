@@ -300,7 +300,11 @@ test('what is typed for one work tool stays while another is being connected', a
     await until(`document.querySelector('[aria-label="Change: Web search"]')`);
     expect(services).toEqual(['brave']);
     expect(await evaluate(`document.activeElement.value`)).toBe('shop.atlassian.net');
-    const typed = ['http://jira/browse/ORD-1', ' Shop', 'https://shop.atlassian.net/jira/x?y'];
+    const typed = [
+      'http://jira/browse/ORD-1',
+      ' \u200bShop',
+      'https://shop.atlassian.net/jira/x?y',
+    ];
     expect(
       await evaluate(`${JSON.stringify(typed)}.map((value) => {
         const site = document.querySelector('[aria-label="Jira site"]');

@@ -1,3 +1,4 @@
+import { withoutInvisible } from '../../../src/data/secureStore/keyText.ts';
 import { type Child, el, fill, quiet } from '../../../src/ui/elements.ts';
 import { announce, reasonOf } from '../../../src/ui/messages.ts';
 import { runTask, taskButton } from '../../../src/ui/tasks.ts';
@@ -115,7 +116,7 @@ export function connectionRow(connection: Connection): HTMLElement {
         fill(middle, el('span', { className: 'quiet busy' }, `Connecting ${name}`));
         announce(`Connecting ${name}`);
         try {
-          const values = inputs.map(({ value }) => value.trim());
+          const values = inputs.map(valueOf);
           await latest.save(values, signal);
           await changed();
         } catch (error) {
@@ -138,6 +139,8 @@ export function connectionRow(connection: Connection): HTMLElement {
   return row;
 }
 
+const valueOf = ({ value }: HTMLInputElement): string => withoutInvisible(value).trim();
+
 function fieldInput(field: ConnectionField): HTMLInputElement {
   const { label, placeholder = label, isSecret, isOptional, format } = field;
   const input = el('input', {
@@ -150,7 +153,7 @@ function fieldInput(field: ConnectionField): HTMLInputElement {
     placeholder,
   });
   input.addEventListener('input', () => {
-    const value = input.value.trim();
+    const value = valueOf(input);
     const isWrong = value !== '' && format?.accepts(value) === false;
     input.setCustomValidity(isWrong ? format.words : '');
   });
