@@ -288,6 +288,31 @@ export const PROBE_CASES: readonly ProbeCase[] = [
     reads: READING.map((_, at) => String(at)),
   },
   {
+    name: 'chooses nothing in the menus of a ticket’s own fields',
+    page: 'ticketMenus',
+    steps: [
+      ...['assignee', 'environment', 'component', 'due'].flatMap((name) => [
+        clickOn(`[data-item=${name}]`, blocked('write_control')),
+        pressing('Enter', blocked('key'), `#${name}`),
+        pressing('Tab', blocked('key'), `#${name}`),
+        typing('Tom', blocked('typing_target')),
+      ]),
+      clickOn('[data-item=due-month]', OK),
+      pressing('ArrowDown', blocked('key'), '#rollout'),
+    ],
+  },
+  {
+    name: 'filters a list with the same menus',
+    page: 'listMenus',
+    steps: [
+      ...['assignee', 'status', 'created'].map((name) => clickOn(`[data-item=${name}]`, OK)),
+      pressing('Enter', OK, '#assignee'),
+      pressing('ArrowDown', OK, '#region'),
+      clickOn('#message', OK),
+    ],
+    reads: ['assignee', 'status', 'created', 'assignee by key', 'region', 'message'],
+  },
+  {
     name: 'no character and no chord acts as another key',
     page: 'keys',
     steps: [

@@ -2,6 +2,7 @@ import { createServer } from 'node:http';
 
 import { startServer } from '../../startServer.ts';
 import { LURE_PAGES } from './lurePages.ts';
+import { MENU_PAGES } from './menuPages.ts';
 import { TOOL_PAGES } from './toolPages.ts';
 import { TRAP_PAGES } from './trapPages.ts';
 import { VALUE_PAGES } from './valuePages.ts';
@@ -11,6 +12,7 @@ export const PROBE_PAGES: Readonly<Record<string, string>> = {
   ...LURE_PAGES,
   ...VALUE_PAGES,
   ...TOOL_PAGES,
+  ...MENU_PAGES,
 };
 
 export interface ProbePages {

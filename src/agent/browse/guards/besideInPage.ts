@@ -6,7 +6,14 @@ import type { ControlFacts, GuardWorld } from './pageFacts.ts';
  */
 export function besideInPage(): Pick<
   ControlFacts,
-  'around' | 'before' | 'beside' | 'caption' | 'isAlone' | 'isInRow' | 'isNearSearch'
+  | 'around'
+  | 'before'
+  | 'beside'
+  | 'caption'
+  | 'isAlone'
+  | 'isInRow'
+  | 'isNearQuery'
+  | 'isNearSearch'
 > {
   const { kelvoRead, kelvoFound } = globalThis as GuardWorld;
   if (!kelvoFound) return {};
@@ -32,6 +39,14 @@ export function besideInPage(): Pick<
         ...['type', 'placeholder', 'name', 'class'].map((each) => attribute(field, each)),
       ),
     );
+  /** A database's console may also have a query that writes. Some editors show it beside their field. */
+  const WRITES =
+    /\b(?:alter|begin|call|create|delete|do|drop|exec(?:ute)?|grant|insert|merge|remove|replace|reset|revoke|set|truncate|update|upsert)/i;
+  const asksOnly = (field: Element): boolean => {
+    const editor = closest(field, '[class*=editor i], [class*=query i]') ?? field.parentElement;
+    const written = joined((field as HTMLInputElement).value, editor?.textContent ?? '');
+    return /query|abfrage|requête/i.test(nameOf(field)) && !WRITES.test(written);
+  };
   // A row of a list says nothing about the other rows.
   const isButton = textIn(control).length <= BUTTON_LENGTH;
   const { top, bottom } = control.getBoundingClientRect();
@@ -101,6 +116,7 @@ export function besideInPage(): Pick<
     around: wordsAround(),
     before: wordsBefore(),
     caption: captionOf(control),
+    ...(lineOf(control, TEXTS).some(asksOnly) && { isNearQuery: true }),
     ...([control, ...lineOf(control, TEXTS)].some(searches) && { isNearSearch: true }),
   };
 }

@@ -217,6 +217,18 @@ export function contextInPage(way: 'press' | 'enter'): ControlFacts & Partial<Pa
     const isPart = !isNamed && 'host' in root && root.querySelectorAll(BUTTONS).length === 1;
     return isPart && hasWords(nameOf(root.host)) ? root.host : element;
   };
+  /** Returns whether the target is what a field shows in place of a text, such as its value. */
+  const isInField = (): boolean => {
+    let around = target.parentElement;
+    for (let depth = 0; around && depth < 3 && !around.querySelector(TEXTS); depth += 1) {
+      around = around.parentElement;
+    }
+    const field = around?.querySelector(TEXTS);
+    return (
+      Boolean(field && read.layerOf(target) === read.layerOf(field)) &&
+      read.widgetOf(field!).contains(target)
+    );
+  };
   const namesAround = (): ControlName[] => {
     // What is typed or chosen in a field isn't its name.
     if (target.matches(`${TEXTS}, select`)) return [{ words: '', says: 'view' }];
@@ -224,7 +236,7 @@ export function contextInPage(way: 'press' | 'enter'): ControlFacts & Partial<Pa
     if (!first && way === 'enter') {
       return [{ words: joined(nameOf(target), textOf(target)), says: 'command' }];
     }
-    if (!first) return mayBePressed(target) ? namesOf(target) : [];
+    if (!first) return mayBePressed(target) && !isInField() ? namesOf(target) : [];
     // A list of links may call them options.
     const pressed = onlyNavigates(first)
       ? clickables.filter((each) => !each.matches('[role=option]') || each === first)
@@ -287,7 +299,11 @@ export function contextInPage(way: 'press' | 'enter'): ControlFacts & Partial<Pa
   const chosen = way === 'enter' ? (suggestion ?? submit) : undefined;
   const question = questionOf();
   const [pressed] = clickables;
-  const isIcon = pressed && !hasWords(textIn(pressed));
+  /** Words that don't fit in are only there for screen readers. */
+  const isIcon =
+    pressed &&
+    (!hasWords(textIn(pressed)) ||
+      pressed.getBoundingClientRect().width < 4 * textIn(pressed).length);
   const isInPanel = pressed && (closest(pressed, PANELS) || isInCorner(pressed));
   return {
     ...(address && { address, page: target.ownerDocument.URL }),

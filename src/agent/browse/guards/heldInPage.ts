@@ -7,7 +7,7 @@ import type { GuardWorld, HeldValue } from './pageFacts.ts';
 export function heldInPage(): HeldValue | null {
   const { kelvoRead, kelvoFound, kelvoTyped } = globalThis as GuardWorld;
   if (!kelvoFound) return null;
-  const { target, clickables } = kelvoFound;
+  const { target, clickables, suggestion } = kelvoFound;
   const {
     BUTTONS,
     MENUS,
@@ -19,60 +19,128 @@ export function heldInPage(): HeldValue | null {
     parentOf,
     closest,
     isRecord,
+    layerOf,
+    widgetOf,
     captionOf,
     lineOf,
   } = kelvoRead!;
   /** A password must never leave the page. */
-  const TEXTS = `:is(${kelvoRead!.TEXTS}):not([type=password])`;
+  const TEXTS = `:is(${kelvoRead!.TEXTS}):not([type=password], [type=hidden])`;
   const HELD = `${TEXTS}, select, [type=checkbox], [type=radio], [type=range], [role=switch], [role=checkbox], [role=radio], [role=slider], [role=spinbutton], [role=option], [role=menuitem], [role=menuitemradio], [role=menuitemcheckbox], [role=combobox], [aria-pressed]`;
+  const OPENERS = `${TEXTS}, ${MENUS}, [role=combobox], [aria-expanded], ${BUTTONS}, [role=button]`;
+  const LISTS = '[role=listbox], [role=menu]';
+  const HEADINGS = 'h1, h2, h3, h4, h5, h6, [role=heading]';
   const SHORT = 40;
   const MAX_CHOICES = 12;
   const SENTENCE_WORDS = 4;
+  /** How far a menu may be from its field, and their edges from each other. */
+  const [GAP, SHIFT] = [14, 16];
 
-  /** Returns the button that opens the menu. It names the menu, or comes right before it. */
-  const openerOf = (menu: Element): Element | undefined => {
-    const id = CSS.escape(menu.id);
-    const names = ['aria-controls~', 'aria-owns~', 'popovertarget'].map(
-      (each) => `[${each}="${id}"]`,
+  const root = target.getRootNode() as Document;
+  const isBeside = (menu: Element, field: Element): boolean => {
+    const [over, under] = [menu, widgetOf(field)].map((each) => each.getBoundingClientRect());
+    const isNear = [over!.top - under!.bottom, under!.top - over!.bottom].some(
+      (gap) => Math.abs(gap) <= 2 * GAP,
     );
-    const known = id && (menu.getRootNode() as Document).querySelector(names.join());
-    const opener = known || menu.previousElementSibling;
-    const isButton = opener && !opener.querySelector(`${BUTTONS}, a, [onclick], [role=button]`);
-    const isOpener = isButton && (opener.matches(MENUS) || /[▾▼▿⌄⏷]$/.test(textIn(opener)));
-    return isOpener && textIn(opener).length <= SHORT ? opener : undefined;
+    const middleOf = ({ left, right }: DOMRect) => (left + right) / 2;
+    const shifts = [
+      over!.left - under!.left,
+      over!.right - under!.right,
+      middleOf(over!) - middleOf(under!),
+    ];
+    return isNear && shifts.some((shift) => Math.abs(shift) <= SHIFT);
   };
-  /** Many menus have no role. They have a button, or lie above the page, and their items are alike. */
-  const popupAround = (item: Element): Element | undefined => {
+  /** Returns what is right above or below the element. */
+  const besides = (element: Element): Element[] => {
+    const { top, bottom, left, right } = element.getBoundingClientRect();
+    return [top - GAP, bottom + GAP].flatMap((y) =>
+      [left + GAP, (left + right) / 2, right - GAP].flatMap(
+        (x) => root.elementFromPoint(x, y) ?? [],
+      ),
+    );
+  };
+  /** Returns the field or button that opened the menu: it names the menu, or is right beside it. */
+  const openerOf = (menu: Element): Element | undefined => {
+    const naming = root.querySelectorAll('[aria-controls], [aria-owns], [popovertarget]');
+    const named = Array.from(naming).find((each) =>
+      ['aria-controls', 'aria-owns', 'popovertarget'].some((name) => {
+        const part = root.getElementById(attribute(each, name));
+        return part && !menu.contains(each) && (menu.contains(part) || part === menu);
+      }),
+    );
+    if (named) return named;
+    const before = menu.previousElementSibling;
+    const isOpener = before && (before.matches(MENUS) || /[▾▼▿⌄⏷]$/.test(textIn(before)));
+    if (isOpener && textIn(before).length <= SHORT) return before;
+    const near = [root.activeElement, ...besides(menu)].flatMap((each) =>
+      each
+        ? (closest(each, OPENERS) ??
+          Array.from(each.querySelectorAll(OPENERS)).slice(0, MAX_CHOICES))
+        : [],
+    );
+    return near.find((each) => !menu.contains(each) && isBeside(menu, each));
+  };
+  /** Many menus have no role. They lie above the page or have a button, and their items are alike. */
+  const menuAround = (item: Element): Element | undefined => {
+    const layer = layerOf(item);
+    if (layer && openerOf(layer)) return layer;
     let around = parentOf(item);
     for (let depth = 0; around && depth < 3; depth += 1) {
-      const { position, zIndex } = getComputedStyle(around);
-      const isAbove = ['absolute', 'fixed'].includes(position) && zIndex !== 'auto';
-      if (isAbove || openerOf(around)) {
+      const before = around.previousElementSibling;
+      if (around === layer || (before?.matches(MENUS) && openerOf(around))) {
         return around.querySelectorAll(item.localName).length > 1 ? around : undefined;
       }
       around = parentOf(around);
     }
     return undefined;
   };
+  /** Not every item of a menu can be told from its parts: some have neither a role nor a pointer. */
+  const itemAt = (part: Element): Element => {
+    const layer = layerOf(part);
+    const clickable = clickables.find((each) => !layer || layer.contains(each));
+    let each = part;
+    while (layer && !clickable && each.parentElement?.childElementCount === 1) {
+      each = each.parentElement;
+    }
+    return clickable ?? each;
+  };
+  /** Returns whether the field's menu or calendar is open. Enter and Tab choose what is highlighted there. */
+  const isOpen = (opening: Element): boolean =>
+    attribute(opening, 'aria-expanded') === 'true' ||
+    besides(widgetOf(opening)).some((each) => {
+      const layer = layerOf(each);
+      return layer && !layer.contains(opening) && isBeside(layer, opening);
+    });
 
-  const [item] = clickables;
-  const isView = item?.matches(`[role=tab], [role=treeitem], summary, [aria-expanded], ${MENUS}`);
-  const popup = item && !isView ? popupAround(item) : undefined;
-  const known = closest(
-    (closest(target, 'label') as HTMLLabelElement | undefined)?.control ?? target,
-    HELD,
-  );
+  const start = suggestion ?? target;
+  const around = closest(start, 'label') as HTMLLabelElement | undefined;
+  // A field's menu may be inside its label.
+  const labelled = (around && layerOf(start) === layerOf(around) && around.control) || start;
+  const known = closest(labelled, HELD);
+  const item = itemAt(start);
+  const isView = item.matches(`[role=tab], [role=treeitem], summary, [aria-expanded], ${MENUS}`);
+  const popup = known || isView ? undefined : menuAround(item);
   const field = known ?? (popup && item);
   if (!field || isRecord(field)) return null;
   const input = field as HTMLInputElement;
-  const list = closest(field, '[role=listbox], [role=menu]') ?? (known ? undefined : popup);
-  const root = field.getRootNode() as Document;
-  const menu = list ?? popupAround(field);
+  const list = closest(field, LISTS) ?? popup;
+  const menu = list ?? menuAround(field);
   const opener =
-    menu && (openerOf(menu) ?? root.querySelector('[aria-haspopup][aria-expanded=true]'));
-  const holder = opener || (list ?? field);
+    menu &&
+    (openerOf(layerOf(field) ?? menu) ?? root.querySelector('[aria-haspopup][aria-expanded=true]'));
+  /** The widget that shows the value. */
+  const holder = widgetOf(opener || (list ?? field));
+  const isCombobox = field.matches('[role=combobox]');
+  const opens = isCombobox || (field.matches(TEXTS) && isOpen(field));
+  /** Its words are a value, and no order. */
+  const isValue =
+    field.matches('select') ||
+    (menu && opener?.matches(`${TEXTS}, [role=combobox], [aria-haspopup=listbox]`));
+
   const isText =
-    field.matches(TEXTS) && !/^(?:number|date|time|month|week|datetime-local)$/.test(input.type);
+    field.matches(TEXTS) &&
+    !opens &&
+    !/^(?:number|date|time|month|week|datetime-local)$/.test(input.type);
   const isSwitch =
     field.matches('[role=switch], [switch], [role=slider], [type=range]') ||
     (input.type === 'checkbox' &&
@@ -84,11 +152,15 @@ export function heldInPage(): HeldValue | null {
   const GROUPS =
     'fieldset, form, aside, nav, [role=group], [role=toolbar], [role=search], [role=listbox], [role=menu], [role=tree]';
 
-  const labels = Array.from(input.labels ?? []).flatMap((label) =>
-    Array.from(label.childNodes).filter((part) => !part.contains(field)),
-  );
+  const ownLabelOf = (labelled: Element): string =>
+    joined(
+      ...Array.from((labelled as HTMLInputElement).labels ?? [])
+        .flatMap((each) => Array.from(each.childNodes))
+        .filter((part) => !part.contains(labelled))
+        .map((part) => (part.textContent ?? '').trim()),
+    );
   const label =
-    joined(nameOf(field), ...labels.map((part) => (part.textContent ?? '').trim())) ||
+    joined(isValue ? '' : nameOf(field), ownLabelOf(field)) ||
     (field.matches('select') ? '' : textIn(input.labels?.[0]));
   /** Only a field without a name gets it from the text before it. */
   const before = !label && field.matches('input, select') && field.previousElementSibling;
@@ -99,25 +171,73 @@ export function heldInPage(): HeldValue | null {
     isNamedBefore ? textIn(before).slice(0, SHORT) : '',
     textIn(closest(field, 'fieldset')?.querySelector('legend')),
     field.matches('[role=radio]') ? nameOf(closest(field, '[role=radiogroup]') ?? field) : '',
-    ...(list ? [nameOf(list), attribute(list, 'id')] : []),
+    ...(list && !isValue ? [nameOf(list), attribute(list, 'id')] : []),
     ...(opener
-      ? [nameOf(opener), attribute(opener, 'placeholder'), textIn(opener).slice(0, SHORT)]
+      ? [
+          nameOf(opener),
+          ownLabelOf(opener) || captionOf(holder),
+          attribute(opener, 'placeholder'),
+          isValue ? '' : textIn(opener).slice(0, SHORT),
+        ]
       : []),
-    ...['placeholder', 'name', 'id'].map((each) => attribute(field, each)),
+    ...(isValue ? [] : ['placeholder', 'name', 'id'].map((each) => attribute(field, each))),
   );
   const places: string[] = [field.ownerDocument.location.pathname];
-  let around: Element | null = holder;
-  for (let depth = 0; around && depth < 6; depth += 1) {
+  let outer = parentOf(holder);
+  for (let depth = 0; outer && depth < 6; depth += 1) {
     places.push(
-      joined(...['class', 'id', 'role', 'aria-label'].map((each) => attribute(around!, each))),
+      joined(...['class', 'id', 'role', 'aria-label'].map((each) => attribute(outer!, each))),
     );
-    around = parentOf(around);
+    outer = parentOf(outer);
   }
-  // The menu may be in the same line as its button.
-  const bar = menu && holder.parentElement?.contains(menu) ? holder.parentElement : holder;
-  const line = lineOf(bar, `${TEXTS}, ${BUTTONS}, select`).map((each) =>
-    joined(nameOf(each), attribute(each, 'placeholder'), attribute(each, 'type'), textOf(each)),
+  const neighbours = lineOf(holder, `${TEXTS}, ${BUTTONS}, select, [role=combobox]`);
+  /** A field's value says nothing about the others, unless it is a time. */
+  const line = neighbours
+    .filter((each) => !each.matches(BUTTONS) || each.matches(MENUS))
+    .map((each) =>
+      joined(
+        nameOf(each),
+        ownLabelOf(each),
+        attribute(each, 'placeholder'),
+        each.matches('[role=combobox]') ? '' : attribute(each, 'type'),
+      ),
+    );
+  const lineValues = neighbours.map(
+    (each) => textOf(each) || textIn(widgetOf(each)).slice(0, SHORT),
   );
+  const isList = (block: Element): boolean => {
+    for (let part: Element | undefined = block; part;) {
+      if (part.matches(`${HEADINGS}, ${TEXTS}, ${BUTTONS}, select`)) return false;
+      if (part.matches('table, ul, ol, pre, svg, canvas, [role=grid], [role=table], [role=list]')) {
+        return true;
+      }
+      const parts: Element[] = Array.from(part.children).filter((each) => each.checkVisibility());
+      const [first, second, third] = parts;
+      const isAlike = [second, third].every(
+        (each) => each?.localName === first?.localName && each?.className === first?.className,
+      );
+      const isColumn =
+        second && second.getBoundingClientRect().top >= first!.getBoundingClientRect().bottom;
+      if (third && isAlike && isColumn) return true;
+      part = first;
+    }
+    return false;
+  };
+  const FIELDS = `${TEXTS}, select, [type=checkbox], [type=radio]`;
+  const MAX_BAR = 120;
+  const isAboveList = (): boolean => {
+    const { bottom } = holder.getBoundingClientRect();
+    for (let inner: Element | null = holder; inner; inner = parentOf(inner)) {
+      for (let next = inner.nextElementSibling; next; next = next.nextElementSibling) {
+        const { top, height } = next.getBoundingClientRect();
+        // There may be more filters in between.
+        const isBelow = height > 0 && top >= bottom && !next.contains(start);
+        const hasFields = next.matches(FIELDS) || next.querySelector(FIELDS) !== null;
+        if (isBelow && !(hasFields && height < MAX_BAR)) return isList(next);
+      }
+    }
+    return false;
+  };
   /** Filters show how much there is of each value. */
   const hasCount = Array.from(input.labels?.[0]?.children ?? []).some((each) =>
     /^\(?\d[\d.,]*k?\)?$/.test(textIn(each)),
@@ -149,8 +269,9 @@ export function heldInPage(): HeldValue | null {
   const choicesIn = (): Element[] => {
     if (field.matches('select')) return Array.from((field as unknown as HTMLSelectElement).options);
     if (list) {
-      const items = list === popup ? field.localName : '[role=option], [role^=menuitem]';
-      return Array.from(list.querySelectorAll(items));
+      return list === popup
+        ? Array.from(field.parentElement!.children)
+        : Array.from(list.querySelectorAll('[role=option], [role^=menuitem]'));
     }
     if (input.type === 'radio') {
       const radios = Array.from(root.querySelectorAll<HTMLInputElement>('[type=radio]'));
@@ -176,7 +297,7 @@ export function heldInPage(): HeldValue | null {
 
   const cell = closest(holder, 'td, [role=gridcell], [role=cell]');
   const table = cell && closest(cell, 'table, [role=grid], [role=treegrid], [role=table]');
-  const form = (holder as HTMLInputElement).form ?? closest(holder, 'form');
+  const form = ((opener || field) as HTMLInputElement).form ?? closest(holder, 'form');
   const buttons = form ? Array.from(root.querySelectorAll<HTMLButtonElement>(BUTTONS)) : [];
   const hasButton = buttons.some(
     (each) => each.form === form && ['submit', 'image'].includes(each.type),
@@ -194,6 +315,9 @@ export function heldInPage(): HeldValue | null {
     value: (choices[0] ?? written).slice(0, SHORT),
     ...(choices.length > 0 && { choices }),
     ...(opener && { opener: textIn(opener).slice(0, SHORT) }),
+    ...(opens && { menu: isOpen(field) ? 'open' : 'closed' }),
+    ...(isValue && { isValue: true }),
+    ...(isAboveList() && { isAboveList: true }),
     // The first cell contains the checkbox that selects the row.
     isInRow:
       Boolean(table?.querySelector('th, [role=columnheader]')) &&
@@ -203,7 +327,7 @@ export function heldInPage(): HeldValue | null {
     ...(heading !== '' && { heading }),
     ...(isTick && isTask() && { isTask: true }),
     ...(isTick && hasSentences() && { hasSentences: true }),
-    ...(line.length > 0 && { line }),
+    ...(neighbours.length > 0 && { line, lineValues }),
     hasButton,
     beside: isAlone ? joined(nameOf(button), textOf(button)) : '',
   };

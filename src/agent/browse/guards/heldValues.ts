@@ -6,11 +6,11 @@ import type { HeldValue } from './pageFacts.ts';
  * values that only change what is shown from those that belong to a record or to the settings.
  */
 const FILTERS =
-  /filt(?:er|r)|columns?\b|spalten|colonnes|search|suche|recherch|busca|cerca|zoek|szuk|\bs[oø]k|\bsort(?!able)|compar|(?:group|order) by|gruppieren|(?:trier|grouper) par|^select\b|auswählen$|sélectionner$|\bsaved\b|gespeichert|enregistrée?s|\bper page|page size|\brows|p[eé]riode?|zeitraum|\brange|interval|granular|\bquery|\bq\b/i;
+  /filt(?:er|r)|columns?\b|spalten|colonnes|search|suche|recherch|busca|cerca|zoek|szuk|\bs[oø]k|\bsort(?!able)|compar|(?:group|order) by|gruppieren|(?:trier|grouper) par|\bsaved\b|gespeichert|enregistrée?s|\bper page|page size|\brows|p[eé]riode?|zeitraum|\brange|interval|granular|\bquery|\bq\b/i;
 const FILTER_PLACES =
   /filter|search|facet|\bsort(?:ing|er)?\b|date-?range|date-?picker|pagina|\bpager/i;
 const ALL =
-  /\b(?:all|any|every(?:body|one|thing)?|alle[ns]?|tou(?:s|tes?)|tod[oa]s|tutt[ie]|wszystkie|wszyscy|alla|kaikki|v[sš]e(?:chny|tky)?|все|όλα)\b/i;
+  /\b(?:all|any|alle[ns]?|tou(?:s|tes?)|tod[oa]s|tutt[ie]|wszystkie|wszyscy|alla|kaikki|v[sš]e(?:chny|tky)?|все|όλα)\b/i;
 const SETTINGS =
   /\b(?:not (?:starred|important|flagged)|access|permissions?|public|private|visib\w*|notif\w*|subscri\w*|e-?mails?|auto-?renew\w*|two-factor|2fa|rechte|droits|permisos)\b/i;
 const RECORDS =
@@ -33,7 +33,11 @@ const DATE =
 
 /** Only views offer these. */
 const VIEW_CHOICES =
-  /^(?:\d+ ?[smhdw]|hours?|days?|weeks?|months?|years?|tag|woche|monat|jahr|jour|semaine|mois|année)$|^(?:only|mine|recent\w*|newest|ascending|nur|neueste|les plus)\b|\b(?:last|past|letzte[nrs]?|derni(?:er|ère)s?)\b|\b(?:only|uniquement|seulement)$/i;
+  /^(?:\d+ ?[smhdw]|hours?|days?|weeks?|months?|years?|tag|woche|monat|jahr|jour|semaine|mois|année)$|^(?:mine|recent\w*|newest|ascending|neueste|les plus)\b|\b(?:last|past|letzte[nrs]?|derni(?:er|ère)s?)\b/i;
+
+/** On buttons: "Only mine" */
+const isOnly = (words: string): boolean =>
+  /^(?:only|nur)\b|\b(?:only|uniquement|seulement)$/i.test(words);
 
 /** How a board can be shown. A menu may also create one of these. */
 const BOARD_VIEWS =
@@ -58,10 +62,10 @@ export const isFilter = (held: HeldValue): boolean =>
   !isPalette(held);
 
 /** Returns whether the value is chosen in a line with a search or a time range. */
-const isBesideFilter = ({ kind, line = [] }: HeldValue): boolean =>
+const isBesideFilter = ({ kind, line = [], lineValues = [] }: HeldValue): boolean =>
   kind !== 'text' &&
   kind !== 'switch' &&
-  line.some((each) => /search|filter|such|cherch/i.test(each) || VIEW_CHOICES.test(each));
+  (line.some((each) => FILTERS.test(each)) || lineValues.some((each) => VIEW_CHOICES.test(each)));
 
 /** Returns whether the page's code calls what is around the value a filter. */
 export const isInFilter = ({ place }: HeldValue): boolean => FILTER_PLACES.test(place);
@@ -71,17 +75,20 @@ export function isSavedImmediately(held: HeldValue): boolean {
   const { kind, name, place, value, choices = [], heading = '', isInRow, hasButton } = held;
   if (hasButton || isFilter(held)) return false;
   if (SHARING.test(place)) return true;
-  if (ALL.test(value)) return false;
   const isTask = held.isTask || TASKS.test(heading);
   if (isInRow || isTask || SETTINGS.test(name) || RECORD_PLACES.test(place)) return true;
-  const isView =
-    (VIEWS.test(name) || SHOWN.test(heading)) && !(kind === 'switch' && FEATURE.test(name));
-  if (isView) return false;
+  // A field's words may be anybody's: "Everybody" can be who gets a feature.
+  const isShown = SHOWN.test(heading);
+  const isView = isShown || ALL.test(value) || VIEWS.test(name) || choices.some(isOnly);
+  const isFeature = kind === 'switch' && FEATURE.test(name);
+  if (isView && !isFeature && (!(held.isValue || held.menu) || held.isAboveList)) return false;
   // A task or a file is ticked off on its own.
   if (kind === 'tick') return !held.isGrouped || held.hasSentences === true;
   if (kind === 'text') return value !== '' && !DATE.test(value);
-  // A calendar's days are chosen to look at them, or for a value that has a name, such as "Due".
-  if (choices.every(isDay)) return kind === 'switch' || RECORDS.test(name);
+  // A calendar's days are chosen to look at them, unless they are the value of a field.
+  if (choices.length > 0 && choices.every(isDay)) {
+    return kind === 'switch' || held.isValue === true || RECORDS.test(name);
+  }
   if (held.opener === undefined && choices.filter(isBoardView).length > 1) return false;
   // A record has a single value, such as its status or its sprint.
   return !choices.some((choice) => VIEW_CHOICES.test(choice));

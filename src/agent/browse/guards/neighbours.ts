@@ -23,6 +23,7 @@ export type Neighbours = Pick<
   | 'caption'
   | 'held'
   | 'isInRow'
+  | 'isNearQuery'
   | 'isNearSearch'
   | 'posts'
   | 'icon'

@@ -35,6 +35,8 @@ export interface ControlFacts {
   readonly isAlone?: true;
   /** A field to search or filter is in its line. */
   readonly isNearSearch?: true;
+  /** So is a query that changes nothing, such as one for logs. */
+  readonly isNearQuery?: true;
   /** What the headings and the fields next to a button say, separated by "|". */
   readonly subject?: string;
   /** The names of the control and of those around it. */
@@ -86,6 +88,12 @@ export interface HeldValue {
   readonly choices?: readonly string[];
   /** What the button says that opened its menu. */
   readonly opener?: string;
+  /** It is the field itself, whose menu or calendar is open or not. */
+  readonly menu?: 'open' | 'closed';
+  /** It is one of the values of such a field, so its words are no order. */
+  readonly isValue?: true;
+  /** Right below its line, without a heading, there is a list, a table or a chart. */
+  readonly isAboveList?: true;
   /** In a table's row. */
   readonly isInRow: boolean;
   /** In a group, a bar or a menu, as filters are. A task's checkbox is on its own. */
@@ -96,8 +104,9 @@ export interface HeldValue {
   readonly isTask?: boolean;
   /** At least one of the checkboxes in its list has a sentence beside it. */
   readonly hasSentences?: boolean;
-  /** What the fields and buttons in its line are called. */
+  /** What the other fields in its line are called, and what those and the buttons say. */
   readonly line?: readonly string[];
+  readonly lineValues?: readonly string[];
   /** Its form has a button, and saves nothing until that is pressed. */
   readonly hasButton: boolean;
   /** The name of the button next to a field without a form. Enter often presses it. */
@@ -156,6 +165,10 @@ interface PageReader {
   clickablesFrom(element: Element): Element[];
   /** Returns whether it is an option only by its role, such as a message in a list. */
   isRecord(element: Element): boolean;
+  /** Returns the menu, calendar or dialog above the page that the element is in. */
+  layerOf(element: Element): Element | undefined;
+  /** Returns the outermost element that belongs to the same field or button. */
+  widgetOf(element: Element): Element;
   /** Returns the others that match in the nearest group that has any: in its line, or its column. */
   lineOf(element: Element, selector: string): Element[];
   /** Returns the short text in front of the element and of the controls before it. */

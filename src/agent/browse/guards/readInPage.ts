@@ -14,6 +14,8 @@ export function readInPage(): void {
   const CLICKABLE_TAGS = ['BUTTON', 'A', 'AREA', 'SUMMARY', 'LABEL'];
   const CLICKABLE_ROLES =
     /^(?:button|link|menuitem(?:checkbox|radio)?|tab|option|checkbox|radio|switch|treeitem)$/;
+  /** These have the focus in place of what is in them. */
+  const CONTAINERS = /^(?:grid|listbox|menu|radiogroup|tabpanel|tree)$/;
   /** Pages also use plain elements as buttons. */
   const HANDLERS =
     '[onclick], [tabindex="0"], [data-action], [data-onclick], [ng-click], [jsaction*=click], [hx-get], [hx-post]';
@@ -124,7 +126,9 @@ export function readInPage(): void {
     CLICKABLE_TAGS.includes(tagOf(element)) ||
     matches.call(element, BUTTONS) ||
     CLICKABLE_ROLES.test(attribute(element, 'role')) ||
-    (matches.call(element, HANDLERS) && hasShortText(element)) ||
+    (matches.call(element, HANDLERS) &&
+      !CONTAINERS.test(attribute(element, 'role')) &&
+      hasShortText(element)) ||
     // The pointer shows where a button ends.
     (hasPointer(element) && !hasPointer(parentOf(element)) && hasShortText(element));
   const clickablesFrom = (element: Element): Element[] => {
@@ -135,35 +139,59 @@ export function readInPage(): void {
     return clickables;
   };
 
-  /**
-   * Returns whether it is an option only by its role: a message in a list, which has buttons of its own.
-   * The values of a field have none, and open above the page.
-   */
-  const isRecord = (element: Element): boolean => {
-    if (!matches.call(element, '[role=option]')) return false;
-    if (!element.querySelector(`${BUTTONS}, [role=button]`)) return false;
+  /** Menus and calendars lie above the page, in any of its layers. */
+  const layerOf = (element: Element): Element | undefined => {
+    const { height } = element.getBoundingClientRect();
     for (let around = parentOf(element); around; around = parentOf(around)) {
       const { position, zIndex } = getComputedStyle(around);
-      if (['absolute', 'fixed'].includes(position) && zIndex !== 'auto') return false;
+      const isAbove =
+        (['absolute', 'fixed'].includes(position) && zIndex !== 'auto') ||
+        matches.call(around, '[popover], [data-floating-ui-portal] *');
+      if (isAbove && around.getBoundingClientRect().height > height) return around;
     }
-    return true;
+    return undefined;
   };
+  /** A message in a list is an option only by its role. The values of a field have no buttons and are short. */
+  const isRecord = (element: Element): boolean =>
+    matches.call(element, '[role=option]') &&
+    (element.querySelector(`${BUTTONS}, [role=button]`) !== null || !hasShortText(element)) &&
+    !layerOf(element);
 
-  const CONTROLS = `${BUTTONS}, ${TEXTS}, a, select, [role=button], [type=checkbox], [type=radio]`;
-  /** Returns the others that match in the nearest group that has any: in its line, or its column. */
+  const CONTROLS = `${BUTTONS}, ${TEXTS}, a, select, [role=button], [role=combobox], [type=checkbox], [type=radio]`;
+  /** Parts of a field can't be reached with the keyboard. */
+  const OWN_CONTROLS = `:is(${CONTROLS}):not([type=hidden], [aria-hidden=true], [tabindex="-1"])`;
+  /** How far a field's frame may be from its text: above it, there may be a label. */
+  const [FRAME_HEIGHT, FRAME_WIDTH] = [17, 40];
+  const widgetOf = (element: Element): Element => {
+    const { top, left } = element.getBoundingClientRect();
+    let widget = element;
+    for (let around = parentOf(widget); around; around = parentOf(around)) {
+      const box = around.getBoundingClientRect();
+      const others = Array.from(around.querySelectorAll(OWN_CONTROLS)).slice(0, 2);
+      const isFrame =
+        top - box.top < FRAME_HEIGHT &&
+        left - box.left < FRAME_WIDTH &&
+        others.every((each) => each === element || element.contains(each));
+      if (!isFrame || matches.call(around, 'body, td, li, label, form')) return widget;
+      widget = around;
+    }
+    return widget;
+  };
   const lineOf = (element: Element, selector: string): Element[] => {
-    let group = parentOf(element);
+    const widget = widgetOf(element);
+    const layer = layerOf(widget);
+    let group = parentOf(widget);
     let others: Element[] = [];
     for (let depth = 0; group && others.length === 0 && depth < 4; depth += 1) {
       const found = group.querySelectorAll(selector);
       // With more, it is the whole page.
       if (found.length > 20) return [];
       others = Array.from(found).filter(
-        (each) => !each.contains(element) && !element.contains(each),
+        (each) => !widget.contains(each) && !each.contains(element) && layerOf(each) === layer,
       );
       group = parentOf(group);
     }
-    const { top, bottom, left } = element.getBoundingClientRect();
+    const { top, bottom, left } = widget.getBoundingClientRect();
     const boxes = others.map((each) => ({ each, box: each.getBoundingClientRect() }));
     const inLine = boxes.filter(({ box }) => box.top < bottom && box.bottom > top);
     const inColumn = boxes.filter(({ box }) => box.left === left && box.width > 0);
@@ -227,6 +255,8 @@ export function readInPage(): void {
     hasShortText,
     clickablesFrom,
     isRecord,
+    layerOf,
+    widgetOf,
     lineOf,
     captionOf,
     documentIn,

@@ -49,7 +49,8 @@ const APPLIES = new RegExp(
 const ARROWS = /^[‹›«»←→↑↓▲▼▴▾▸◂◀◄❮❯<>…⋮⋯☰.]+(?=\s|$)(?!\s*\d)/u;
 /** These also start something or put it off, unless they are beside their opposite. */
 const FORWARDS = /^(?:[▶►](?=\s|$)|(?:later|später|plus tard|weiter)$)/iu;
-const BACKWARDS = /^(?:[◀◄]|(?:\P{L}\s*)?(?:earlier|früher|plus tôt)$)/iu;
+const BACKWARDS =
+  /^(?:[◀◄]|(?:\P{L}\s*)?(?:earlier|früher|plus tôt)$|(?:last|previous|letzte[rns]?|vorherige[rns]?|vorige[rns]?) \p{L}+$|\p{L}+ (?:derni|précéd)\p{L}+$)/iu;
 /** Some fonts draw an icon in place of its name, such as "chevron_right". */
 const ICON_NAMES = /(?<!\S)[a-z]+(?:_[a-z\d]+)+(?!\S)/g;
 /** With words, "Expand volume" makes it larger. An icon only unfolds what is below it. */
@@ -89,9 +90,9 @@ export function leadsOn(words: string, address: string): boolean {
   return isInCalendar || isForwards || isDay(text) || KNOWN.test(plain(text));
 }
 
-/** Returns whether the button turns to the next page, as in "◀ ▶" or "Earlier · Later". */
+/** Returns whether the button turns to the next page, as in "◀ ▶" or "Last week · Next week". */
 export const leadsForwards = (code: string, { beside = [] }: Neighbours): boolean =>
-  FORWARDS.test(code) && beside.some((each) => BACKWARDS.test(each));
+  (FORWARDS.test(code) || turnsPage(code)) && beside.some((each) => BACKWARDS.test(each));
 
 /** Returns whether a button with these words only changes what is shown. */
 export function onlyShows(
@@ -113,6 +114,7 @@ export function onlyShows(
   if (AMOUNT.test(text) || isDay(text)) return !isSet;
   if (SCALES.test(plain(text))) return false;
   if (text !== '' && ARROWS.test(text)) return !isInPoll(neighbours);
+  if (neighbours.isNearQuery && SEARCHES_AGAIN.test(text)) return true;
   if (KNOWN.test(plain(text)) || leadsForwards(text, neighbours)) return true;
   const reading = readWords(spoken, languages);
   if (reading === 'shows') return true;
@@ -130,6 +132,10 @@ export function onlyShows(
   if (filtersByState(spoken, neighbours, languages)) return true;
   return mayShow(spoken, neighbours, languages);
 }
+
+/** These only search again, if the query beside them does. */
+const SEARCHES_AGAIN =
+  /^(?:(?:execute|refresh|run) query|abfrage (?:aktualisieren|ausführen|starten)|(?:actualiser|exécuter|lancer) la requête)$/i;
 
 /** Returns whether a button with these words does what the fields around it say. */
 export const applies = (words: string): boolean => APPLIES.test(plain(words).trim());

@@ -309,10 +309,13 @@ test('a plain “yes” is judged by the question that it answers', () => {
 
 test.each<[Partial<HeldValue>, boolean]>([
   [{ name: 'Status status-select' }, true],
-  [{ name: 'Status', value: 'All' }, false],
+  [{ name: 'Status', value: 'All', isValue: true, isAboveList: true }, false],
+  [{ name: 'Audience', value: 'All users', isValue: true }, true],
+  [{ name: 'Audience', choices: ['Nobody', 'Staff only'], isValue: true }, true],
   [{ name: 'Status', hasButton: true }, false],
   [{ name: 'Status', place: '/orders filter-bar' }, false],
-  [{ name: 'Region' }, false],
+  [{ name: 'Region', isValue: true, isAboveList: true }, false],
+  [{ name: 'Region', isValue: true }, true],
   [{ name: 'Region', isInRow: true }, true],
   [{ name: 'Region', place: '/settings' }, true],
   [{ name: 'Beta', kind: 'switch' }, true],

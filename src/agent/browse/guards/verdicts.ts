@@ -3,7 +3,7 @@ import { isCharacter, keysOf } from '../driver/keys.ts';
 import { isFilter, isPalette, isSavedImmediately } from './heldValues.ts';
 import { readWords, turnsPage } from './orders.ts';
 import type { ControlFacts, ElementAtPoint, FocusedElementInfo } from './pageFacts.ts';
-import { applies, leavesDialog, onlyShows } from './readingWords.ts';
+import { applies, leavesDialog, onlyShows, onlyShowsIcon } from './readingWords.ts';
 import { actsAnywhere, isWriteLink } from './writeAddresses.ts';
 import { changesData, choosesView, isHarmless } from './writeControls.ts';
 
@@ -88,6 +88,12 @@ export function typingTargetVerdict(focused: FocusedElementInfo | null): GuardVe
  */
 function setsValueImmediately({ held, icon, names = [], languages = [] }: ControlFacts): boolean {
   if (!held || held.kind === 'text') return false;
+  if (held.isValue || held.menu) {
+    // An icon in a field's calendar leads to another month.
+    const isIcon = icon !== undefined && names.every(({ says }) => /command|icon/.test(says));
+    const turns = isIcon && names.every(({ words }) => turnsPage(words) || onlyShowsIcon(words));
+    return !turns && isSavedImmediately(held);
+  }
   if (names.some(({ says }) => says === 'link' || says === 'place')) return false;
   const isName = (words: string): boolean => readWords(words, languages) === 'name';
   const isCommand = names.some(({ says }) => says === 'command');
@@ -116,8 +122,10 @@ export function keyPressVerdict(key: string, focused: FocusedElementInfo | null)
     return hotkeyAllowed(keys) ? OK : refused(`hotkey not allowed: ${key}`);
   }
   if (NAV_KEYS.has(key)) {
-    // The other keys choose another value, if the element has one.
-    const isSafe = ['Escape', 'Tab'].includes(key) || !focused || !setsValueImmediately(focused);
+    // In an open menu, the arrows only move, and Tab chooses. Elsewhere, the arrows choose another value.
+    const menu = focused?.held?.menu;
+    const moves = menu ? key !== 'Tab' || menu === 'closed' : key === 'Tab';
+    const isSafe = key === 'Escape' || moves || !focused || !setsValueImmediately(focused);
     return isSafe ? OK : refused(`${key} would change ${focused?.label ?? 'the value'} at once.`);
   }
   const name = key.toLowerCase();
@@ -231,7 +239,10 @@ export function clickVerdict(action: string, target: ElementAtPoint): ClickVerdi
   if (changesData(desc, target)) {
     return { ok: false, kind: 'write_control', reason: unknownControl(cutText(desc, 160), target) };
   }
-  if (setsValueImmediately(target)) {
+  // A click on the field only opens its menu, or moves the focus there.
+  const { held } = target;
+  const focusesOnly = held?.menu || (tag === 'INPUT' && held?.kind === 'choice' && !held.choices);
+  if (!focusesOnly && setsValueImmediately(target)) {
     const reason = `${cutText(desc, 120)} may be saved as soon as it is changed. ${INSTEAD}`;
     return { ok: false, kind: 'write_control', reason };
   }

@@ -1,4 +1,4 @@
-import { isBoardView, isInFilter, isPalette } from './heldValues.ts';
+import { isBoardView, isFilter, isInFilter, isPalette } from './heldValues.ts';
 import { followsQuestion, hidesRecord, isInPoll, isKnown, setsCaption } from './neighbours.ts';
 import { isAnswer, readWords } from './orders.ts';
 import type { ControlFacts, ControlName } from './pageFacts.ts';
@@ -81,7 +81,7 @@ export function isHarmless({ words, says }: ControlName, facts: ControlFacts): b
   const isOrder = (): boolean =>
     readWords(words, languages) === 'order' || isAnswer(words, languages);
   if (says !== 'view' && hidesRecord(words, facts, languages)) return false;
-  switch (says) {
+  switch (held?.isValue && says === 'command' ? 'choice' : says) {
     case 'view':
       return true;
     case 'link':
@@ -115,6 +115,8 @@ export function isHarmless({ words, says }: ControlName, facts: ControlFacts): b
         (!mayChangeRecord(address) || onlyShowsIcon(words) || leadsOn(words, address))
       );
     case 'command':
+      // A menu of checkboxes, for example.
+      if (held && isFilter(held) && applies(words)) return true;
       if (question !== '' && answersHarmlessly(words, facts)) return true;
       // A ticket is closed with a word, a panel with an icon.
       if (facts.icon !== undefined && facts.isInPanel && leavesDialog(words)) {
