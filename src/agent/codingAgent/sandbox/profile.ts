@@ -1,7 +1,9 @@
 /** What the operating system lets commands write and read. */
 import { dirname, join } from 'node:path';
 
+import { isWithin } from '../../../data/localRepoServer/services/repoPathGuard.ts';
 import { type Env, envText } from '../../../shared/env.ts';
+import type { GitAccess } from './gitAccess.ts';
 
 export const SANDBOX_EXEC = '/usr/bin/sandbox-exec';
 
@@ -24,6 +26,10 @@ interface ProfileOptions {
   readonly readable?: readonly string[];
   /** Folders outside it that they may not read either. */
   readonly hidden?: readonly string[];
+  /** The git folders of the worktree, which commands can read. */
+  readonly git?: GitAccess | undefined;
+  /** Whether they can also commit there. */
+  readonly mayCommit?: boolean | undefined;
 }
 
 /**
@@ -64,24 +70,27 @@ const MAC_DATABASES = String.raw`^/private/tmp/(\.s\.PGSQL\.[0-9]+|mysqlx?\.sock
 
 /** Returns the sandbox's profile, with one rule per line. If two rules conflict, the later one wins. */
 export function sandboxProfile(options: ProfileOptions): string {
-  const {
-    engineersHome,
-    writable: own,
-    macFolders: mac = [],
-    readable = [],
-    hidden = [],
-  } = options;
+  const { engineersHome, writable: own, macFolders: mac = [], git, mayCommit = false } = options;
   const writable = [...own, ...mac];
-  const closed = subpaths([engineersHome, ...hidden]);
-  const open = subpaths([...own, ...readable]);
-  const above = literals(foldersAbove([...own, ...readable], engineersHome));
+  const checkouts = git?.checkouts.filter((path) => !isWithin(path, engineersHome)) ?? [];
+  const hidden = [engineersHome, ...(options.hidden ?? []), ...checkouts];
+  const readable = [...own, ...(options.readable ?? []), ...(git?.readable ?? [])];
+  const closed = subpaths(hidden);
+  const open = subpaths(readable);
+  const above = literals(foldersAbove(readable, hidden));
+  const entry = subpaths(git ? [git.entry] : []);
+  const links = [
+    rule('allow file-link', subpaths(writable)),
+    ...(git ? [rule('deny file-link', entry)] : []),
+  ].join(' ');
   return [
     '(version 1)',
     '(allow default)',
     '(deny file-write*)',
     rule('allow file-write*', subpaths([...writable, '/dev'])),
     // Kelvo starts the next command in these folders, so no link may take their place.
-    rule('deny file-write*', literals(own)),
+    rule('deny file-write*', [...literals(own), ...entry]),
+    ...(git && mayCommit ? commitRules(git) : []),
     // Tools look for settings in each folder above the copy, and many fail if they find a file there
     // that they can't read. So no command learns that it exists.
     rule('deny file-read*', closed),
@@ -89,10 +98,10 @@ export function sandboxProfile(options: ProfileOptions): string {
     rule('allow file-read-metadata', above),
     `(if (defined? 'file-test-existence) (begin ${rule('deny file-test-existence', closed)} ${rule('allow file-test-existence', [...open, ...above])}))`,
     // A second name for a file or a socket would open it wherever that name is allowed.
-    `(if (defined? 'file-link) (begin (deny file-link) ${rule('allow file-link', subpaths(writable))}))`,
+    `(if (defined? 'file-link) (begin (deny file-link) ${links}))`,
     // What is typed into a terminal can be read there. A command may use those that it has opened
     // itself.
-    `(deny file-read* file-write* ${TERMINALS})`,
+    rule('deny file-read* file-write*', [TERMINALS, ...subpaths(git?.keys ?? [])]),
     `(allow file-read* file-write* (require-all ${TERMINALS} (extension "com.apple.sandbox.pty")))`,
     // The keychain and the clipboard are reached through services, not as files.
     '(deny mach-lookup (global-name "com.apple.SecurityServer") (global-name "com.apple.pasteboard.1"))',
@@ -115,14 +124,29 @@ export function macFolders(systemTmp: string, suffix: string): string[] {
   return ['0', 'C', 'T'].map((name) => join(dirname(systemTmp), name, suffix));
 }
 
-/** Returns the folders that lead to these paths, from the home folder on. */
-function foldersAbove(paths: readonly string[], home: string): string[] {
+/** Returns the folders that lead to these paths and are themselves hidden. */
+function foldersAbove(paths: readonly string[], hidden: readonly string[]): string[] {
   const above = new Set<string>();
   for (const path of paths) {
     let folder = dirname(path);
-    for (; `${folder}/`.startsWith(`${home}/`); folder = dirname(folder)) above.add(folder);
+    for (; hidden.some((each) => isWithin(each, folder)); folder = dirname(folder))
+      above.add(folder);
   }
   return [...above];
+}
+
+/** Returns the rules with which git can commit, but not change what it obeys. */
+function commitRules({ folders, files, obeyed }: GitAccess): string[] {
+  const places = [...subpaths(folders), ...literals(files)];
+  return [
+    rule('allow file-write*', places),
+    rule('deny file-write*', [...literals(folders), ...subpaths(obeyed)]),
+    // Git writes through links, and waits for whoever writes into a pipe.
+    ...['SYMLINK', 'FIFO'].map(
+      (type) =>
+        `(deny file-write-create (require-all ${rule('require-any', places)} (vnode-type ${type})))`,
+    ),
+  ];
 }
 
 const rule = (head: string, entries: readonly string[]) => `(${[head, ...entries].join(' ')})`;

@@ -1,0 +1,170 @@
+/**
+ * The git folders that belong to a session's worktree. Commands commit there, but they can't write what git
+ * obeys, because the engineer's own git works with the same folders.
+ */
+import { existsSync } from 'node:fs';
+import { mkdir, readdir, readFile, realpath, writeFile } from 'node:fs/promises';
+import { basename, dirname, join, resolve } from 'node:path';
+
+import { findSettings, type FoundSetting, isOfRepository, valueOf } from '../git/foundSettings.ts';
+import { gitFolder, sharedWith } from '../git/gitFolders.ts';
+import { placesOfSettings, safeGitEnv } from '../git/safeGit.ts';
+
+/** What commands may write and read of the git folders that belong to a worktree. */
+export interface GitAccess {
+  /** The worktree's `.git`: a file, or the git folder of a new project. */
+  readonly entry: string;
+  readonly readable: readonly string[];
+  /** The repository's other checkouts. They are hidden. */
+  readonly checkouts: readonly string[];
+  /** What can't be read although it is in a readable folder. */
+  readonly keys: readonly string[];
+  /** The folders to which git writes commits. None of them can be moved. */
+  readonly folders: readonly string[];
+  /** The only files that it writes elsewhere. */
+  readonly files: readonly string[];
+  /** What is read-only inside the folders. */
+  readonly obeyed: readonly string[];
+}
+
+const FILES = ['packed-refs', 'packed-refs.lock', 'packed-refs.new', 'shallow', 'shallow.lock'];
+/** Where git-crypt and git-annex store them. */
+const KEYS = ['git-crypt', 'annex/creds'];
+
+/**
+ * Rejects with a message for the engineer if there is no repository, or if its folders can't be protected.
+ * `worktree` contains no links. Creates what has to exist to be protected.
+ */
+export async function gitAccess(worktree: string): Promise<GitAccess> {
+  const entry = join(worktree, '.git');
+  const own = await gitFolder(worktree);
+  const common = await sharedWith(own);
+  // A new project has no other checkout. Commands write most of its git folder, so nothing there is opened.
+  const isNew = own === common;
+  const settings = await settingsOf(isNew ? undefined : common);
+  const place = isNew ? madeInPlace : made;
+  const objects = await place(join(common, 'objects'));
+  const info = await place(join(objects, 'info'));
+  const refs = existsSync(join(common, 'reftable')) ? 'reftable' : 'refs';
+  const [theirs, clones] = await Promise.all([
+    isNew ? [] : repositoriesIn(join(common, 'modules')),
+    repositoriesIn(join(own, 'modules')),
+  ]);
+  const folders = [
+    own,
+    objects,
+    info,
+    await place(join(common, refs)),
+    await place(join(common, 'logs')),
+    await made(resolve(common, valueOf(settings, 'lfs.storage') ?? 'lfs')),
+    // The session's submodules use the same large files as the engineer's.
+    ...theirs.map((each) => join(each, 'lfs')).filter((path) => existsSync(path)),
+  ];
+  const obeyed = [
+    await madeFile(join(info, 'alternates')),
+    await madeFile(join(own, 'config.worktree')),
+    // Git takes the settings from where it leads.
+    await madeFile(join(own, 'commondir'), './\n'),
+    isNew ? await madeInPlace(join(own, 'worktrees')) : join(own, 'gitdir'),
+  ];
+  for (const repository of [...(isNew ? [own] : []), ...clones]) {
+    obeyed.push(
+      join(repository, 'config'),
+      await madeInPlace(join(repository, 'hooks')),
+      await madeInPlace(join(repository, 'info')),
+    );
+  }
+  const included = settings.filter(isOfRepository).map(({ file }) => resolve(common, file));
+  const lenders = isNew ? [] : [objects, ...theirs.map((each) => join(each, 'objects'))];
+  return {
+    entry,
+    readable: [common, ...folders, ...(await alternatesOf(lenders)), ...(await places(included))],
+    checkouts: isNew ? [] : await otherCheckouts(worktree, common, settings),
+    keys: [common, own, ...theirs, ...clones]
+      .flatMap((each) => KEYS.map((name) => join(each, name)))
+      .filter((path) => existsSync(path)),
+    folders,
+    files: isNew ? [] : FILES.map((name) => join(common, name)),
+    obeyed,
+  };
+}
+
+/** Returns git's settings in a repository, or else the engineer's own. */
+async function settingsOf(common: string | undefined): Promise<FoundSetting[]> {
+  const env = safeGitEnv(process.env, await placesOfSettings());
+  return await findSettings(common ?? '/', common ? ['--git-dir', common] : [], env);
+}
+
+/** Creates a folder if it isn't there, and returns where it really is. */
+async function made(path: string): Promise<string> {
+  await mkdir(path, { recursive: true });
+  return await realpath(path);
+}
+
+/** The same where commands write. A link of theirs could lead anywhere. */
+async function madeInPlace(path: string): Promise<string> {
+  if ((await made(path)) !== path) {
+    throw new Error(`The agent can't work while ${path} is a link. Replace it by a folder first.`);
+  }
+  return path;
+}
+
+async function madeFile(path: string, content = ''): Promise<string> {
+  await writeFile(path, content, { flag: 'wx' }).catch((error: NodeJS.ErrnoException) => {
+    if (error.code !== 'EEXIST') throw error;
+  });
+  return path;
+}
+
+/** Returns the repositories of submodules, whose names may contain slashes, and of those inside them. */
+async function repositoriesIn(folder: string): Promise<string[]> {
+  const entries = await readdir(folder, { withFileTypes: true }).catch(() => []);
+  const found = entries
+    .filter((entry) => entry.isDirectory())
+    .map(async ({ name }) => {
+      const path = join(folder, name);
+      if (!existsSync(join(path, 'HEAD'))) return await repositoriesIn(path);
+      return [path, ...(await repositoriesIn(join(path, 'modules')))];
+    });
+  return (await Promise.all(found)).flat();
+}
+
+/** Returns the folders from which these borrow objects, which may themselves borrow some. */
+async function alternatesOf(folders: readonly string[]): Promise<string[]> {
+  const found = new Set(folders);
+  for (const folder of found) {
+    const text = await readFile(join(folder, 'info', 'alternates'), 'utf8').catch(() => '');
+    const paths = text.split('\n').filter((line) => line && !line.startsWith('#'));
+    for (const path of await places(paths.map((line) => resolve(folder, line)))) found.add(path);
+  }
+  return [...found];
+}
+
+/** Returns the paths that exist, and where they lead. */
+async function places(paths: readonly string[]): Promise<string[]> {
+  const found = await Promise.all(
+    paths.map(async (path) => {
+      const place = await realpath(path).catch(() => undefined);
+      return place === undefined ? [] : [path, place];
+    }),
+  );
+  return [...new Set(found.flat())];
+}
+
+async function otherCheckouts(
+  worktree: string,
+  common: string,
+  settings: readonly FoundSetting[],
+): Promise<string[]> {
+  const records = await readdir(join(common, 'worktrees')).catch(() => []);
+  const entries = await Promise.all(
+    records.map((name) => readFile(join(common, 'worktrees', name, 'gitdir'), 'utf8')),
+  ).catch(() => []);
+  const main = valueOf(settings, 'core.worktree');
+  const checkouts = [
+    ...entries.map((text) => dirname(text.trimEnd())),
+    ...(main === undefined ? [] : [resolve(common, main)]),
+    ...(basename(common) === '.git' ? [dirname(common)] : []),
+  ];
+  return (await places(checkouts)).filter((path) => path !== worktree);
+}
