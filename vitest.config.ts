@@ -45,7 +45,7 @@ const filesIn = (...folders: string[]) =>
 /** Tests that start git hundreds of times. */
 const gitTests = [
   ...filesIn(
-    ...['', '/copy', '/git', '/run', '/sandbox', '/sessions', '/tools'].map(
+    ...['', '/git', '/run', '/sandbox', '/sessions', '/tools'].map(
       (folder) => `src/agent/codingAgent${folder}`,
     ),
     'standins/sandbox',

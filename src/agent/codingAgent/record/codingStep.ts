@@ -11,7 +11,7 @@ export type CodingStep =
   | {
       readonly type: 'message';
       readonly text: string;
-      /** The program says this, not the agent: for example, where work is that couldn't be brought out. */
+      /** The program says this, not the agent: for example, that a submodule is empty. */
       readonly isNote?: true;
     }
   /** What the engineer said while the run was working. */

@@ -112,69 +112,25 @@ test('a run continues turn by turn until the model has nothing left to do', asyn
   );
 });
 
-test('whenever the engineer is asked, they have the run’s work, and the run gets theirs', async () => {
-  const { git } = repository;
-  const worktree = join(newTestFolder(), 'x');
-  await git('worktree', 'add', '-q', '-b', 'kelvo/x', worktree);
-  const texts: string[] = [];
-  /** Waits for the run's file, and leaves another one. */
-  async function look(text: string): Promise<string> {
-    texts.push(text);
-    const status = () => git('-C', worktree, 'status', '--short');
-    await vi.waitFor(async () => expect(await status()).toContain('?? asked'));
-    await writeFile(join(worktree, `theirs${texts.length}`), '');
-    return `as in ${worktree}`;
-  }
-  const inCopy = /copies\/\w+\/x/;
-  let root = '';
-  const { done, requests, lastHeard } = run(
+test('the engineer and the run see each other’s work at once', async () => {
+  const { folder, git } = repository;
+  const { done, lastHeard } = run(
     [
       bash('echo 1 > asked'),
-      () => {
-        root = /have a git worktree of your own for it, ([^,]+),/.exec(systemPrompt())?.[1] ?? '';
-        return calls(['ask_zarn', { question: `Is ${root}/asked right?` }]);
-      },
-      bash('ls; git add asked; git commit -qm mine asked; echo 2 > approved; : npm publish'),
-      () => says(`Done: cd ${root} && npm ci`),
+      calls(['ask_zarn', { question: 'Is that right?' }]),
+      bash('cat theirs'),
+      says('Done.'),
     ],
     {
-      worktree,
-      request: `Mend ${worktree}/a.txt`,
-      ask: ({ question }) => look(question),
-      approve: ({ command }) => look(command).then(() => true),
+      async ask() {
+        expect(await git('status', '--short')).toBe('?? asked\n');
+        await writeFile(join(folder, 'theirs'), 'from the engineer');
+        return 'Yes';
+      },
     },
   );
-  const systemPrompt = () => JSON.stringify(requests[0]?.config?.systemInstruction);
-  const { message, events } = await done;
-  expect(root).toMatch(inCopy);
-  expect(JSON.stringify(requests[0]?.contents)).toContain(`Mend ${root}/a.txt`);
-  expect(texts[0]).toBe(`Is ${worktree}/asked right?`);
-  expect(lastHeard()).toContain(`as in ${root}`);
-  expect(lastHeard()).toMatch(/theirs1\\ntheirs2/);
-  expect(message).toBe(`Done: cd ${worktree} && npm ci`);
-  expect(events.at(-1)).toMatchObject({ type: 'message', text: message });
-  // What the engineer added isn't recorded as the command's.
-  expect(events.flatMap((event) => (event.type === 'diff_block' ? event.file : []))).toEqual([
-    'asked',
-    'approved',
-  ]);
-  expect(await git('-C', worktree, 'log', '--format=%s')).toBe('mine\nfirst\n');
-});
-
-test('the agent has the last word, even if Kelvo has to say where its work is', async () => {
-  const { git, folder } = repository;
-  const { done } = run([
-    bash('echo agent > a.txt; git commit -qam agent'),
-    async () => {
-      await writeFile(join(folder, 'a.txt'), 'engineer\n');
-      await git('commit', '-qam', 'engineer');
-      return says('Done.');
-    },
-  ]);
-  const { events } = await done;
-  const texts = events.flatMap((event) => (event.type === 'message' ? event.text : []));
-  expect(texts.length).toBeGreaterThan(1);
-  expect(texts.at(-1)).toBe('Done.');
+  expect((await done).status).toBe('finished');
+  expect(lastHeard()).toContain('from the engineer');
 });
 
 test('the prompt contains the engineer’s name', async () => {

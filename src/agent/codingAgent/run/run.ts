@@ -12,8 +12,8 @@ import { ASK_TOOL } from '../tools/askTool.ts';
 import { type CodingTools, createCodingTools } from '../tools/codingTools.ts';
 import { codingSystemPrompt, codingUserPrompt } from './codingPrompts.ts';
 import { CostCapExceededError, createCostCappedClient } from './costCap.ts';
-import { engineersView } from './engineersView.ts';
 import { createTurnFeed } from './turnFeed.ts';
+import { withoutLogins } from './withoutLogins.ts';
 
 export interface CodingRunOptions extends CodingRunRequest {
   readonly client: GoogleModelsClient;
@@ -67,7 +67,6 @@ export function startCodingRun(options: CodingRunOptions): CodingRun {
 
 async function work(options: CodingRunOptions, stop: AbortSignal): Promise<CodingRunOutcome> {
   const { startSeq } = options;
-  const { forEngineer, forAgent } = engineersView(options.worktree);
   const events: CodingStepEvent[] = [];
   const feed = createTurnFeed(options.onTurn);
   const deadline = startGatherDeadline(options.hardTimeoutMs ?? HARD_TIMEOUT_MS);
@@ -103,16 +102,15 @@ async function work(options: CodingRunOptions, stop: AbortSignal): Promise<Codin
       hidden,
       signal,
       onEvent(step) {
-        const event = forEngineer(step);
+        const event = withoutLogins(step);
         events.push(event);
         feed.add(event);
         options.onEvent(event);
       },
-      answer: async (question) =>
-        forAgent(await askEngineer(() => options.ask(forEngineer(question)))),
-      approve: (approval) => askEngineer(() => options.approve(forEngineer(approval))),
+      answer: (question) => askEngineer(() => options.ask(withoutLogins(question))),
+      approve: (approval) => askEngineer(() => options.approve(withoutLogins(approval))),
     });
-    const { tools, recordLookups, root, input, settled } = toolset;
+    const { tools, recordLookups, input, settled } = toolset;
     const offered = [...tools, ...recordLookups(options.contextTools)].map((tool) => ({
       ...tool,
       execute: (args: Parameters<KelvoTool['execute']>[0]) => unlessEnded(() => tool.execute(args)),
@@ -121,9 +119,9 @@ async function work(options: CodingRunOptions, stop: AbortSignal): Promise<Codin
     const recordInput = (text: string) => void settled().then(() => input(text));
     const { text, hitTurnLimit } = await runGoogleToolLoop(
       {
-        systemPrompt: codingSystemPrompt({ ...options, root }),
-        userPrompt: forAgent(codingUserPrompt(options)),
-        tools: offered.map((tool) => withInput(tool, options, forAgent, recordInput)),
+        systemPrompt: codingSystemPrompt(options),
+        userPrompt: codingUserPrompt(options),
+        tools: offered.map((tool) => withInput(tool, options, recordInput)),
         model: options.model,
         maxTurns: options.maxTurns ?? MAX_TURNS,
         // A run that fails has lost its train of thought.
@@ -145,11 +143,10 @@ async function work(options: CodingRunOptions, stop: AbortSignal): Promise<Codin
   deadline.stop();
   end.abort();
   await toolset?.dispose();
-  // After any notes on what became of the work, because people are shown a session's last message.
   if (outcome.message) toolset?.message(outcome.message);
   await feed.settle();
   return {
-    ...forEngineer(outcome),
+    ...withoutLogins(outcome),
     costUsd: model.spentUsd(),
     events,
     lastSeq: events.at(-1)?.seq ?? startSeq,
@@ -235,7 +232,6 @@ function rejectOnAbort(signal: AbortSignal) {
 function withInput(
   tool: KelvoTool,
   { takeInput, engineer = UNNAMED_ENGINEER }: CodingRunOptions,
-  forAgent: (text: string) => string,
   record: (text: string) => void,
 ): KelvoTool {
   return {
@@ -251,7 +247,7 @@ function withInput(
       const lines = words.map(
         (text) => `${atSentenceStart(engineer)} sent you this ${when}: "${text}"`,
       );
-      const block = { type: 'text', text: forAgent(`\n\n${lines.join('\n')}`) } as const;
+      const block = { type: 'text', text: `\n\n${lines.join('\n')}` } as const;
       return { ...result, content: [...result.content, block] };
     },
   };

@@ -1,6 +1,5 @@
 /** The environment of commands. */
 import type { Env } from '../../../shared/env.ts';
-import { settingVariables } from '../git/gitSetting.ts';
 
 const ENV_ALLOW: ReadonlySet<string> = new Set([
   'PATH',
@@ -30,30 +29,6 @@ const ENV_ALLOW: ReadonlySet<string> = new Set([
 ]);
 
 /**
- * Keeps git from pushing if the command is worded in some other way. Git reads these settings before it
- * looks for an address, and fails if their value is neither yes nor no. The second one is for `git
- * send-pack`, which doesn't need `push`.
- */
-export const PUSH_BREAKERS = {
-  followTags: 'Kelvo never pushes',
-  gpgSign: 'Kelvo never pushes',
-};
-
-/** Git's settings in every repository that a command uses. Variables override every file. */
-export const GIT_ENV = settingVariables(
-  Object.entries({
-    'push.followTags': PUSH_BREAKERS.followTags,
-    'push.gpgSign': PUSH_BREAKERS.gpgSign,
-    // Commands can't read the engineer's keys.
-    'commit.gpgSign': 'false',
-    'tag.gpgSign': 'false',
-    'tag.forceSignAnnotated': 'false',
-    'merge.verifySignatures': 'false',
-    'log.showSignature': 'false',
-  }).map(([key, value]) => ({ key, value })),
-);
-
-/**
  * Returns a command's environment, without the program's keys. `loginPath` is the search path of the
  * engineer's terminal, which a program started from the Dock doesn't have. `folders` are the variables
  * that lead tools to the commands' own folders.
@@ -75,6 +50,5 @@ export function commandVariables(
     PIP_REQUIRE_VIRTUALENV: '1',
     // An editor that ends at once. Git asks for it last, so any that a command names itself is used.
     EDITOR: 'true',
-    ...GIT_ENV,
   };
 }

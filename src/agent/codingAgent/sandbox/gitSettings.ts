@@ -1,20 +1,54 @@
-/** What git needs to know of the engineer in a command, where it can't read their own settings. */
+/** How git works in a command, where it can't read the engineer's own settings. */
 import { realpathSync, statSync } from 'node:fs';
 import { dirname, join, resolve, sep } from 'node:path';
 
 import { isWithin } from '../../../data/localRepoServer/services/repoPathGuard.ts';
 import { KELVO, knowsEngineer } from '../git/authorship.ts';
 import { filtersForCommands, filtersIn } from '../git/filters.ts';
-import { type FoundSetting, isOfRepository } from '../git/foundSettings.ts';
-import { type GitSetting, settingText } from '../git/gitSetting.ts';
-import { PUSH_BREAKERS } from './commandVariables.ts';
+import type { FoundSetting } from '../git/foundSettings.ts';
+import { type GitSetting, settingText, settingVariables } from '../git/gitSetting.ts';
 
 export interface GitSettings {
   /** What belongs in the commands' `~/.gitconfig`. */
   readonly config: string;
   /** Files that the settings name. Their content counts as a part of the settings. */
   readonly files: readonly string[];
+  /** Override the settings of each repository that a command uses. */
+  readonly variables: Readonly<Record<string, string>>;
 }
+
+/**
+ * Keeps git from pushing if the command is worded in some other way. Git reads these settings before it
+ * looks for an address, and fails if their value is neither yes nor no. The second one is for `git
+ * send-pack`, which doesn't need `push`.
+ */
+const PUSH_BREAKERS: readonly GitSetting[] = [
+  { key: 'push.followTags', value: 'Kelvo never pushes' },
+  { key: 'push.gpgSign', value: 'Kelvo never pushes' },
+];
+
+const FOR_COMMANDS: readonly GitSetting[] = [
+  ...PUSH_BREAKERS,
+  ...Object.entries({
+    // Commands can't read the engineer's keys.
+    'commit.gpgSign': 'false',
+    'tag.gpgSign': 'false',
+    'tag.forceSignAnnotated': 'false',
+    'merge.verifySignatures': 'false',
+    'log.showSignature': 'false',
+    // Maintenance can't write the records of other worktrees, and must not forget what they need. In the
+    // background, it would end with the command.
+    'gc.auto': '0',
+    'maintenance.auto': 'false',
+    'gc.reflogExpire': 'never',
+    'gc.reflogExpireUnreachable': 'never',
+    'gc.worktreePruneExpire': 'never',
+    'repack.updateServerInfo': 'false',
+    // These would write to the repository's settings, or to what the engineer's git reads with theirs.
+    'branch.autoSetupMerge': 'false',
+    'rerere.enabled': 'false',
+  }).map(([key, value]) => ({ key, value })),
+];
 
 /** What commits and files depend on. The rest may contain logins. */
 const USED =
@@ -72,7 +106,13 @@ export async function settingsForCommands(
   if (!(await knowsEngineer(worktree, settings))) {
     config.push(...Object.entries(KELVO).map(([key, value]) => settingText({ key, value })));
   }
-  return { config: config.join(''), files: [...files] };
+  // Without its key, a filter leaves files as they are stored.
+  const withoutKeys = settings.map((each) => (isSecret(each) ? { ...each, value: 'false' } : each));
+  return {
+    config: [...config, ...PUSH_BREAKERS.map(settingText)].join(''),
+    files: [...files],
+    variables: settingVariables([...FOR_COMMANDS, ...filtersForCommands(filtersIn(withoutKeys))]),
+  };
 }
 
 const isForCommands = (key: string, value: string | undefined) =>
@@ -94,36 +134,3 @@ function hasPassword(command: string): boolean {
 
 export const isSecret = ({ key, value = '' }: GitSetting): boolean =>
   SECRET.test(`${key}\n${value}`) || hasPassword(value);
-
-/** The same of the repository's own settings. The rest is about the engineer's checkout. */
-const USED_OF_REPOSITORY =
-  /^(?:blame|branch|commit|core|diff|fetch|filter|i18n|lfs|mailmap|merge|pull|rebase|remote|submodule|user)\./;
-const OF_THE_CHECKOUT =
-  /^(?:lfs\.storage|core\.(?:bare|editor|fsmonitor|repositoryformatversion|splitindex|sshcommand|untrackedcache|worktree))$/;
-/** The login in an address. */
-const LOGIN = /(?<=:\/\/)[^/\s]*@/g;
-
-/** Returns the repository's own settings for a run's copy of it, without logins. */
-export function settingsOfRepository(all: readonly FoundSetting[]): string {
-  const own = all
-    .filter(
-      (each) =>
-        isOfRepository(each) &&
-        USED_OF_REPOSITORY.test(each.key) &&
-        !OF_THE_CHECKOUT.test(each.key),
-    )
-    .map(({ key, value }) => ({
-      key: key.replaceAll(LOGIN, ''),
-      value: value?.replaceAll(LOGIN, ''),
-    }));
-  // Without its key, a filter leaves files as they are stored.
-  const withoutKeys = all.map((each) => (isSecret(each) ? { ...each, value: 'false' } : each));
-  const settings: GitSetting[] = [
-    ...own.filter((setting) => !isSecret(setting)),
-    ...filtersForCommands(filtersIn(withoutKeys)),
-    // Most of what is stored there is read once, and then goes into a pack.
-    { key: 'core.loosecompression', value: '0' },
-    ...Object.entries(PUSH_BREAKERS).map(([name, value]) => ({ key: `push.${name}`, value })),
-  ];
-  return settings.map(settingText).join('');
-}

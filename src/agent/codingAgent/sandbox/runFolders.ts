@@ -1,11 +1,20 @@
 /**
- * The folders of a run, which are all that commands can write: a copy of the repository, a home folder
- * and temporary files. Outside the sandbox, nothing in them is ever opened, and no other session reads
- * them.
+ * Besides the worktree, a session's commands can write a home folder of their own and temporary files.
+ * Outside the sandbox, nothing in them is ever opened, and no other session reads them.
  */
 import { createHash, randomUUID } from 'node:crypto';
 import { existsSync, renameSync, statSync, utimesSync } from 'node:fs';
-import { chmod, mkdir, readdir, realpath, rm, rmdir, symlink, utimes } from 'node:fs/promises';
+import {
+  chmod,
+  mkdir,
+  readdir,
+  realpath,
+  rm,
+  rmdir,
+  symlink,
+  utimes,
+  writeFile,
+} from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { basename, dirname, join } from 'node:path';
 
@@ -17,7 +26,7 @@ export interface RunFolders {
   /** Whether there is a sandbox. Without one, no command may run, and nothing that one has written. */
   readonly isGuarded: boolean;
   readonly engineersHome: string;
-  readonly copy: string;
+  readonly worktree: string;
   readonly home: string;
   readonly tmp: string;
   /** The name of the commands' folder inside the Mac's own for temporary files and caches. */
@@ -32,8 +41,8 @@ interface RunPlace {
 }
 
 /**
- * Creates the folders. Without a sandbox, they are new ones, because git and other programs do what commands
- * have left there. Only a copy with work that the engineer doesn't have stays.
+ * Creates the folders. Without a sandbox, they are new ones, because git and other programs do what
+ * commands have left there. Rejects if commands have also worked in the worktree.
  */
 export async function makeRunFolders({
   engineersHome,
@@ -41,43 +50,37 @@ export async function makeRunFolders({
   sandboxExec = SANDBOX_EXEC,
 }: RunPlace): Promise<RunFolders> {
   const isGuarded = await canStart(sandboxExec, engineersHome);
-  const name = nameOf(worktree);
-  const [caches = '', copies = ''] = await Promise.all(
-    parentFolders(engineersHome).map(async (path) => {
-      await mkdir(path, { recursive: true, mode: 0o700 });
-      await chmod(path, 0o700);
-      return await realpath(path);
-    }),
-  );
-  const own = join(caches, name);
-  const copy = copyIn(copies, worktree);
-  if (!isGuarded && !existsSync(openMark(copy))) {
-    void removeFolders(setAside(copy), engineersHome, sandboxExec);
-    if (existsSync(copy)) throw new Error(`${copy} could not be replaced.`);
+  if (!isGuarded && existsSync(commandsMark(engineersHome, worktree))) {
+    throw new Error(
+      "Commands have worked in this session before, and Kelvo's sandbox doesn't start any more. What they have left could do anything without it, so Kelvo can't go on here. You can still open the session, hand it off or delete it.",
+    );
   }
+  const caches = cachesIn(engineersHome);
+  await mkdir(caches, { recursive: true, mode: 0o700 });
+  await chmod(caches, 0o700);
+  const name = nameOf(worktree);
+  const own = join(await realpath(caches), name);
   const now = new Date();
   // Before they are created, so that they can't be taken for unused ones in between.
-  await Promise.all([own, copy].map((path) => utimes(path, now, now).catch(() => undefined)));
+  await utimes(own, now, now).catch(() => undefined);
   const kind = isGuarded ? '' : 'unguarded-';
-  const [home, tmp] = [join(own, `${kind}home`), join(own, `${kind}tmp`)];
-  const folders = [copy, home, tmp];
-  await Promise.all(folders.map((path) => mkdir(path, { recursive: true })));
-  // A command can have closed them.
-  await Promise.all(folders.map((path) => chmod(path, 0o700)));
-  // These fail if they are already there.
+  const folders = [join(own, `${kind}home`), join(own, `${kind}tmp`)] as const;
+  for (const folder of folders) {
+    await mkdir(folder, { recursive: true });
+    // A command can have closed it.
+    await chmod(folder, 0o700);
+  }
+  // Fails if it is already there.
   await symlink(worktree, join(own, WORKTREE)).catch(() => undefined);
-  await symlink(dirname(worktree), join(dirname(copy), WORKTREES)).catch(() => undefined);
-  return { isGuarded, engineersHome, copy, home, tmp, macSuffix: macSuffix(name) };
+  const [home, tmp] = folders;
+  return { isGuarded, engineersHome, worktree, home, tmp, macSuffix: macSuffix(name) };
 }
 
 /** Short and without spaces, because sockets and build scripts can't handle anything else. */
 const nameOf = (folder: string) => createHash('sha256').update(folder).digest('hex').slice(0, 10);
 
-/** The folders with all home folders, and with all copies. They may be links, or lead through some. */
-export const parentFolders = (engineersHome: string) => [
-  join(engineersHome, '.cache', 'kelvo-coding'),
-  join(engineersHome, 'Kelvo', 'coding', 'copies'),
-];
+/** The folder with all home folders. It may be a link, or lead through some. */
+export const cachesIn = (engineersHome: string) => join(engineersHome, '.cache', 'kelvo-coding');
 
 const macSuffix = (name: string) => `kelvo-coding-${name}`;
 
@@ -88,82 +91,56 @@ const ownMacFolders = async (name: string): Promise<string[]> =>
 /** A link to the worktree to which a home folder belongs. */
 const WORKTREE = 'worktree';
 
-/**
- * A link to the folder that contains the worktrees of these copies. No worktree's name starts with a
- * dot.
- */
-const WORKTREES = '.worktrees';
+/** A file that is there once commands have worked in the worktree. Unlike the caches, nobody clears these. */
+const commandsMark = (engineersHome: string, worktree: string) =>
+  join(engineersHome, 'Kelvo', 'coding', '.commands', nameOf(worktree));
+
+/** Has to be called before the first command. */
+export async function noteCommands({ engineersHome, worktree }: RunFolders): Promise<void> {
+  const mark = commandsMark(engineersHome, worktree);
+  await mkdir(dirname(mark), { recursive: true, mode: 0o700 });
+  await writeFile(mark, '');
+}
 
 /**
- * Depends on the worktree alone, so that work is found again after the engineer has moved their
- * repository.
- */
-const copyIn = (copies: string, worktree: string) =>
-  join(copies, nameOf(dirname(worktree)), basename(worktree));
-
-/** Returns where the copy of a worktree is, or would be. */
-export const copyFolder = (engineersHome: string, worktree: string): string =>
-  copyIn(parentFolders(engineersHome)[1]!, worktree);
-
-/**
- * Removes the copy that belongs to a worktree, with any work that only it has, and the home folder with
- * all settings that commands have made. Never rejects.
+ * Removes the home folder that belongs to a worktree, with all settings that commands have made. Never
+ * rejects.
  */
 export async function removeRunFolders(
   engineersHome: string,
   worktree: string,
   sandboxExec: string = SANDBOX_EXEC,
 ): Promise<void> {
-  const copy = copyFolder(engineersHome, worktree);
-  await rm(openMark(copy), { force: true });
-  const name = nameOf(worktree);
-  const own = join(parentFolders(engineersHome)[0]!, name);
-  const removed = [copy, own, ...(await ownMacFolders(name))].flatMap((path) => setAside(path));
+  const place = await placeOf(worktree);
+  const name = nameOf(place);
+  const own = join(cachesIn(engineersHome), name);
+  const removed = [own, ...(await ownMacFolders(name))].flatMap((path) => setAside(path));
   await removeFolders(removed, engineersHome, sandboxExec);
+  await rm(commandsMark(engineersHome, place), { force: true });
 }
 
-/** A file that is there while a copy may hold work that the engineer doesn't have. */
-export const openMark = (copy: string): string => `${copy}.open`;
+/** Returns a worktree's path without links, also if it is gone. */
+async function placeOf(worktree: string): Promise<string> {
+  const parent = dirname(worktree);
+  return await realpath(worktree).catch(async () =>
+    join(await realpath(parent).catch(() => parent), basename(worktree)),
+  );
+}
 
 const UNUSED_MS = 30 * 24 * 60 * 60_000;
 /** How long another process may take to create a folder, or to remove one. */
 const BUSY_MS = 10 * 60_000;
 
-/**
- * Removes what hasn't been used for a month, and what belongs to a repository or worktree that is gone.
- * Never rejects.
- */
+/** Removes what hasn't been used for a month, and what belongs to a worktree that is gone. Never rejects. */
 export async function removeUnused(engineersHome: string, sandboxExec: string): Promise<void> {
-  const [caches = '', copies = ''] = parentFolders(engineersHome);
+  const caches = cachesIn(engineersHome);
   const removed: string[] = [];
-  const setOldAside = (path: string, owner: string) => {
-    const keptMs = existsSync(owner) ? UNUSED_MS : BUSY_MS;
-    removed.push(
-      ...setAside(path, (usedMs) => Date.now() - usedMs > keptMs && !existsSync(openMark(path))),
-    );
-  };
-  const names = await foldersIn(copies);
-  for (const name of names) {
-    const all = await foldersIn(join(copies, name));
-    all.forEach((copy) =>
-      setOldAside(join(copies, name, copy), join(copies, name, WORKTREES, copy)),
-    );
-  }
   for (const name of await foldersIn(caches)) {
-    const before = removed.length;
-    setOldAside(join(caches, name), join(caches, name, WORKTREE));
-    if (removed.length > before) removed.push(...(await ownMacFolders(name)));
+    const keptMs = existsSync(join(caches, name, WORKTREE)) ? UNUSED_MS : BUSY_MS;
+    const unused = setAside(join(caches, name), (usedMs) => Date.now() - usedMs > keptMs);
+    if (unused.length > 0) removed.push(...unused, ...(await ownMacFolders(name)));
   }
   await removeFolders(removed, engineersHome, sandboxExec);
-  await Promise.all(names.map((name) => removeEmpty(join(copies, name))));
-}
-
-/** Removes a folder for copies, unless there are any or work is left. */
-async function removeEmpty(folder: string): Promise<void> {
-  const names = await readdir(folder).catch(() => []);
-  if (names.some((name) => name !== WORKTREES)) return;
-  await rm(join(folder, WORKTREES), { force: true });
-  await rmdir(folder).catch(() => undefined);
 }
 
 async function foldersIn(folder: string): Promise<string[]> {

@@ -1,11 +1,13 @@
-/** Where a run's commands work, and Kelvo's own git with them. */
+/** Where a session's commands work, and Kelvo's own git with them. */
 import { chmodSync, statSync } from 'node:fs';
 import { realpath } from 'node:fs/promises';
-import { tmpdir } from 'node:os';
+import { homedir, tmpdir } from 'node:os';
 import { delimiter, isAbsolute } from 'node:path';
 
 import { absoluteSearchPath } from '../../../shared/childEnvironment.ts';
 import { type ProgramOptions, type ProgramResult, runProgram } from '../../../shared/runProgram.ts';
+import { shellWord } from '../../../shared/shellWord.ts';
+import { scriptSettings } from '../git/safeGit.ts';
 import {
   folderVariables,
   linkedFolders,
@@ -15,46 +17,41 @@ import {
   searchedFiles,
 } from './commandHome.ts';
 import { commandVariables } from './commandVariables.ts';
-import type { GitSettings } from './gitSettings.ts';
-import { createOpenShell, type ScriptOptions, type ScriptResult, SHELL } from './openShell.ts';
+import { gitAccess } from './gitAccess.ts';
+import { settingsForCommands } from './gitSettings.ts';
+import { createOpenShell, type ScriptOptions, SHELL } from './openShell.ts';
 import { addPackages } from './packages.ts';
 import { macFolders, SANDBOX_EXEC, sandboxProfile } from './profile.ts';
-import { parentFolders, removeUnused, type RunFolders } from './runFolders.ts';
-
-export type { ScriptOptions, ScriptResult } from './openShell.ts';
+import { cachesIn, makeRunFolders, noteCommands, removeUnused } from './runFolders.ts';
 
 export interface RunSandbox {
-  readonly folders: RunFolders;
+  /** The worktree, without links. */
+  readonly root: string;
   /** Whether there is a sandbox. Without one, no command runs; Kelvo's own scripts run directly. */
   readonly isGuarded: boolean;
+  /** Prepares the home folder for commands. Each of them waits for that. */
+  prepareCommands(): Promise<void>;
+  /** Runs one of the model's commands in the worktree, in a sandbox of its own. */
+  runCommand(command: string, limits: CommandLimits): Promise<ProgramResult>;
   /**
-   * Runs one of the model's commands in the copy, in a sandbox of its own. That starts at once, and the
-   * command when `isReady` has resolved, with whether the engineer has changed anything. Rejects if that does.
+   * Runs a script of Kelvo's own in the worktree and returns its output. It uses a shell that stays open, one
+   * script after the other, and can't write to the git folders. Rejects with the script's message.
    */
-  runCommand(
-    command: string,
-    limits: Pick<ProgramOptions, 'timeoutMs' | 'signal' | 'onStdout' | 'onStderr'>,
-    isReady?: Promise<boolean>,
-  ): Promise<ProgramResult>;
-  /**
-   * Runs a script of Kelvo's own in the copy, in the shell that stays open. One at a time, in order.
-   * Rejects only if the shell can't be started or was stopped.
-   */
-  run(script: string, options?: ScriptOptions): Promise<ScriptResult>;
+  run(script: string, options?: ScriptOptions): Promise<string>;
+  /** The same, in a sandbox of its own where the script can commit. No file is added without its filter. */
+  commit(script: string, ...args: string[]): Promise<string>;
   /** Ends everything that is still running there. */
   close(): Promise<void>;
 }
 
-interface SandboxOptions {
-  readonly folders: RunFolders;
-  /** Folders of the engineer's objects and Git LFS files, which the copy uses as its own. */
-  readonly alternates: readonly string[];
-  /** The commands' `~/.gitconfig`, and the files that it names. */
-  readonly git: GitSettings;
+type CommandLimits = Pick<ProgramOptions, 'timeoutMs' | 'signal' | 'onStdout' | 'onStderr'>;
+
+export interface SandboxOptions {
+  readonly worktree: string;
   /**
    * Folders outside the engineer's home folder that commands may not read, such as the program's data.
    */
-  readonly hidden?: readonly string[];
+  readonly hidden?: readonly string[] | undefined;
   readonly sandboxExec?: string | undefined;
   /** The search path of the engineer's terminal. */
   readonly shellPath?: string | undefined;
@@ -62,100 +59,192 @@ interface SandboxOptions {
 
 /** The engineer's caches may hold hundreds of thousands of files. */
 const PREPARE_MS = 10 * 60_000;
+/** A large repository on a slow disk. */
+const COMMIT_MS = 15 * 60_000;
+/** Commands can leave something that holds up git forever, such as a pipe in place of a file. */
+const SCRIPT_MS = 2 * 60_000;
 
-/** Doesn't wait until the sandbox has started, so it is the first script that fails if it can't. */
+/** Git's settings in Kelvo's own scripts. They override all others. */
+const OWN_GIT = {
+  'core.fsmonitor': 'false',
+  'core.hookspath': '/dev/null',
+  'core.splitindex': 'false',
+  'i18n.commitencoding': 'UTF-8',
+};
+
+/** Keeps git from adding files that need one of these filters, where none may run. */
+const refusing = (filters: readonly string[]) =>
+  Object.fromEntries(
+    filters.flatMap((name) => [
+      [`filter.${name}.clean`, 'false'],
+      [`filter.${name}.process`, ''],
+      [`filter.${name}.required`, 'true'],
+    ]),
+  ) as Record<string, string>;
+
+const gitParameters = (settings: Readonly<Record<string, string>>) => ({
+  GIT_CONFIG_PARAMETERS: Object.entries(settings)
+    .map((setting) => setting.map(shellWord).join('='))
+    .join(' '),
+});
+
+/**
+ * Doesn't wait until the sandbox has started, so it is the first script that fails if it can't. Rejects if
+ * there is no worktree, or if nothing may run there.
+ */
 export async function openSandbox(options: SandboxOptions): Promise<RunSandbox> {
-  const { folders, alternates, git, hidden = [], sandboxExec = SANDBOX_EXEC, shellPath } = options;
-  const { isGuarded, engineersHome, copy } = folders;
-  const profile = sandboxProfile({
+  const { worktree, hidden = [], sandboxExec = SANDBOX_EXEC, shellPath } = options;
+  const root = await realpath(worktree).catch(() => {
+    throw new Error(`The worktree ${worktree} is missing.`);
+  });
+  const engineersHome = await realpath(homedir());
+  const folders = await makeRunFolders({ engineersHome, worktree: root, sandboxExec });
+  const { isGuarded, home, tmp } = folders;
+  const { settings, filters, variables } = await scriptSettings(root);
+  const git = await settingsForCommands(root, engineersHome, settings);
+  const access = {
     engineersHome,
-    writable: [copy, folders.home, folders.tmp],
+    writable: [root, home, tmp],
     macFolders: macFolders(await realpath(tmpdir()), folders.macSuffix),
     readable: [
       ...(await readableInHome(engineersHome)),
-      ...alternates,
       ...git.files,
       ...(await searchedFiles(engineersHome)),
     ],
     hidden: [
-      ...(await Promise.all([...hidden, ...parentFolders(engineersHome)].map(resolveLinks))),
+      ...(await Promise.all([...hidden, cachesIn(engineersHome)].map(resolveLinks))),
       ...(await linkedFolders(engineersHome)),
     ],
-  });
+    git: isGuarded ? await gitAccess(root) : undefined,
+  };
+  const profile = sandboxProfile({ ...access, mayCommit: true });
   const searchPath = await withoutLinks(shellPath ?? process.env['PATH'] ?? '');
-  const env = commandVariables(process.env, searchPath, folderVariables(folders));
-  // Kelvo's own scripts start no program of the copy, since they may run without a sandbox.
-  const ownPath = absoluteSearchPath(searchPath);
-  const ownEnv = { ...env, PATH: ownPath, ENGINEERS_HOME: engineersHome };
-  const launcher = [sandboxExec, '-p', profile];
-  const shell = createOpenShell({ launcher: isGuarded ? launcher : [], cwd: copy, env: ownEnv });
+  const env = {
+    ...commandVariables(process.env, searchPath, folderVariables(folders)),
+    ...git.variables,
+  };
+  const ownEnv = {
+    ...env,
+    // Outside a sandbox, git must not do what the repository says.
+    ...(!isGuarded && variables),
+    ...gitParameters(OWN_GIT),
+    // No program of the worktree starts, since these scripts may run without a sandbox.
+    PATH: absoluteSearchPath(searchPath),
+    HOME: home,
+    TMPDIR: tmp,
+    ENGINEERS_HOME: engineersHome,
+  };
+  const launcher = isGuarded ? [sandboxExec, '-p', sandboxProfile(access)] : [];
+  const shell = createOpenShell({ launcher, cwd: root, env: ownEnv });
   const closing = new AbortController();
 
-  function runSandboxed(
+  async function runSandboxed(
     script: string,
-    more: Partial<ProgramOptions>,
+    { signal, ...more }: Partial<ProgramOptions>,
     ...args: string[]
   ): Promise<ProgramResult> {
-    keepOpen(copy);
-    const signals = [closing.signal, ...(more.signal ? [more.signal] : [])];
-    return runProgram(sandboxExec, ['-p', profile, SHELL, '-c', script, ...args], {
-      cwd: copy,
+    keepOpen(root);
+    return await runProgram(sandboxExec, ['-p', profile, SHELL, '-c', script, ...args], {
+      cwd: root,
       env,
       timeoutMs: PREPARE_MS,
       maxOutputBytes: Infinity,
-      graceMs: 0,
       endsWithUs: true,
       ...more,
-      signal: AbortSignal.any(signals),
+      signal: AbortSignal.any([closing.signal, ...(signal ? [signal] : [])]),
     });
   }
 
-  async function run(script: string, more?: ScriptOptions): Promise<ScriptResult> {
-    keepOpen(copy);
-    return await shell.run(script, more);
+  async function run(script: string, more: ScriptOptions = {}): Promise<string> {
+    keepOpen(root);
+    const limits = { timeoutMs: SCRIPT_MS, ...more };
+    const { code, stdout, stderr } = await shell.run(script, limits);
+    if (code !== 0) throw new Error(messageOf(stderr, code));
+    return stdout.toString();
   }
 
-  // Kelvo's own scripts come after this one, because they run in turn. The rest runs while they wait for
-  // the engineer's git, and while the model thinks about its first step.
-  const isPrepared = run(prepareGit(engineersHome, git.files), { args: [git.config] })
-    .catch(() => undefined)
-    .then(() => (isGuarded ? runSandboxed(prepareTools(), { env: ownEnv }) : undefined))
-    .catch(() => undefined);
-  void removeUnused(engineersHome, sandboxExec);
-  return {
-    folders,
+  // Kelvo's own scripts come after this one, because they run in turn.
+  const hasGit = run(prepareGit(engineersHome, git.files), { args: [git.config] }).catch(
+    () => undefined,
+  );
+  let isPrepared: Promise<void> | undefined;
+  async function prepare(): Promise<void> {
+    await hasGit;
+    if (!isGuarded) return;
+    await runSandboxed(prepareTools(), { env: ownEnv });
+    void removeUnused(engineersHome, sandboxExec);
+  }
+
+  const sandbox: RunSandbox = {
+    root,
     isGuarded,
-    async runCommand(command, limits, isReady = Promise.resolve(false)) {
-      await isPrepared;
-      const input = isReady.then(
-        (hasNews) => (hasNews ? 'news\n' : '\n'),
-        () => '',
-      );
-      const result = await runSandboxed(runWhenReady(engineersHome), { ...limits, input }, command);
-      await isReady;
-      return result;
+    prepareCommands: () => (isPrepared ??= prepare()),
+    async runCommand(command, limits) {
+      await sandbox.prepareCommands();
+      await noteCommands(folders);
+      return await runSandboxed(runWithPackages(engineersHome), limits, command);
     },
     run,
+    async commit(script, ...args) {
+      if (!isGuarded) {
+        const env = gitParameters({ ...OWN_GIT, ...refusing(filters) });
+        return await run(script, { args, env });
+      }
+      await hasGit;
+      const limits = { env: ownEnv, timeoutMs: COMMIT_MS };
+      const { code, stdout, stderr } = await runSandboxed(script, limits, 'sh', ...args);
+      if (code !== 0) throw new Error(messageOf(stderr, code));
+      return stdout;
+    },
     async close() {
       closing.abort();
       shell.close();
-      await isPrepared;
+      await Promise.all([hasGit, isPrepared]);
     },
   };
+  return sandbox;
 }
 
-/** Returns a script whose argument is the command, which has no input of its own. */
-const runWhenReady = (engineersHome: string) => `
-add_packages() { (${addPackages(engineersHome)}) < /dev/null > /dev/null 2>&1; }
-add_packages
-read -r news || exit
-[ ! "$news" ] || add_packages
-exec /bin/bash -c "$0" < /dev/null`;
+const messageOf = (stderr: string, code: number | null) =>
+  stderr.trim() || `It ended with code ${code}.`;
+
+/** Returns a script whose argument is the command, which has no input. */
+const runWithPackages = (engineersHome: string) => `
+{
+(${addPackages(engineersHome)})
+${UNSHARE_FILES}
+} < /dev/null > /dev/null 2>&1
+# After a stop, git needs a moment to remove its locks.
+trap 'sleep 0.2' TERM
+/bin/bash -c "$0" < /dev/null`;
+
+/**
+ * Some package managers link their files to a store that all of the engineer's projects use. Whoever writes
+ * into such a file changes it everywhere, so each gets a copy. Links within the worktree stay.
+ */
+const UNSHARE_FILES = `
+shared() { find . -name .git -prune -o -type f -links +1 "$@"; }
+[ ! "$(shared -print | head -n 1)" ] || shared -print0 | perl -0 -MFile::Copy -ne '
+  chomp;
+  my @found = lstat or next;
+  my $file = "@found[0, 1]";
+  push @{ $names{$file} }, $_;
+  $found{$file} = \\@found;
+  END {
+    for my $file (grep { @{ $names{$_} } < $found{$_}[3] } keys %names) {
+      my @found = @{ $found{$file} };
+      for my $name (@{ $names{$file} }) {
+        my $new = "$name.kelvo-new";
+        copy($name, $new) && utime(@found[8, 9], $new) && chmod($found[2] & 0777, $new) && rename $new, $name
+          or unlink $new;
+      }
+    }
+  }'`;
 
 /** A command can have closed its own folder, and then nothing could start there, not even to open it. */
-function keepOpen(copy: string): void {
-  const { mode } = statSync(copy);
-  if ((mode & 0o700) !== 0o700) chmodSync(copy, mode | 0o700);
+function keepOpen(root: string): void {
+  const { mode } = statSync(root);
+  if ((mode & 0o700) !== 0o700) chmodSync(root, mode | 0o700);
 }
 
 /** Returns the path without links, or unchanged if nothing is there. */

@@ -4,8 +4,7 @@ import { join } from 'node:path';
 import { beforeEach, expect, test } from 'vitest';
 
 import { newTestRepository, type TestRepository } from '../../../shared/testRepository.ts';
-import { engineersCheckout } from '../checkout/checkout.ts';
-import { readCopy } from '../checkout/state.ts';
+import { openTestSandbox } from '../sandbox/testRunSandbox.ts';
 import { type Changes, createChanges } from './changes.ts';
 import { createDiffReader, type FileDiff } from './readDiff.ts';
 
@@ -18,11 +17,7 @@ beforeEach(async () => {
     'b.txt': 'b\n',
     '.gitignore': 'dist\n',
   });
-  // Without a sandbox, which has its own tests.
-  const { run } = await engineersCheckout(repository.folder);
-  const read = async () =>
-    (await readCopy({ side: 'copy', run, filters: [], moved: new Set() })).state;
-  changes = await createChanges({ run, read, maxLines: 4 });
+  changes = await createChanges(await openTestSandbox({ worktree: repository.folder }), 4);
 });
 
 async function changed(): Promise<FileDiff[]> {
@@ -95,7 +90,7 @@ test('changes that are already known aren’t reported again', async () => {
   expect((await changed()).map(({ file }) => file)).toEqual(['command.txt']);
 });
 
-test('no attribute and no replacement hides a change, and repositories inside count', async () => {
+test('neither an attribute, a replacement nor a repository inside hides a change', async () => {
   const { git, write } = repository;
   for (const name of ['empty', 'blåbær "1"', 'full']) await git('init', '-q', name);
   await write({ 'full/x': '1\n', 'a.txt': 'changed\n', '.gitattributes': '* -diff\n' });
@@ -105,7 +100,7 @@ test('no attribute and no replacement hides a change, and repositories inside co
   );
   await git('replace', '-f', (before ?? '').trim(), (after ?? '').trim());
   const diffs = await changed();
-  expect(diffs.map(({ file }) => file)).toEqual(['.gitattributes', 'a.txt', 'full/x']);
+  expect(diffs.map(({ file }) => file)).toEqual(['.gitattributes', 'a.txt']);
   expect(diffs[1]?.lines[1]).toBe('-a');
 });
 

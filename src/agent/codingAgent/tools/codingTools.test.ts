@@ -1,6 +1,7 @@
 import { existsSync } from 'node:fs';
 import { link, readFile, rm, symlink, truncate, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
+import { setTimeout } from 'node:timers/promises';
 
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import * as z from 'zod';
@@ -137,7 +138,7 @@ test('files outside the worktree can’t be reached, and git’s own can’t be 
   expect(existsSync(join(outside, 'missing'))).toBe(false);
   await writeFile(join(outside, 'shared'), 'theirs');
   // As package managers do with their caches.
-  await link(join(outside, 'shared'), join(codingTools.root, 'shared'));
+  await link(join(outside, 'shared'), join(repository.folder, 'shared'));
   await call('edit_file', { path: 'shared', old_string: 'theirs', new_string: 'ours' });
   expect(await readFile(join(outside, 'shared'), 'utf8')).toBe('theirs');
   expect(await call('read_file', { path: 'shared' })).toBe('ours');
@@ -158,13 +159,13 @@ test('an edit replaces one place and leaves all other bytes unchanged', async ()
     call('edit_file', { path: 'latin1.txt', old_string, new_string: 'two' });
   expect(await edit('')).toBe('refused: old_string not found in latin1.txt.');
   expect(await edit('one')).toBe('Edited latin1.txt.');
-  const content = await readFile(join(codingTools.root, 'latin1.txt'));
+  const content = await readFile(join(repository.folder, 'latin1.txt'));
   expect(content.toString('latin1')).toBe('blåbær two');
   const twice = { path: 'src/a.ts', old_string: 'two', new_string: '' };
   expect(await call('edit_file', twice)).toContain('has 2 matches in src/a.ts; make it unique.');
   expect(await call('edit_file', { path: 'none' })).toBe('refused: No such file: none');
   // Ignored, because git would need half a minute to store it.
-  const sparse = join(codingTools.root, 'sparse');
+  const sparse = join(repository.folder, 'sparse');
   await writeFile(sparse, 'two');
   await truncate(sparse, 5 * 1024 ** 3);
   const large = { path: 'sparse', old_string: 'two', new_string: '' };
@@ -245,19 +246,33 @@ test('commands that reach beyond the worktree wait for the engineer, and a push 
   expect(steps().map(({ type }) => type)).toEqual(['approval', 'command', 'approval', 'command']);
 
   await codingTools.dispose();
+  await expect(start({ sandboxExec: '/no/such/sandbox' })).rejects.toThrow(/^Commands have worked/);
+  repository = await newRepository();
   await start({ sandboxExec: '/no/such/sandbox' });
   expect(await bash('echo ran')).toMatch(/^refused: Not run: Kelvo's shell sandbox/);
   expect(steps()).toMatchObject([{ exitCode: 126, sandboxDenied: true }]);
 });
 
-test('a commit contains the files of a repository inside the worktree', async () => {
+test('a commit contains everything but the repositories inside, which it names', async () => {
   await start();
-  await bash(
-    'mkdir app; cd app; git init -q; echo y > y; mkdir out; echo z > out/z; echo out > .gitignore',
+  await bash('git init -q app; echo y > app/y; git clone -q . "a copy"; echo z > z');
+  expect(await call('commit', { message: 'z' })).toMatch(
+    /^Committed \w+: z\nNot in it.*: a copy, app\.$/,
   );
-  expect(await call('commit', { message: 'y' })).toMatch(/^Committed \w+: y$/);
+  expect(await repository.git('show', '--format=', '--name-only')).toBe('z\n');
+});
+
+test('a file that has changed since the last step is only overwritten by whoever knows that', async () => {
+  await start();
+  const path = 'src/a.ts';
+  expect(await call('write_file', { path, content: 'mine' })).toBe('Wrote src/a.ts.');
   await codingTools.settled();
-  expect(await repository.git('ls-files', 'app')).toBe('app/.gitignore\napp/y\n');
+  // The system's clock for files is coarse.
+  await setTimeout(20);
+  await writeFile(join(repository.folder, path), 'the engineer’s');
+  expect(await call('write_file', { path, content: 'mine' })).toMatch(/^refused: .*has changed/);
+  expect(await call('read_file', { path })).toBe('the engineer’s');
+  expect(await call('write_file', { path, content: 'both' })).toBe('Wrote src/a.ts.');
 });
 
 test('a commit contains what is committed in a submodule, and names those with more', async () => {

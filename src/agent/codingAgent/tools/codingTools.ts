@@ -11,8 +11,6 @@ import { type CodingToolOptions, createWorkbench } from './workbench.ts';
 
 /** Everything that a run can do to the engineer's code, and the record of what it did. */
 export interface CodingTools {
-  /** The folder in which they work. */
-  readonly root: string;
   readonly tools: readonly KelvoTool[];
   readonly events: readonly CodingStepEvent[];
   /** Records what the agent or the engineer said. */
@@ -33,31 +31,16 @@ export async function createCodingTools(options: CodingToolOptions): Promise<Cod
 
   const onFiles = (tool: KelvoTool): KelvoTool => ({
     ...tool,
-    execute: (args) =>
-      useFiles(async (isReady) => {
-        await isReady;
-        return await tool.execute(args);
-      }),
-  });
-  const withNotes = (tool: KelvoTool): KelvoTool => ({
-    ...tool,
-    async execute(args) {
-      const result = await tool.execute(args);
-      const notes = bench
-        .takeNotes()
-        .map((text) => ({ type: 'text' as const, text: `\n\n${text}` }));
-      return { ...result, content: [...result.content, ...notes] };
-    },
+    execute: (args) => useFiles(() => tool.execute(args)),
   });
 
   return {
     tools: [
-      shellTool(bench),
+      onFiles(shellTool(bench)),
       ...fileTools(bench).map(onFiles),
       askTool(bench),
       onFiles(commitTool(bench)),
-    ].map(withNotes),
-    root: bench.copy.root,
+    ],
     events,
     message: (text) => record({ type: 'message', text }),
     input: (text) => record({ type: 'input', text }),

@@ -1,5 +1,4 @@
 /** What is checked in a command's text before it runs. The sandbox takes care of the rest. */
-export { GIT_ENV, PUSH_BREAKERS } from '../sandbox/commandVariables.ts';
 
 /** A word of the shell, including quotes. */
 const WORD = String.raw`(?:"[^"]*"|'[^']*'|\\.|[^\s"'\\])+`;

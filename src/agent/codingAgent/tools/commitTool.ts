@@ -4,31 +4,50 @@ import { defineTool } from '../../../core/tools/defineTool.ts';
 import type { KelvoTool } from '../../../core/tools/toolTypes.ts';
 import { textField } from '../../../shared/input.ts';
 import type { ToolResult } from '../../../shared/toolResult.ts';
-import { readablePath } from '../checkout/quotedPath.ts';
-import { COMMIT } from '../checkout/scripts.ts';
 import type { Workbench } from './workbench.ts';
 
-export function commitTool({ copy, run, record, changes, queue }: Workbench): KelvoTool {
+/**
+ * Its argument is the message. Prints the commit's name, the number of files in it, and what is left out: new
+ * repositories inside, which git would add as mere links without their files, and what is open in submodules.
+ */
+const COMMIT = `
+left=$(git -c core.quotePath=false ls-files -o --exclude-standard | sed -n 's|/$||p')
+set -- "$1" .
+while IFS= read -r path; do
+  [ ! "$path" ] || set -- "$@" ":(exclude,top,literal)$path"
+done <<END
+$left
+END
+message=$1
+shift
+git add -A -- "$@" || exit
+files=$(git diff --cached --name-only | wc -l)
+merge=$(git rev-parse --git-path MERGE_HEAD)
+[ "$files" -eq 0 ] && [ ! -e "$merge" ] || git commit -q --no-verify -m "$message" || exit
+printf '%s %d\\n%s\\n' "$(git rev-parse --short HEAD)" "$files" "$left"
+git -c core.quotePath=false diff --name-only
+`;
+
+export function commitTool({ sandbox, record, changes, queue }: Workbench): KelvoTool {
   return defineTool({
     name: 'mcp__kelvo__commit',
     description: 'Commits every change of the worktree on its branch. Never pushes.',
     input: { message: z.string().describe('The commit message.') },
     async run(args): Promise<ToolResult> {
       const message = textField(args, 'message') ?? '';
-      await copy.read();
-      const [sha = '', files = '', submodules = ''] = (
-        await run(COMMIT, { args: [message] })
-      ).split('\0');
-      const left = submodules.split('\n').filter(Boolean).map(readablePath);
+      const [result = '', ...left] = (await sandbox.commit(COMMIT, message)).split('\n');
+      const [sha = '', count] = result.split(' ');
+      const files = Number(count);
+      const paths = left.filter(Boolean);
       const leftOut =
-        left.length > 0
-          ? `\nNot in it, because they are git repositories themselves: ${left.join(', ')}.`
+        paths.length > 0
+          ? `\nNot in it, because they are git repositories themselves: ${paths.join(', ')}.`
           : '';
-      if (files === '') {
+      if (files === 0) {
         const text = `Nothing to commit: the worktree has no changes.${leftOut}`;
         return { ok: true, text };
       }
-      record({ type: 'commit', message, sha, files: files.split('\n').length });
+      record({ type: 'commit', message, sha, files });
       queue.defer(() => changes.absorb());
       return { ok: true, text: `Committed ${sha}: ${message}${leftOut}` };
     },

@@ -17,7 +17,9 @@ const MAX_FILE_BYTES = 64 * 1024 * 1024;
 const path = z.string().describe("The file's path, from the worktree's root.");
 
 export function fileTools(bench: Workbench): KelvoTool[] {
-  const { copy, run, record, changes, queue, outputBudgetChars, diffBlockLineBudget } = bench;
+  const { sandbox, record, changes, queue, engineer, outputBudgetChars, diffBlockLineBudget } =
+    bench;
+  const { run } = sandbox;
 
   return [
     defineTool({
@@ -60,7 +62,6 @@ export function fileTools(bench: Workbench): KelvoTool[] {
         const start = content.subarray(0, position);
         const rest = content.subarray(position + Buffer.byteLength(oldString));
         const edited = Buffer.concat([start, Buffer.from(newString), rest]);
-        copy.noteWritten(name, edited);
         await writeFile(run, file, edited);
         record({ type: 'diff_block', file: name, source: 'edit', oldString, newString });
         queue.defer(() => changes.absorb());
@@ -72,9 +73,13 @@ export function fileTools(bench: Workbench): KelvoTool[] {
       name: 'mcp__kelvo__write_file',
       description: 'Creates or overwrites a file of the worktree with the content.',
       input: { path, content: z.string().describe('The whole content.') },
-      run: withOwnFile(bench, async ({ path: file, name, isThere }, _requested, args) => {
+      run: withOwnFile(bench, async ({ path: file, name, isThere, isNew }, requested, args) => {
         const content = textField(args, 'content') ?? '';
-        copy.noteWritten(name, content);
+        if (isNew) {
+          return refusal(
+            `Not written: ${requested} has changed since your last step, probably because ${engineer} works on it too. Read it first, and keep what isn't yours.`,
+          );
+        }
         await writeFile(run, file, content);
         if (isThere) {
           // A patch says more than two whole files.
@@ -104,6 +109,8 @@ interface NamedFile {
   /** The path from the root. */
   readonly name: string;
   readonly isThere: boolean;
+  /** Whether somebody else has changed it since the agent's last step. */
+  readonly isNew: boolean;
   /** Why it can't be read. */
   readonly problem?: string | undefined;
 }
@@ -112,19 +119,20 @@ type FileWork = (file: NamedFile, requested: string, args: UnknownRecord) => Pro
 
 /** Passes on the file that a call names. Refuses files outside the worktree. */
 function withFile(
-  { run, copy: { root } }: Workbench,
+  { sandbox: { run, root } }: Workbench,
   work: FileWork,
 ): (args: UnknownRecord) => Promise<ToolResult> {
   return async (args) => {
     const requested = textField(args, 'path') ?? '';
-    const { path, kind, bytes } = await findFile(run, resolve(root, requested));
+    const { path, kind, bytes, isNew } = await findFile(run, resolve(root, requested));
     if (!isWithin(root, path)) {
       return refusal(`Refused: "${requested}" is outside the worktree (${root}).`);
     }
     if (kind === 'other') throw new Error(`Not a file: ${path}`);
     const isThere = kind === 'file';
     const problem = isThere ? sizeProblem(requested, bytes) : `No such file: ${requested}`;
-    return await work({ path, name: relative(root, path), isThere, problem }, requested, args);
+    const file = { path, name: relative(root, path), isThere, isNew, problem };
+    return await work(file, requested, args);
   };
 }
 
@@ -133,6 +141,8 @@ function sizeProblem(path: string, bytes: number): string | undefined {
   return `${path} has ${Math.round(bytes / 1024 ** 2)} MB, which is too much for this tool. Use a command such as head, grep or sed.`;
 }
 
+const LIST_FLAGS = 'git ls-files -v -- ":(literal)$1"';
+
 /** For writing. Also refuses git's own files, because git would obey what they say. */
 function withOwnFile(
   bench: Workbench,
@@ -140,11 +150,18 @@ function withOwnFile(
 ): (args: UnknownRecord) => Promise<ToolResult> {
   return withFile(bench, async (file, requested, args) => {
     const names = [...requested.split(/[/\\]+/), ...file.name.split('/')];
-    if (!names.some((name) => name.toLowerCase() === '.git'))
-      return await work(file, requested, args);
-    return refusal(
-      `Refused: "${requested}" is inside .git. Kelvo never edits git's own files (hooks, config); change the project files instead.`,
-    );
+    if (names.some((name) => name.toLowerCase() === '.git')) {
+      return refusal(
+        `Refused: "${requested}" is inside .git. Kelvo never edits git's own files (hooks, config); change the project files instead.`,
+      );
+    }
+    const entry = await bench.sandbox.run(LIST_FLAGS, { args: [file.name] });
+    if (/^s /i.test(entry)) {
+      return refusal(
+        `Refused: git doesn't look at "${requested}" here, because the repository encrypts it. Leave it to ${bench.engineer}, who can change it in their own checkout.`,
+      );
+    }
+    return await work(file, requested, args);
   });
 }
 

@@ -1,7 +1,7 @@
-/** The copy's files are only ever opened inside the sandbox, because commands can put links there. */
-import type { Checkout } from '../checkout/checkout.ts';
+/** The worktree's files are only ever opened inside the sandbox, because commands can put links there. */
+import type { RunSandbox } from '../sandbox/runSandbox.ts';
 
-type Run = Checkout['run'];
+type Run = RunSandbox['run'];
 
 interface FoundFile {
   /** Without links, even if the rest of the path doesn't exist yet. */
@@ -10,6 +10,8 @@ interface FoundFile {
   readonly kind: 'file' | 'other' | 'missing';
   /** A sparse file can claim any size. */
   readonly bytes: number;
+  /** Whether it has changed since the agent's last step. */
+  readonly isNew: boolean;
 }
 
 const FIND = `
@@ -32,22 +34,24 @@ while [ "$rest" ]; do
       ;;
   esac
 done
-bytes=0
+bytes=0 new=
 if [ -f "$path" ]; then
   kind=file
+  new=$(find "$path" -newer "$TMPDIR/kelvo-step" 2> /dev/null | head -c 1)
   bytes=$(wc -c < "$path") || exit
 elif [ -e "$path" ]; then kind=other; else kind=missing; fi
-printf '%s %d %s' $kind "$bytes" "$path"
+printf '%s %d %s%s' $kind "$bytes" "\${new:+new }" "$path"
 `;
 
 /** Finds out where an absolute path leads. */
 export async function findFile(run: Run, path: string): Promise<FoundFile> {
   const output = await run(FIND, { args: [path] });
-  const [, kind, bytes, found = ''] = /^(\w+) (\d+) ([^]*)$/.exec(output) ?? [];
+  const [, kind, bytes, isNew, found = ''] = /^(\w+) (\d+) (new )?([^]*)$/.exec(output) ?? [];
   return {
     path: found,
     kind: kind === 'file' || kind === 'other' ? kind : 'missing',
     bytes: Number(bytes),
+    isNew: isNew !== undefined,
   };
 }
 

@@ -25,17 +25,12 @@ export function shellTool(bench: Workbench): KelvoTool {
     name: 'mcp__kelvo__bash',
     description: `Runs a shell command in the worktree's root: to explore, install, test and build. The sandbox lets it write only inside the worktree, $TMPDIR and a home folder of its own, hides most of the real one and gives a minimal environment: install dependencies inside the project, never globally. "Operation not permitted" means that it refused. Containers can't be started. A command may take ${Math.round(bashTimeoutMs / 60_000)} minutes; what it leaves running ends with it. Long output is cut, with a count. git push is refused: that is left to ${engineer}. Commands that change a database, publish, or delete outside the worktree need ${engineer}'s approval first.`,
     input: { command: z.string().describe('The shell command to run.') },
-    run: (args) =>
-      bench.useFiles((isReady) => runTool(bench, textField(args, 'command') ?? '', isReady)),
+    run: (args) => runTool(bench, textField(args, 'command') ?? ''),
   });
 }
 
-async function runTool(
-  bench: Workbench,
-  command: string,
-  isReady: Promise<boolean>,
-): Promise<ToolResult> {
-  const { record, recordChanges, signal, copy, queue, engineer } = bench;
+async function runTool(bench: Workbench, command: string): Promise<ToolResult> {
+  const { record, recordChanges, signal, sandbox, queue, engineer } = bench;
   const recordNotRun = (why: string, more = {}) =>
     record({
       type: 'command',
@@ -53,7 +48,6 @@ async function runTool(
   }
   const reason = approvalReason(command);
   if (reason !== undefined) {
-    await isReady;
     const approved = await bench.approve({ command, reason });
     record({ type: 'approval', command, approved });
     if (!approved) {
@@ -63,7 +57,7 @@ async function runTool(
     }
   }
   if (signal.aborted) return refusal('The session was stopped; nothing ran.');
-  if (!copy.sandbox.isGuarded) {
+  if (!sandbox.isGuarded) {
     recordNotRun('sandbox unavailable', { sandboxDenied: true });
     return refusal(
       `Not run: Kelvo's shell sandbox (sandbox-exec) isn't available on this ${MACHINE}, so shell commands are disabled. Tell ${engineer}.`,
@@ -72,12 +66,12 @@ async function runTool(
 
   const isPiped = pipesTests(command);
   const script = isPiped ? `${KEEP_PIPE_STATUS} ${command}` : command;
-  const { exitCode, output } = await runCommand(copy.sandbox, script, bench, isReady);
+  const { exitCode, output } = await runCommand(sandbox, script, bench);
   record({
     type: 'command',
     cmd: command,
     exitCode,
-    ...(isPiped && { pipeStatus: await readPipeStatus(copy.sandbox) }),
+    ...(isPiped && { pipeStatus: await readPipeStatus(sandbox) }),
     outputHead: startOf(output),
     ...(isSandboxDenial(output) && { sandboxDenied: true }),
   });
@@ -93,9 +87,9 @@ async function readPipeStatus({ run }: RunSandbox): Promise<number[]> {
   const file = '"$TMPDIR"/pipe-status';
   // A command can have put anything there.
   const read = await run(`[ ! -f ${file} ] || head -c 1000 ${file}; rm -rf ${file}`).catch(
-    () => undefined,
+    () => '',
   );
-  return (read?.stdout.toString().match(/\d+/g) ?? []).map(Number);
+  return (read.match(/\d+/g) ?? []).map(Number);
 }
 
 /** Leaves out an address at the end: cut off, the login in it wouldn't be recognised as one. */
@@ -109,15 +103,15 @@ export async function runCommand(
   sandbox: RunSandbox,
   command: string,
   limits: Pick<Workbench, 'bashTimeoutMs' | 'outputBudgetChars' | 'signal' | 'engineer'>,
-  isReady?: Promise<boolean>,
 ): Promise<{ exitCode: number; output: string }> {
   const { bashTimeoutMs: timeoutMs, outputBudgetChars, signal, engineer } = limits;
   const head = createTextHead(outputBudgetChars);
-  const { code, reason, stderr } = await sandbox.runCommand(
-    command,
-    { timeoutMs, signal, onStdout: head.source(), onStderr: head.source() },
-    isReady,
-  );
+  const { code, reason, stderr } = await sandbox.runCommand(command, {
+    timeoutMs,
+    signal,
+    onStdout: head.source(),
+    onStderr: head.source(),
+  });
   const output = head.toString();
   if (reason === 'timeout') {
     return { exitCode: TIMED_OUT, output: `${output}\n[timed out after ${timeoutMs}ms]` };
