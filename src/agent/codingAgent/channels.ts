@@ -173,7 +173,7 @@ function registerPage(
   handle('coding-agent-page:open-in', async (ref, appId) => {
     const app = OPEN_IN_APPS.find((known) => known === appId);
     if (!isText(ref) || !app) throw new Error('Invalid payload');
-    await actions.openIn(await sessions.folder(ref), app);
+    await actions.openIn(sessions.folder(ref), app);
   });
   onSession('coding-agent-page:pop-out', actions.popOut);
   handle('coding-agent-page:back', async () => actions.backToApp());

@@ -1,4 +1,5 @@
-import { readFile } from 'node:fs/promises';
+import { readFile, realpath } from 'node:fs/promises';
+import { homedir } from 'node:os';
 import { join } from 'node:path';
 
 import type { MessageRouter } from '../../bridge/router.ts';
@@ -13,13 +14,13 @@ import type { UserId } from '../../shared/ids.ts';
 import type { TelemetrySink } from '../../shared/telemetry.ts';
 import { terminalPath } from '../../shared/terminalPath.ts';
 import { type CodingAgentActions, isShownTo, registerCodingAgentIpc } from './channels.ts';
-import { discardCopy, recoverWork } from './copy/runCopy.ts';
-import { nodeExec } from './git/safeGit.ts';
 import { jiraTickets } from './jiraTickets.ts';
 import { codingModel } from './run/codingModel.ts';
 import { createPlanner } from './run/planner.ts';
 import { createRunStarter, type RunStarterParts } from './run/runStarter.ts';
+import { createInWorktree } from './sandbox/inWorktree.ts';
 import { sandboxProgram } from './sandbox/profile.ts';
+import { removeRunFolders } from './sandbox/runFolders.ts';
 import { devTicketSource } from './sessions/devTickets.ts';
 import { createCodingDrain } from './sessions/drain.ts';
 import { createPhoneRows } from './sessions/phoneRows.ts';
@@ -66,8 +67,6 @@ export interface CodingAgent {
   drain(): void;
   /** Returns whether a run is active. */
   isActive(): boolean;
-  /** Gives worktrees back that a program that was killed has left to its runs. */
-  repairWorktrees(): void;
   /** Resolves once all runs have ended. Undefined if none is active. */
   stop(): Promise<void> | undefined;
 }
@@ -98,6 +97,8 @@ export async function startCodingAgent(parts: CodingAgentParts): Promise<CodingA
     // anyway.
     hidden: [userData, kelvoCorpusRoot(env)],
   };
+  const inWorktree = createInWorktree(sandbox);
+  const engineersHome = await realpath(homedir());
   const sessions = createCodingSessions({
     store,
     log,
@@ -114,8 +115,9 @@ export async function startCodingAgent(parts: CodingAgentParts): Promise<CodingA
       engineerName,
       ...sandbox,
     }),
-    recoverWork: (worktree) => recoverWork({ worktree, ...sandbox }),
-    removeCopy: (worktree) => discardCopy(worktree, sandbox.sandboxExec),
+    inWorktree,
+    sandboxExec: sandbox.sandboxExec,
+    removeRunFolders: (worktree) => removeRunFolders(engineersHome, worktree, sandbox.sandboxExec),
     keepAwake: parts.keepAwake,
     onIdle: parts.onIdle,
     telemetry: parts.telemetry,
@@ -161,14 +163,13 @@ export async function startCodingAgent(parts: CodingAgentParts): Promise<CodingA
         {
           sessions: store.sessions,
           events: log.read,
-          exec: nodeExec,
+          inWorktree,
           engineer: engineerName(userId),
         },
         userId,
       ),
     drain,
     isActive: sessions.isActive,
-    repairWorktrees: sessions.repairWorktrees,
     stop() {
       clearInterval(poll);
       inbox.stop();

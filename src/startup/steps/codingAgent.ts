@@ -67,7 +67,6 @@ export async function startCoding(app: AppParts, context: AgentContext): Promise
   });
   late.codingAgent = agent;
   stops.set('codingAgent', agent.stop);
-  void mainWindow.isUp.then(agent.repairWorktrees);
   console.log('[KELVO Desktop] Coding agent registered');
 }
 

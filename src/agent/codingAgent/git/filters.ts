@@ -2,13 +2,13 @@
  * Git passes some files through programs, for example to store them with Git LFS or to encrypt secrets. These
  * filters start in the worktree, where a command can change what they run, such as `./tools/clean.sh` or `npx
  * prettier`. And in the sandbox, they may lack a program or a key. A file that has changed is never added
- * without its filter, because it may contain a secret.
+ * without its filter, because it may contain a secret, and none is ever decrypted.
  */
 import { shellWord } from '../../../shared/shellWord.ts';
 import { type FoundSetting, isOfRepository } from './foundSettings.ts';
 import { type GitSetting, settingVariables } from './gitSetting.ts';
 
-interface Filter {
+export interface Filter {
   readonly name: string;
   /** Whether the repository's own settings name it, and not only the engineer's or the system's. */
   isOfRepository: boolean;
@@ -39,6 +39,12 @@ const LFS =
 export const isForLfs = ({ commands }: Filter) =>
   [...commands.values()].every((command) => LFS.test(command));
 
+/** Returns whether git stores the files in another form than people use, for example encrypted. */
+export const changesWorktree = (filter: Filter): boolean =>
+  !isForLfs(filter) &&
+  (Boolean(filter.commands.get('process')) ||
+    !['', 'cat'].includes(filter.commands.get('smudge')?.trim() ?? ''));
+
 /**
  * Git LFS takes files from the engineer's own store. If one isn't there, its pointer takes its place. The
  * worktree can name any other store, which git would open with the engineer's logins.
@@ -48,120 +54,86 @@ const FROM_OWN_STORE: readonly GitSetting[] = [
   { key: 'lfs.skipDownloadErrors', value: 'true' },
 ];
 
-/**
- * Returns the settings for git outside the sandbox. The repository's own filters don't run, so files are
- * read and written as they are stored.
- */
-export const filtersForReading = (filters: readonly Filter[]): GitSetting[] => [
-  ...FROM_OWN_STORE,
-  ...filters.flatMap((filter) => [
-    ...settingsOf(filter, (_, command) => (filter.isOfRepository ? '' : awayFromWorktree(command))),
-    required(filter, false),
-  ]),
-];
-
-/**
- * Returns the settings for moving files between the worktree and a run's copy. A run decides which of
- * its files have a filter. One that decrypts would show it everything that it can't read.
- */
-export const filtersForMoving = (filters: readonly Filter[]): GitSetting[] =>
-  filtersForReading(filters.map((filter) => ({ ...filter, isOfRepository: true })));
-
-const SHOW_HASH = 'git hash-object --no-filters';
-
 /** Returns the settings for the git that commands use in the sandbox. */
 export const filtersForCommands = (filters: readonly Filter[]): GitSetting[] => [
   { key: 'lfs.skipDownloadErrors', value: 'true' },
-  { key: 'alias.kelvo-filter', value: FILTER_SCRIPT },
-  ...filters.flatMap((filter) => {
-    const isGuarded = !filter.commands.has('process');
-    const commands = isGuarded ? settingsOf(withBoth(filter), guarded) : [];
-    return [
-      ...commands,
-      required(filter, true),
-      // Whatever shows the differences in an encrypted file needs the key too, and git stops if it
-      // fails.
-      ...(commands.length > 0 ? [{ key: `diff.${filter.name}.textconv`, value: SHOW_HASH }] : []),
-    ];
-  }),
+  ...guard(filters, (command) => command),
 ];
 
-function settingsOf(
-  filter: Filter,
-  commandFor: (kind: string, command: string, filter: Filter) => string,
-): GitSetting[] {
-  if (isForLfs(filter)) return [];
-  return Array.from(filter.commands, ([kind, command]) => ({
-    key: `filter.${filter.name}.${kind}`,
-    value: commandFor(kind, command, filter),
-  }));
-}
-
-/** Most filters work in one direction only, but git stops if one that is required lacks the other. */
-function withBoth(filter: Filter): Filter {
-  if (isForLfs(filter)) return filter;
-  const commandOf = (kind: string) => [kind, filter.commands.get(kind) || 'cat'] as const;
-  return { ...filter, commands: new Map(['clean', 'smudge'].map(commandOf)) };
-}
-
-const required = ({ name }: Filter, isRequired: boolean): GitSetting => ({
-  key: `filter.${name}.required`,
-  value: String(isRequired),
-});
+/**
+ * Returns the settings for git outside the sandbox. The repository's own filters don't run, so files that
+ * need one can't be added.
+ */
+export const filtersForKelvo = (filters: readonly Filter[]): GitSetting[] => [
+  ...FROM_OWN_STORE,
+  ...guard(filters, (command, { isOfRepository }) =>
+    isOfRepository ? 'false' : awayFromWorktree(command),
+  ),
+];
 
 /** From there, a filter finds no program and no module of the worktree. */
 const awayFromWorktree = (command: string) =>
   `cd / && unset OLDPWD GIT_DIR GIT_WORK_TREE && ${command}`;
 
-const GUARD = 'git kelvo-filter';
+/** Returns the variables with which git writes all files as it stores them. Nothing may be added with them. */
+export const withoutFilters = (filters: readonly Filter[]): Record<string, string> =>
+  settingVariables(
+    filters.flatMap(({ name }) => [
+      ...['clean', 'smudge', 'process'].map((kind) => settingOf(name, kind, '')),
+      settingOf(name, 'required', 'false'),
+    ]),
+  );
 
-/** Git replaces `%f` with the file's path in quotes, which would end the quotes around the command. */
-function guarded(kind: string, command: string, { name }: Filter): string {
-  if (command.startsWith(GUARD)) return command;
-  const words = [shellWord(name), shellWord(command.replaceAll('%f', '"$file"'))];
-  return `${GUARD} ${kind} %f ${words.join(' ')}`;
-}
+const settingOf = (filter: string, kind: string, value: string): GitSetting => ({
+  key: `filter.${filter}.${kind}`,
+  value,
+});
 
 /**
- * A command for git that runs a filter. If that fails, the file is written as it is stored, and can only
- * be added like that. If git knew the script by anything but a name, it would quote all of it in its
- * messages.
+ * Returns settings with which git stops, and names the file, if one is added whose filter fails. It writes
+ * files as they are stored. With a filter that has a `process`, it does neither.
+ */
+function guard(
+  filters: readonly Filter[],
+  commandFor: (command: string, filter: Filter) => string,
+): GitSetting[] {
+  const guarded = filters.filter((filter) => !isForLfs(filter));
+  return [
+    { key: 'alias.kelvo-filter', value: FILTER_SCRIPT },
+    ...filters.map(({ name }) => settingOf(name, 'required', 'true')),
+    ...guarded.flatMap((filter) => {
+      const { name, commands } = filter;
+      // Git then ignores the others, and stops without a name if this one fails.
+      if (commands.has('process')) return [settingOf(name, 'process', '')];
+      const clean = commandFor(commands.get('clean') || 'cat', filter);
+      return [
+        settingOf(name, 'clean', guardedCommand(name, clean)),
+        settingOf(name, 'smudge', 'cat'),
+        // Whatever shows the differences in an encrypted file needs the key too, and git stops if it
+        // fails.
+        { key: `diff.${name}.textconv`, value: 'git hash-object --no-filters' },
+      ];
+    }),
+  ];
+}
+
+/** Git replaces `%f` with the file's path in quotes, which would end the quotes around the command. */
+const guardedCommand = (name: string, command: string): string =>
+  `git kelvo-filter %f ${shellWord(name)} ${shellWord(command.replaceAll('%f', '"$file"'))}`;
+
+/**
+ * A command for git that runs a filter. If that fails, a file can only be added as it is stored already. If
+ * git knew the script by anything but a name, it would quote all of it in its messages.
  */
 const FILTER_SCRIPT = `!filter() {
-  file=$2
+  file=$1
   export file
-  if [ "$1" = process ]; then
-    sh -c "$4"
-    exit
-  fi
-  kept=$(mktemp) && trap 'rm -f "$kept" "$kept.made"' EXIT && cat > "$kept" || exit 1
-  if [ "$1" = smudge ]; then
-    (sh -c "$4") < "$kept" > "$kept.made" 2> /dev/null && cat "$kept.made" || cat "$kept"
-    exit
-  fi
+  kept=$(mktemp) && trap 'rm -f "$kept"' EXIT && cat > "$kept" || exit 1
   now=$(git hash-object --no-filters "$kept") && [ "$now" ] || exit 1
   stored=$(git ls-files -s -- ":(top,literal)$file" | cut -d ' ' -f 2; git rev-parse -q --verify "HEAD:$file")
   case $stored in *"$now"*) cat "$kept"; exit ;; esac
-  (sh -c "$4") < "$kept" && exit
-  echo "$file can't be added: its filter \\"$3\\" doesn't work here, and may be there to encrypt it. Undo the change, or add only other files." >&2
+  (sh -c "$3") < "$kept" && exit
+  echo "$file can't be added: its filter \\"$2\\" doesn't work here, and may be there to encrypt it. Undo the change, or add only other files." >&2
   exit 1
 }
 filter`;
-
-const filtersWith =
-  (clean: string, required: string) =>
-  (filters: readonly string[]): Record<string, string> =>
-    settingVariables(
-      filters.flatMap((name) =>
-        Object.entries({ clean, smudge: '', process: '', required }).map(([kind, value]) => ({
-          key: `filter.${name}.${kind}`,
-          value,
-        })),
-      ),
-    );
-
-/** Returns the variables with which git leaves all files as they are. */
-export const withoutFilters = filtersWith('', 'false');
-
-/** Returns those with which git refuses to add files that need a filter, and runs none. */
-export const closedFilters = filtersWith('false', 'true');

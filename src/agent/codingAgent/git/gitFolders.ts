@@ -1,6 +1,6 @@
 /** Where a checkout's repository is. Found without starting git, which takes a hundred times as long. */
 import { existsSync } from 'node:fs';
-import { readFile, realpath } from 'node:fs/promises';
+import { lstat, readFile, realpath } from 'node:fs/promises';
 import { join, resolve } from 'node:path';
 
 /**
@@ -9,8 +9,9 @@ import { join, resolve } from 'node:path';
  */
 export async function gitFolder(root: string): Promise<string> {
   const pointer = join(root, '.git');
-  const text = await readFile(pointer, 'utf8').catch(() => undefined);
-  const [, place] = /^gitdir: ([^]+?)\n*$/.exec(text ?? '') ?? [];
+  const isFile = (await lstat(pointer).catch(() => undefined))?.isFile();
+  const [, place] =
+    /^gitdir: ([^]+?)\n*$/.exec(isFile ? await readFile(pointer, 'utf8') : '') ?? [];
   const folder = place ? resolve(root, place) : pointer;
   if (!existsSync(join(folder, 'HEAD'))) throw new Error(`There is no git repository in ${root}.`);
   return await realpath(folder);

@@ -8,6 +8,7 @@ import { expect, test } from 'vitest';
 import { childEnvironment } from '../../../shared/childEnvironment.ts';
 import { newTestFolder } from '../../../shared/testFolder.ts';
 import { newTestRepository } from '../../../shared/testRepository.ts';
+import { fillCheckout } from './newCheckout.ts';
 import { hardenGitArgs, nodeExec, runSafeGit, safeGitEnv } from './safeGit.ts';
 
 const identity = ['-c', 'user.name=Åse Berg', '-c', 'user.email=aase@example.com'];
@@ -21,7 +22,8 @@ test('no program that a repository names is run', async () => {
     await chmod(path, 0o700);
     return path;
   };
-  await commit('first', { 'a.txt': 'a\n', 'b.txt': 'b\n', 'c.txt': 'c\n' });
+  const files = ['a.txt', 'b.txt', 'c.txt', 'd.txt'];
+  await commit('first', Object.fromEntries(files.map((name) => [name, 'first\n'])));
   const config: Record<string, string> = {
     'core.fsmonitor': await marker('fsmonitor'),
     'diff.external': await marker('external'),
@@ -39,15 +41,21 @@ test('no program that a repository names is run', async () => {
     await writeFile(join(folder, '.git/hooks', hook), `#!/bin/sh\ntouch '${marks}/${hook}.ran'\n`);
     await chmod(join(folder, '.git/hooks', hook), 0o700);
   }
-  const attributes = 'a.txt diff=own filter=plain\nb.txt filter=a.b\nc.txt filter=x=y\n';
-  await write({ '.gitattributes': attributes, 'a.txt': 'A', 'b.txt': 'B', 'c.txt': 'C' });
+  const attributes = 'a.txt diff=own\nc.txt filter=x=y\nd.txt filter=plain\n';
+  await write({ '.gitattributes': attributes, 'a.txt': 'A' });
 
   expect(await runSafeGit(folder, ['diff', 'HEAD', '--', 'a.txt'])).toContain('\n+A');
   await runSafeGit(folder, ['add', '-A']);
   await nodeExec('git', ['-C', folder, ...identity, 'commit', '-qm', 'second']);
-  expect(await runSafeGit(folder, ['show', 'HEAD:b.txt'])).toBe('B');
   expect(await runSafeGit(folder, ['log', '-p', '-1'])).toContain('+A');
-  await nodeExec('git', ['-C', folder, 'worktree', 'add', '-q', join(newTestFolder(), 'tree')]);
+  const tree = join(newTestFolder(), 'tree');
+  await fillCheckout(folder, ['worktree', 'add', '-q', tree], tree);
+  // None of these is added without its filter.
+  await write({ '.gitattributes': `${attributes}b.txt filter=a.b\n` });
+  for (const name of files.slice(1)) {
+    await write({ [name]: 'changed' });
+    await expect(runSafeGit(folder, ['add', name])).rejects.toThrow(`${name}: clean filter`);
+  }
   expect((await readdir(marks)).filter((name) => name.endsWith('.ran'))).toEqual([]);
 });
 

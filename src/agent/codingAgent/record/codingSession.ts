@@ -39,6 +39,11 @@ export interface CodingSessionRecord {
   readonly branch: string;
   /** The commit at which the worktree started, if it could be read. */
   readonly baseSha: string | null;
+  /**
+   * The submodules that were there at the start, the outer ones first. Their commits go where this says, and
+   * never where a file says that commands can write.
+   */
+  readonly submodules?: readonly CodingSubmodule[];
   readonly state: CodingSessionState;
   /** The total of all runs. */
   readonly costUsd: number;
@@ -50,6 +55,16 @@ export interface CodingSessionRecord {
   readonly endNote?: string | null;
   /** What the run asks the engineer, with the options. Left here if the run ends without an answer. */
   readonly openQuestion?: string | null;
+}
+
+/** A submodule of a session's worktree, which has a repository of its own there. */
+export interface CodingSubmodule {
+  /** Its folder in the worktree. */
+  readonly path: string;
+  /** Its repository, seen from the folder in which git keeps what belongs to the worktree. */
+  readonly repository: string;
+  /** The engineer's own repository of it. A relative path begins at the git folder that they have mapped. */
+  readonly original: string;
 }
 
 /** A prepared request that waits for the engineer to press Start. */

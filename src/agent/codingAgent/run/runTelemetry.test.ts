@@ -16,12 +16,10 @@ const facts = {
   origin: 'phone',
   trigger: 'start',
   startedAt: 1_000,
-  headAtStart: 'abc',
   questionsAsked: 0,
 } as const;
-const exec = () => Promise.resolve({ stdout: '2\n' });
 
-test('a run’s event contains counts and codes, but none of its words', async () => {
+test('a run’s event contains counts and codes, but none of its words', () => {
   const steps: CodingStep[] = [
     { type: 'lookup', tool: 'search_jira', query: 'secret', ok: true, empty: true, resultChars: 1 },
     { type: 'lookup', tool: 'search_jira', query: 'secret', ok: false, resultChars: 0 },
@@ -41,7 +39,7 @@ test('a run’s event contains counts and codes, but none of its words', async (
     lastSeq: 3,
     modelTurns: 4,
   };
-  const event = await codingRunEvent(facts, outcome, { isQuestionOpen: true, now: 3_000, exec });
+  const event = codingRunEvent(facts, outcome, { isQuestionOpen: true, now: 3_000, newCommits: 2 });
   expect(event).toMatchObject({
     kind: 'coding_run',
     ok: true,
@@ -68,14 +66,14 @@ test.each([
   ['failed', '500', false, 'failed', 'RUN_FAILED'],
 ] as const)(
   'reports the outcome of a run with the status %s, the detail %s and an open question: %s',
-  async (status, detail, isQuestionOpen, outcome, errorCode) => {
+  (status, detail, isQuestionOpen, outcome, errorCode) => {
     const ended = { status, message: '', costUsd: 0, events: [], lastSeq: 0, modelTurns: 0 };
     const event = codingRunEvent(
       facts,
       { ...ended, ...(detail && { detail }) },
-      { isQuestionOpen, now: 0, exec },
+      { isQuestionOpen, now: 0, newCommits: 0 },
     );
-    expect(await event).toMatchObject({ ok: false, outcome, errorCode, durationMs: 0 });
+    expect(event).toMatchObject({ ok: false, outcome, errorCode, durationMs: 0 });
   },
 );
 

@@ -2,8 +2,6 @@ import { resolve } from 'node:path';
 
 import { asRecord } from '../../../shared/input.ts';
 import type { TelemetryEvent } from '../../../shared/telemetry.ts';
-import { headCommit } from '../git/refs.ts';
-import type { ExecFn } from '../git/safeGit.ts';
 import type { CodingRunOutcome } from '../record/codingRun.ts';
 import type { CodingOrigin, ConversationRef } from '../record/codingSession.ts';
 import type { CodingStepEvent } from '../record/codingStep.ts';
@@ -29,11 +27,11 @@ export interface CodingRunFacts {
  * Returns the event for a run that has ended. It contains only counts and codes, but no words, commands
  * or source code.
  */
-export async function codingRunEvent(
+export function codingRunEvent(
   facts: CodingRunFacts,
   outcome: CodingRunOutcome,
-  { isQuestionOpen, now, exec }: { isQuestionOpen: boolean; now: number; exec: ExecFn },
-): Promise<TelemetryEvent<'coding_run'>> {
+  { isQuestionOpen, now, newCommits }: { isQuestionOpen: boolean; now: number; newCommits: number },
+): TelemetryEvent<'coding_run'> {
   const { startedAt, firstQuestionAt, conversation, worktree } = facts;
   const how = outcomeOf(outcome.status, isQuestionOpen);
   const noKey = outcome.detail?.startsWith('No Google AI key');
@@ -52,7 +50,7 @@ export async function codingRunEvent(
     ...summarizeRunEvents(outcome.events, worktree),
     questionsAsked: facts.questionsAsked,
     timeToFirstQuestionMs: firstQuestionAt === undefined ? undefined : firstQuestionAt - startedAt,
-    newCommits: await newCommits(exec, worktree, facts.headAtStart),
+    newCommits,
     conversationTurnsAvailable: conversation?.turns,
     // Runs don't receive the conversation.
     conversationTurnsPassed: 0,
@@ -66,17 +64,6 @@ function outcomeOf(status: CodingRunOutcome['status'], isQuestionOpen: boolean) 
   if (isQuestionOpen) return 'question';
   if (status === 'cost-cap') return 'cost_cap';
   return status === 'failed' ? 'failed' : 'interrupted';
-}
-
-async function newCommits(exec: ExecFn, worktree: string, from?: string): Promise<number> {
-  if (from === undefined || from === (await headCommit(worktree))) return 0;
-  try {
-    const args = ['-C', worktree, 'rev-list', '--count', `${from}..HEAD`, '--'];
-    return Number.parseInt((await exec('git', args)).stdout, 10) || 0;
-  } catch {
-    // The worktree may be gone.
-    return 0;
-  }
 }
 
 export function summarizeRunEvents(events: readonly CodingStepEvent[], worktree: string) {

@@ -1,20 +1,29 @@
-import { existsSync } from 'node:fs';
-import { cp, mkdir, readFile, realpath, rm, writeFile } from 'node:fs/promises';
+import { constants, existsSync } from 'node:fs';
+import { cp, mkdir, readFile, realpath, rename, rm, writeFile } from 'node:fs/promises';
 import { basename, dirname, join, relative } from 'node:path';
 
+import { isWithin } from '../../../data/localRepoServer/services/repoPathGuard.ts';
 import { errorText } from '../../../shared/errors.ts';
 import { commonFolder, gitFolder } from '../git/gitFolders.ts';
 import { settingText } from '../git/gitSetting.ts';
-import { WITHOUT_LFS_FILES, writeLfsFiles } from '../git/lfs.ts';
+import { fillCheckout } from '../git/newCheckout.ts';
 import { runSafeGit } from '../git/safeGit.ts';
-import { isInPlace, listSubmodules, ORIGINAL, pointTo } from '../git/submodules.ts';
+import { isInPlace, listSubmodules, pointTo } from '../git/submodules.ts';
+import type { CodingSubmodule } from '../record/codingSession.ts';
+
+interface AddedSubmodules {
+  readonly submodules: readonly CodingSubmodule[];
+  /** What the engineer has to know about any that stay empty. */
+  readonly notes: readonly string[];
+}
 
 /**
  * Fills those submodules of a new worktree that the engineer has in their own checkout, without a
- * network. Returns what they have to know about any that stay empty.
+ * network.
  */
-export async function addSubmodules(checkout: string, worktree: string): Promise<string[]> {
+export async function addSubmodules(checkout: string, worktree: string): Promise<AddedSubmodules> {
   const notes: string[] = [];
+  const submodules: CodingSubmodule[] = [];
   // Without a branch, the next `git submodule update` would leave the agent's commits behind.
   const branch = `kelvo/${basename(worktree)}`;
 
@@ -34,8 +43,16 @@ export async function addSubmodules(checkout: string, worktree: string): Promise
             `Its commit ${commit.slice(0, 10)} isn't on this computer yet: "git submodule update --init" in the worktree fetches it.`,
           );
         });
-        await clone(from, to, join(await gitFolder(folder), 'modules', name));
+        const repository = join(await gitFolder(folder), 'modules', name);
+        const original = await commonFolder(from);
+        await clone(original, to, repository);
         await checkOut(to, branch, commit);
+        submodules.push({
+          path: relative(root, to),
+          repository: relative(own, repository),
+          // Also found if the engineer moves everything.
+          original: isWithin(common, original) ? relative(common, original) : original,
+        });
       } catch (error) {
         notes.push(`The submodule ${relative(root, to)} is empty. ${errorText(error)}`);
         continue;
@@ -45,23 +62,32 @@ export async function addSubmodules(checkout: string, worktree: string): Promise
   }
 
   const root = await realpath(worktree);
+  const own = await gitFolder(root);
+  const common = await commonFolder(root);
   try {
     await addBelow(await realpath(checkout), root);
   } catch (error) {
     notes.push(`Some submodules may be empty. ${errorText(error)}`);
   }
-  return notes;
+  return { submodules, notes };
 }
 
-/** What filters, hooks and Git LFS need besides the settings. */
-const OWN_FILES = ['hooks', 'info', 'git-crypt'];
+/** What the engineer's own git needs there besides the settings. Commands can read it, so no keys. */
+const OWN_FILES = ['hooks', 'info'];
 
-/** Clones the repository of the engineer's checkout in `from`, with all branches, tags and settings. */
-async function clone(from: string, to: string, repository: string): Promise<void> {
-  const original = await commonFolder(from);
+/** Clones the engineer's repository, with all branches, tags and settings, for the checkout in `to`. */
+async function clone(original: string, to: string, repository: string): Promise<void> {
   await mkdir(dirname(repository), { recursive: true });
-  // The files are shared on the disk. Fails if something is in its place.
-  await runSafeGit(from, ['clone', '-q', '--mirror', '--template=', original, repository]);
+  // Fails if something is in its place.
+  await runSafeGit(dirname(repository), [
+    'clone',
+    '-q',
+    '--mirror',
+    '--template=',
+    original,
+    repository,
+  ]);
+  await ownObjects(repository);
   for (const name of OWN_FILES) {
     const source = join(original, name);
     if (existsSync(source)) await cp(source, join(repository, name), { recursive: true });
@@ -72,16 +98,23 @@ async function clone(from: string, to: string, repository: string): Promise<void
     // The folder's own file leads to the repository.
     settings.replace(/^[ \t]*worktree = .*\n/m, ''),
     settingText({ key: 'core.bare', value: 'false' }),
-    settingText({ key: ORIGINAL, value: original }),
   ]);
   await pointTo(to, repository);
+}
+
+/** Git has only given the files another name. Through that, commands could change the engineer's. */
+async function ownObjects(repository: string): Promise<void> {
+  const objects = join(repository, 'objects');
+  // Takes no time or space where the disk can do that.
+  await cp(objects, `${objects}.own`, { recursive: true, mode: constants.COPYFILE_FICLONE });
+  await rm(objects, { recursive: true });
+  await rename(`${objects}.own`, objects);
 }
 
 async function checkOut(folder: string, branch: string, commit: string): Promise<void> {
   const args = ['checkout', '-q', '-f', '--no-track', '-B', branch, commit];
   try {
-    await runSafeGit(folder, [...WITHOUT_LFS_FILES, ...args]);
-    await writeLfsFiles(folder);
+    await fillCheckout(folder, args, folder);
   } catch (error) {
     await rm(await gitFolder(folder), { recursive: true, force: true });
     await rm(folder, { recursive: true, force: true });

@@ -1,17 +1,15 @@
 import { once } from 'node:events';
 import { existsSync } from 'node:fs';
-import { setTimeout as wait } from 'node:timers/promises';
 
 import { newRunId } from '../../../core/telemetry/runId.ts';
 import { errorText } from '../../../shared/errors.ts';
-import { headCommit } from '../git/refs.ts';
+import { gitFolder } from '../git/gitFolders.ts';
 import type {
   CodingApproval,
   CodingQuestion,
   CodingRun,
   CodingRunOutcome,
   CodingRunRequest,
-  ResumeNotes,
 } from '../record/codingRun.ts';
 import type {
   CodingOrigin,
@@ -21,10 +19,11 @@ import type {
 import type { CodingStepEvent } from '../record/codingStep.ts';
 import { renderSteps } from '../record/stepText.ts';
 import type { CodingRunFacts } from '../run/runTelemetry.ts';
+import type { InWorktree } from '../sandbox/inWorktree.ts';
 import type { PhoneRows } from './phoneRows.ts';
 import { type QuestionQueue, createQuestionQueue } from './questionQueue.ts';
-import { BRING_OUT_MS, type Repairs } from './repairs.ts';
 import type { SessionLog } from './sessionLog.ts';
+import type { SessionUpdates } from './sessionUpdates.ts';
 import { worktreeDiff } from './worktreeState.ts';
 
 /** Who asked for a run, and why. */
@@ -37,7 +36,7 @@ export interface RunCause {
   readonly words?: string;
 }
 
-export interface LiveRunParts extends Pick<Repairs, 'repair' | 'giveUp'> {
+export interface LiveRunParts {
   readonly log: SessionLog;
   readonly phone: PhoneRows;
   /**
@@ -47,7 +46,9 @@ export interface LiveRunParts extends Pick<Repairs, 'repair' | 'giveUp'> {
    */
   readonly hearPhone: () => Promise<boolean>;
   readonly shellPath: () => Promise<string | undefined>;
+  readonly inWorktree: InWorktree;
   readonly startRun: (session: CodingSessionRecord, request: CodingRunRequest) => CodingRun;
+  readonly keepQuestion: SessionUpdates['keepQuestion'];
   readonly onStep: (event: CodingStepEvent) => void;
   readonly onCost: (costUsd: number) => void;
   /** Called when the run starts or stops waiting for the engineer, and when it has read their words. */
@@ -101,27 +102,12 @@ export function startLiveRun(
     parts.onChange,
   );
 
-  const repaired = parts.repair(session);
-
-  /** Returns undefined if the run was stopped, but doesn't end. */
-  async function endOf({ done }: CodingRun): Promise<CodingRunOutcome | undefined> {
-    const isStuck = stopped.then(() => wait(BRING_OUT_MS, undefined, { ref: false }));
-    return await Promise.race([done, isStuck]);
-  }
-
   async function work(): Promise<CodingRunOutcome> {
-    // A damaged repository can take long.
-    await Promise.race([repaired, stopped]);
+    await parts.keepQuestion(ref);
     const steps = await log.read(ref);
     // The last run may have ended with the program, before its steps were counted.
     let lastSeq = Math.max(session.lastSeq, ...steps.slice(-1).map(({ seq }) => seq));
-    let isGivenUp = false;
-    const lateNotes: string[] = [];
     const record = (event: CodingStepEvent): void => {
-      if (isGivenUp) {
-        if (event.type === 'message') lateNotes.push(event.text);
-        return;
-      }
       lastSeq = event.seq;
       log.append(ref, event);
       parts.onStep(event);
@@ -131,38 +117,36 @@ export function startLiveRun(
     const firstWords = cause.isFirst ? session.request : cause.words;
     if (firstWords) recordWords(firstWords);
     const ended = { message: '', costUsd: 0, events: [], lastSeq, modelTurns: 0 };
-    let spentUsd = 0;
     let outcome: CodingRunOutcome;
     try {
       signal.throwIfAborted();
+      const problem = await repositoryProblem(session);
+      if (problem !== undefined) throw new Error(problem);
+      const unread = { head: undefined, diff: '(the diff could not be read)' };
       const prepared = Promise.all([
-        headCommit(worktree),
         parts.shellPath().catch(() => undefined),
-        cause.isFirst ? undefined : resumeNotes(session, steps, cause.words),
+        cause.isFirst
+          ? undefined
+          : worktreeDiff(parts.inWorktree, worktree, session.baseSha).catch(() => unread),
       ]);
-      // Comparing a large worktree can take long, too.
+      // Comparing a large worktree can take long.
       await Promise.race([prepared, stopped]);
       signal.throwIfAborted();
-      const [head, shellPath, resume] = await prepared;
-      headAtStart = head;
-      const problem = repositoryProblem(session, head);
-      if (problem !== undefined) throw new Error(problem);
+      const [shellPath, found] = await prepared;
+      headAtStart = found ? found.head : (session.baseSha ?? undefined);
       run = parts.startRun(session, {
         worktree,
         scratch: session.target === 'scratch',
         request: session.request,
         ticketKey: session.ticketKey,
-        resume,
+        resume: found && { log: renderSteps(steps), diff: found.diff, input: cause.words },
         startSeq: lastSeq,
         shellPath,
         onEvent: record,
         async onTurn(turn) {
           await phone.send(session, 'progress', turn);
         },
-        onCost(costUsd) {
-          spentUsd = costUsd;
-          parts.onCost(costUsd);
-        },
+        onCost: parts.onCost,
         ask(question) {
           questionsAsked += 1;
           firstQuestionAt ??= Date.now();
@@ -175,18 +159,10 @@ export function startLiveRun(
           return unread;
         },
       });
-      const found = await endOf(run);
-      if (!found) {
-        isGivenUp = true;
-        const { done } = run;
-        const leave = async () => (await done, lateNotes);
-        parts.giveUp(session, leave());
-        return { ...ended, status: 'stopped', costUsd: spentUsd, lastSeq };
-      }
-      outcome = found;
+      outcome = await run.done;
       if (outcome.status === 'finished') {
         // It may have waited for hours. Without the repository, there is nothing to review.
-        const detail = repositoryProblem(session, await headCommit(worktree));
+        const detail = await repositoryProblem(session);
         if (detail !== undefined) outcome = { ...outcome, status: 'failed', detail };
       }
     } catch (error) {
@@ -230,23 +206,13 @@ export function startLiveRun(
   };
 }
 
-/** `head` is the worktree's current commit, if git can find it. */
-function repositoryProblem(
-  { baseSha, worktreePath, repoPath }: CodingSessionRecord,
-  head: string | undefined,
-): string | undefined {
-  if (head !== undefined || baseSha === null || !existsSync(worktreePath)) return undefined;
-  const from = repoPath ?? worktreePath;
-  return `Git can't find the worktree's repository. Was ${from} moved or deleted?`;
-}
-
-async function resumeNotes(
-  { worktreePath, baseSha }: CodingSessionRecord,
-  steps: readonly CodingStepEvent[],
-  input: string | undefined,
-): Promise<ResumeNotes> {
-  const diff = baseSha
-    ? await worktreeDiff(worktreePath, baseSha).catch(() => '(the diff could not be read)')
-    : '';
-  return { log: renderSteps(steps), diff, input };
+/** Returns what the engineer has to know if git can't find the worktree's repository. */
+async function repositoryProblem(session: CodingSessionRecord): Promise<string | undefined> {
+  const { baseSha, worktreePath, repoPath } = session;
+  if (baseSha === null || !existsSync(worktreePath)) return undefined;
+  return await gitFolder(worktreePath).then(
+    () => undefined,
+    () =>
+      `Git can't find the worktree's repository. Was ${repoPath ?? worktreePath} moved or deleted?`,
+  );
 }

@@ -2,9 +2,9 @@ import { expect, test } from 'vitest';
 
 import { toLocalISO } from '../../../shared/localTime.ts';
 import { newTestRepository } from '../../../shared/testRepository.ts';
-import { nodeExec } from '../git/safeGit.ts';
 import type { CodingSessionRecord } from '../record/codingSession.ts';
 import type { CodingStep } from '../record/codingStep.ts';
+import { createInWorktree } from '../sandbox/inWorktree.ts';
 import { createCodingSessionReader } from './readCodingSessions.ts';
 import { codingSession } from './testSessions.ts';
 
@@ -13,7 +13,8 @@ function reader(sessions: CodingSessionRecord[], steps: CodingStep[] = []) {
   const sources = {
     sessions: () => sessions,
     events: () => Promise.resolve(events),
-    exec: nodeExec,
+    // No command has worked in any of them.
+    inWorktree: createInWorktree({ sandboxExec: '/nowhere', hidden: [] }),
     engineer: 'Åse Berg',
   };
   const { read } = createCodingSessionReader(sources, 'aase');

@@ -1,11 +1,13 @@
+import { existsSync } from 'node:fs';
+
 import type { CodingSessionReader } from '../../../core/tools/codingSessionReader.ts';
 import type { UserId } from '../../../shared/ids.ts';
 import { toLocalISO } from '../../../shared/localTime.ts';
 import { compareTexts, cutText } from '../../../shared/text.ts';
-import type { ExecFn } from '../git/safeGit.ts';
 import type { CodingSessionRecord, CodingSessionState } from '../record/codingSession.ts';
 import type { CodingStepEvent } from '../record/codingStep.ts';
 import { UNNAMED_ENGINEER } from '../record/engineerName.ts';
+import type { InWorktree } from '../sandbox/inWorktree.ts';
 
 export const CODING_SESSION_TEXT_BUDGET = 6_000;
 const MESSAGE_BUDGET = 2_500;
@@ -26,7 +28,7 @@ const stateLabels = (engineer: string): Readonly<Record<CodingSessionState, stri
 interface CodingSessionSources {
   readonly sessions: () => readonly CodingSessionRecord[];
   readonly events: (ref: string) => Promise<readonly CodingStepEvent[]>;
-  readonly exec: ExecFn;
+  readonly inWorktree: InWorktree;
   /** The user's name. Undefined if it isn't known. */
   readonly engineer?: string | undefined;
 }
@@ -104,36 +106,33 @@ async function describeSession(
   ].join('\n\n');
 }
 
-/** Asks the repository, which has the branch even if the worktree is gone. */
 async function describeChanges(
   { target, repoPath, worktreePath, branch }: CodingSessionRecord,
   baseSha: string,
-  { exec, engineer = UNNAMED_ENGINEER }: CodingSessionSources,
+  { inWorktree, engineer = UNNAMED_ENGINEER }: CodingSessionSources,
 ): Promise<string[]> {
   const folder = target === 'scratch' ? worktreePath : (repoPath ?? worktreePath);
   const range = `${baseSha}..${branch}`;
-  const git = async (...args: string[]) => {
-    try {
-      return (await exec('git', ['-C', folder, ...args])).stdout;
-    } catch {
-      return undefined;
-    }
-  };
-  const [commits, stat] = await Promise.all([
-    git('log', '--oneline', `-${SHOWN_COMMITS}`, range, '--'),
-    git('diff', '--stat', range, '--'),
-  ]);
-  const files = stat?.split('\n').filter((line) => line.trim() !== '') ?? [];
+  // The repository has the branch even if the worktree is gone.
+  const place = existsSync(worktreePath) ? worktreePath : folder;
+  const found = await inWorktree(place, CHANGES, { args: [range] }).catch(() => undefined);
+  const [, commits = '', stat = ''] = /^((?:.+\n)*)\n([^]*)$/.exec(found ?? '') ?? [];
+  const files = stat.split('\n').filter((line) => line.trim() !== '');
   const more = files.length - SHOWN_FILES;
   const shown = [...files.slice(0, SHOWN_FILES), ...(more > 0 ? [`… ${more} more lines`] : [])];
   return [
-    commits === undefined ? 'Commits: unavailable.' : `Commits:\n${commits.trim() || '(none yet)'}`,
-    stat === undefined
+    found === undefined ? 'Commits: unavailable.' : `Commits:\n${commits.trim() || '(none yet)'}`,
+    found === undefined
       ? 'Files changed: unavailable.'
       : `Files changed:\n${shown.join('\n') || '(none)'}`,
     `The full diff is for ${engineer}'s desk: git -C ${folder} diff ${range}`,
   ];
 }
+
+const CHANGES = `
+git log --no-color --oneline -${SHOWN_COMMITS} "$1" -- && echo &&
+  git diff --no-color --no-ext-diff --no-textconv --stat "$1" --
+`;
 
 const labelOf = ({ ticketKey, title }: CodingSessionRecord) =>
   ticketKey ? `${ticketKey}: ${title}` : title;

@@ -2,7 +2,6 @@ import { DISK_FULL, isDiskFull } from '../../../shared/diskFull.ts';
 import { errorText } from '../../../shared/errors.ts';
 import type { TelemetrySink } from '../../../shared/telemetry.ts';
 import { logText } from '../../../shared/text.ts';
-import { nodeExec } from '../git/safeGit.ts';
 import type { CodingQuestion, CodingRunOutcome } from '../record/codingRun.ts';
 import type { CodingSessionRecord } from '../record/codingSession.ts';
 import type { InterruptedReason } from '../record/relayContract.ts';
@@ -12,11 +11,12 @@ import { type LiveRun, type LiveRunParts, type RunCause, startLiveRun } from './
 import type { PendingQuestion } from './questionQueue.ts';
 import type { SessionUpdates } from './sessionUpdates.ts';
 import type { CodingAgentStore } from './store.ts';
-import { reviewSummary } from './worktreeState.ts';
+import { passOnCommits } from './submoduleCommits.ts';
+import { reviewWorktree, type WorktreeReview } from './worktreeState.ts';
 
 export interface RunsParts extends Pick<
   LiveRunParts,
-  'log' | 'phone' | 'hearPhone' | 'shellPath' | 'startRun' | 'repair' | 'giveUp'
+  'log' | 'phone' | 'hearPhone' | 'shellPath' | 'inWorktree' | 'startRun'
 > {
   readonly store: CodingAgentStore;
   /** Keeps the machine awake until the returned function is called. */
@@ -63,7 +63,7 @@ const END_NOTES = {
 
 export function createRuns(
   parts: RunsParts,
-  { notify, update, addStep, keepQuestion, note }: SessionUpdates,
+  { notify, update, addStep, addNote, keepQuestion, note }: SessionUpdates,
 ): Runs {
   const { store, phone } = parts;
   const liveRuns = new Map<string, Live>();
@@ -74,6 +74,7 @@ export function createRuns(
     if (!session || isShuttingDown || liveRuns.has(ref)) return;
     const run = startLiveRun(session, cause, {
       ...parts,
+      keepQuestion,
       onStep: (event) => notify({ type: 'session', ref, event }),
       // Saved immediately, in case the program is killed.
       onCost: (costUsd) => void update(ref, { costUsd: session.costUsd + costUsd }),
@@ -113,14 +114,21 @@ export function createRuns(
   }
 
   async function finish(
-    { ref, costUsd, baseSha, worktreePath }: CodingSessionRecord,
+    begun: CodingSessionRecord,
     live: Live,
     outcome: CodingRunOutcome,
   ): Promise<void> {
+    const { ref, costUsd } = begun;
     const isQuestionOpen = live.questions.drop() !== undefined;
     const approval = live.approvals.drop();
-    await codingRunEvent(live.facts(), outcome, { isQuestionOpen, now: Date.now(), exec: nodeExec })
-      .then((event) => parts.telemetry.emit(event))
+    const facts = live.facts();
+    const now = Date.now();
+    const [{ branch = begun.branch, newCommits, ...review }, notes] = await Promise.all([
+      reviewOf(begun, facts.headAtStart),
+      passOnCommits(begun, parts.inWorktree),
+    ]);
+    await parts.telemetry
+      .emit(codingRunEvent(facts, outcome, { isQuestionOpen, now, newCommits }))
       .catch(() => undefined);
     const session = store.session(ref);
     if (!session) return;
@@ -139,9 +147,8 @@ export function createRuns(
       else send();
     };
     await keepQuestion(ref);
+    for (const text of notes) await addNote(session, text);
     if (status === 'finished') {
-      const review = await reviewOf(worktreePath, baseSha);
-      const { branch } = session;
       report('done', { ...review, ...testOutcome(outcome.events), branch, message });
       await update(ref, { ...spent, state: 'review' });
     } else {
@@ -154,6 +161,19 @@ export function createRuns(
       await update(ref, { ...spent, state: 'interrupted', endNote });
     }
     notify({ type: 'sessions' });
+  }
+
+  async function reviewOf(
+    session: CodingSessionRecord,
+    headAtStart: string | undefined,
+  ): Promise<WorktreeReview> {
+    const { worktreePath, baseSha } = session;
+    try {
+      return await reviewWorktree(parts.inWorktree, worktreePath, { headAtStart, baseSha });
+    } catch (error) {
+      console.warn('[coding-agent] review summary failed:', errorText(error));
+      return { branch: undefined, newCommits: 0, commits: 0, filesChanged: 0 };
+    }
   }
 
   function clearOnPhone(session: CodingSessionRecord, { row }: PendingQuestion<unknown>): void {
@@ -189,14 +209,3 @@ export function createRuns(
 
 const questionText = ({ question, options = [] }: CodingQuestion) =>
   [question, ...options.map((option) => `- ${option}`)].join('\n');
-
-async function reviewOf(worktree: string, baseSha: string | null) {
-  const nothing = { commits: 0, filesChanged: 0 };
-  if (baseSha === null) return nothing;
-  try {
-    return await reviewSummary(nodeExec, worktree, baseSha);
-  } catch (error) {
-    console.warn('[coding-agent] review summary failed:', errorText(error));
-    return nothing;
-  }
-}

@@ -44,6 +44,13 @@ export function createSessionUpdates(store: CodingAgentStore, log: SessionLog): 
   const notify = (event: CodingPageEvent) => listeners.forEach((listener) => listener(event));
   // Otherwise, two steps could get the same number.
   const oneByOne = createQueue();
+  async function addNow({ ref, lastSeq }: CodingSessionRecord, step: CodingStep): Promise<void> {
+    const steps = await log.read(ref);
+    const seq = Math.max(store.session(ref)?.lastSeq ?? lastSeq, steps.at(-1)?.seq ?? 0) + 1;
+    const event = { ...step, seq, at: new Date().toISOString() };
+    log.append(ref, event);
+    notify({ type: 'session', ref, event });
+  }
   const updates: SessionUpdates = {
     on: (listener) => void listeners.push(listener),
     notify,
@@ -53,14 +60,7 @@ export function createSessionUpdates(store: CodingAgentStore, log: SessionLog): 
       const updatedAt = new Date().toISOString();
       await saved(store.putSession({ ...session, ...change, updatedAt }));
     },
-    addStep: ({ ref, lastSeq }, step) =>
-      oneByOne(async () => {
-        const steps = await log.read(ref);
-        const seq = Math.max(store.session(ref)?.lastSeq ?? lastSeq, steps.at(-1)?.seq ?? 0) + 1;
-        const event = { ...step, seq, at: new Date().toISOString() };
-        log.append(ref, event);
-        notify({ type: 'session', ref, event });
-      }),
+    addStep: (session, step) => oneByOne(() => addNow(session, step)),
     async addNote(session, text) {
       const steps = await log.read(session.ref);
       const isNote = (step: CodingStep) => step.type === 'message' && step.isNote === true;
@@ -68,12 +68,13 @@ export function createSessionUpdates(store: CodingAgentStore, log: SessionLog): 
       if (latest.some((step) => step.type === 'message' && step.text === text)) return;
       await updates.addStep(session, { type: 'message', text, isNote: true });
     },
-    async keepQuestion(ref) {
-      const session = store.session(ref);
-      if (!session?.openQuestion) return;
-      await updates.addStep(session, { type: 'message', text: session.openQuestion });
-      void updates.update(ref, { openQuestion: null });
-    },
+    keepQuestion: (ref) =>
+      oneByOne(async () => {
+        const session = store.session(ref);
+        if (!session?.openQuestion) return;
+        await addNow(session, { type: 'message', text: session.openQuestion });
+        void updates.update(ref, { openQuestion: null });
+      }),
     note({ ticketKey, title }, what) {
       console.log(`[coding-agent] ${logText(ticketKey ?? title)}: ${what}`);
     },

@@ -7,11 +7,8 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { DISK_FULL } from '../../../shared/diskFull.ts';
 import { newTestFolder } from '../../../shared/testFolder.ts';
 import { testGit } from '../../../shared/testGit.ts';
-import { holdTimers } from '../../../shared/testTimers.ts';
-import { openCopy } from '../copy/runCopy.ts';
 import type { CodingStepEvent } from '../record/codingStep.ts';
 import { MACHINE } from '../record/engineerName.ts';
-import { BRING_OUT_MS } from './repairs.ts';
 import { setUpSessions } from './testSetUp.ts';
 
 let errors: ReturnType<typeof vi.spyOn>;
@@ -390,41 +387,20 @@ test('when a session is handed off or deleted, its run ends silently', async () 
   expect(runs).toHaveLength(5);
 });
 
-test('a run that doesn’t end holds up only the next one', async () => {
-  const { start, sessions, store, runs } = await setUpSessions();
-  const run = await start();
-  const { end } = run;
-  run.end = () => undefined;
-  holdTimers();
-  await sessions.stop('s1');
-  await vi.advanceTimersByTimeAsync(BRING_OUT_MS);
-  await vi.waitFor(() => expect(store.session('s1')?.state).toBe('interrupted'));
-  await vi.waitFor(() => expect(sessions.isActive()).toBe(false));
-  sessions.input('s1', 'Go on', 'desk');
-  run.onEvent(step(2, 'It is on another branch.'));
-  expect(runs).toHaveLength(1);
-  end({ status: 'stopped' });
-  await vi.waitFor(() => expect(runs).toHaveLength(2));
-  expect(runs[1]?.resume?.log).toMatch(
-    /^🗣 Fix the footer\n💬 .+ isn't out of its copy yet\..+\n💬 It is on another branch\.$/,
-  );
-});
-
-test('if a hand-off is refused, the phone learns that the run has ended, and words begin another', async () => {
+test('if a session can’t be deleted, the phone learns that its run has ended, and words begin another', async () => {
   const { start, sessions, run, posted, until, sandboxExec } = await setUpSessions();
-  const { worktree } = await start();
-  const { sandbox } = await openCopy({ worktree, sandboxExec });
-  await sandbox.close();
-  const away = join(newTestFolder(), 'away');
-  await rename(worktree, away);
-  const handedOff = sessions.handOff('s1');
+  const first = await start();
+  const sandbox = await readFile(sandboxExec);
+  await writeFile(sandboxExec, '#!/bin/sh\n# Deletes nothing.\n');
+  const removed = sessions.remove('s1');
+  await until(() => first.isStopped);
   sessions.input('s1', 'And the header?', 'phone');
-  await expect(handedOff).rejects.toThrow('is missing');
+  await expect(removed).rejects.toThrow('could not be deleted');
   await until(() => posted.length > 0);
   expect(posted).toMatchObject([{ type: 'interrupted', data: { reason: 'stopped' } }]);
   expect((await run(1)).resume).toMatchObject({ input: 'And the header?' });
-  await rename(away, worktree);
-  await sessions.handOff('s1');
+  await writeFile(sandboxExec, sandbox);
+  await sessions.remove('s1');
   await until(() => posted.length > 1);
   expect(posted[1]).toMatchObject({ type: 'handed-off' });
 });
@@ -494,32 +470,4 @@ test('quitting ends a run completely, and the phone learns about it at the next 
     log: `${log}\n🗣 The old\n💬 And the header?`,
     input: 'Yes',
   });
-});
-
-test('what a killed program left in its copy comes out before anybody works there', async () => {
-  const first = await setUpSessions();
-  const { worktree } = await first.start();
-  const log = async () => await first.repository.git('log', '--format=%s', 'kelvo/qpx-7');
-  const commit = async (message: string) => {
-    const copy = await openCopy({ worktree, sandboxExec: first.sandboxExec });
-    await copy.sandbox.run('git commit -q --allow-empty -m "$1"', { args: [message] });
-    await copy.sandbox.close();
-  };
-  await commit('Footer');
-  const { sessions, run, runs } = await setUpSessions(first);
-  sessions.repairWorktrees();
-  expect(await sessions.folder('s1')).toBe(worktree);
-  expect(await log()).toMatch(/^Footer\n/);
-
-  // A run that is already working there keeps its copy.
-  await sessions.resume('s1');
-  await run(0);
-  await commit('Header');
-  sessions.repairWorktrees();
-  await sessions.folder('s1');
-  expect(await log()).toMatch(/^Footer\n/);
-  expect(runs).toHaveLength(1);
-
-  await sessions.remove('s1');
-  expect(await first.repository.git('for-each-ref', 'refs/kelvo', 'refs/heads/kelvo')).toBe('');
 });

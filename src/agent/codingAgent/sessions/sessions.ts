@@ -11,10 +11,10 @@ import type {
 import { titleOf } from './names.ts';
 import { type CodingRequest, type PrepareParts, prepareSession } from './prepare.ts';
 import type { PendingQuestion } from './questionQueue.ts';
-import { BRING_OUT_MS, createRepairs, isInTime, type RecoverWork } from './repairs.ts';
 import { createRuns, type RunsParts } from './runs.ts';
 import { isSessionRef } from './sessionLog.ts';
 import { createSessionUpdates, saved, type SessionUpdates } from './sessionUpdates.ts';
+import { passOnCommits } from './submoduleCommits.ts';
 import type { CodingConfirmView, CodingSessionView } from './views.ts';
 import { checkRemovable, createWorkFolder, removeWorkFolder } from './workFolder.ts';
 
@@ -58,40 +58,35 @@ export interface CodingSessions {
    * heard, since what it sends after a question may be its answer.
    */
   tellPhone(): void;
-  /**
-   * Gives worktrees back that a program that was killed has left to its runs. Runs and the engineer's
-   * tools wait for their own worktree alone.
-   */
-  repairWorktrees(): void;
-  /** Returns the session's folder, once no earlier run has it any more. */
-  folder(ref: string): Promise<string>;
+  /** Returns the session's folder. */
+  folder(ref: string): string;
   /** Returns whether a run is active. */
   isActive(): boolean;
   /**
-   * Ends all runs, and resolves once their worktrees are back and everything is recorded. The engineer
-   * can resume the sessions after the next start.
+   * Ends all runs, and resolves once everything is recorded. The engineer can resume the sessions after the
+   * next start.
    */
   shutdown(): Promise<void>;
 }
 
 export function createCodingSessions(
   parts: PrepareParts &
-    Omit<RunsParts, 'repair' | 'giveUp'> & {
-      readonly recoverWork: RecoverWork;
-      /** Deletes the copy in which a session's runs have worked. */
-      readonly removeCopy: (worktree: string) => Promise<void>;
+    RunsParts & {
+      readonly sandboxExec: string;
+      /** Deletes the home folder and the temporary files of a session's commands. Never rejects. */
+      readonly removeRunFolders: (worktree: string) => Promise<void>;
     },
 ): CodingSessions {
   const { store, log, phone, workspace } = parts;
   const updates = createSessionUpdates(store, log);
-  const { repair, bringOut, giveUp } = createRepairs(updates, parts.recoverWork);
-  const runs = createRuns({ ...parts, repair, giveUp }, updates);
+  const runs = createRuns(parts, updates);
   const starting = new Map<string, Promise<void>>();
   /** Sessions that are being handed off or deleted. */
   const closing = new Map<string, Promise<void>>();
 
   for (const ref of store.justInterrupted()) {
     void phone.send(sessionOf(ref), 'interrupted', { reason: 'kelvo-restarted' });
+    void updates.keepQuestion(ref);
   }
 
   function sessionOf(ref: string): CodingSessionRecord {
@@ -152,15 +147,15 @@ export function createCodingSessions(
     await done;
   }
 
-  async function removeSession(ref: string, until: number): Promise<void> {
+  async function removeSession(ref: string): Promise<void> {
     const session = store.session(ref);
     if (!session) return;
     // It may have been handed off in the meantime.
     if (session.state !== 'handed-off') {
-      // Otherwise, that could create files and branches again.
-      await isInTime(repair(session), until);
-      await parts.removeCopy(session.worktreePath);
-      await removeWorkFolder(workspace, session);
+      // The engineer may have committed something there since the last run.
+      await passOnCommits(session, parts.inWorktree);
+      await removeWorkFolder(workspace, session, parts.sandboxExec);
+      await parts.removeRunFolders(session.worktreePath);
       void phone.send(session, 'handed-off', { branch: session.branch });
     }
     log.remove(ref);
@@ -263,13 +258,10 @@ export function createCodingSessions(
 
     async handOff(ref) {
       if (sessionOf(ref).state === 'handed-off') return;
-      const until = performance.now() + BRING_OUT_MS;
       await close(ref, async () => {
         const session = sessionOf(ref);
         if (session.state === 'handed-off') return;
-        // If that failed at the end of the run, this is the last chance.
-        await bringOut(session, until);
-        await parts.removeCopy(session.worktreePath);
+        await parts.removeRunFolders(session.worktreePath);
         void updates.update(ref, { state: 'handed-off', endNote: null });
         updates.notify({ type: 'sessions' });
         void phone.send(session, 'handed-off', { branch: session.branch });
@@ -277,13 +269,12 @@ export function createCodingSessions(
     },
 
     async remove(ref) {
-      const until = performance.now() + BRING_OUT_MS;
       await starting.get(ref)?.catch(() => undefined);
       await store.deleteDraft(ref);
       const session = store.session(ref);
       if (session) {
         checkRemovable(workspace, session);
-        await close(ref, () => removeSession(ref, until));
+        await close(ref, () => removeSession(ref));
       }
       updates.notify({ type: 'sessions' });
     },
@@ -317,17 +308,7 @@ export function createCodingSessions(
       }
     },
 
-    repairWorktrees() {
-      for (const session of store.sessions()) {
-        if (session.state !== 'handed-off') void repair(session);
-      }
-    },
-
-    async folder(ref) {
-      const session = sessionOf(ref);
-      if (session.state !== 'handed-off') await repair(session);
-      return session.worktreePath;
-    },
+    folder: (ref) => sessionOf(ref).worktreePath,
 
     isActive: runs.isActive,
     shutdown: runs.shutdown,

@@ -7,9 +7,9 @@ import type { UserId } from '../../../shared/ids.ts';
 import type { TelemetryEvent } from '../../../shared/telemetry.ts';
 import { newTestFolder } from '../../../shared/testFolder.ts';
 import { testRepositories, type TestRepository } from '../../../shared/testRepository.ts';
-import { discardCopy, recoverWork } from '../copy/runCopy.ts';
 import type { CodingRunOutcome, CodingRunRequest } from '../record/codingRun.ts';
 import type { CodingAgentEvent, DesktopRow } from '../record/relayContract.ts';
+import { createInWorktree } from '../sandbox/inWorktree.ts';
 import { createCodingDrain } from './drain.ts';
 import { createPhoneRows } from './phoneRows.ts';
 import { createSessionLog } from './sessionLog.ts';
@@ -91,8 +91,9 @@ export async function setUpSessions({
     },
     telemetry: { emit: async (event) => void telemetry.push(event) },
     onIdle,
-    recoverWork: (worktree) => recoverWork({ worktree, sandboxExec }),
-    removeCopy: (worktree) => discardCopy(worktree, sandboxExec),
+    inWorktree: createInWorktree({ sandboxExec, hidden: [] }),
+    sandboxExec,
+    removeRunFolders: async () => undefined,
     startRun(_session, request) {
       let settle: (outcome: CodingRunOutcome) => void;
       const done = new Promise<CodingRunOutcome>((resolve) => (settle = resolve));

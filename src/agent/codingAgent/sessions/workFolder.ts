@@ -1,15 +1,15 @@
 /** The folders in which sessions work: worktrees of the engineer's repositories, and new projects. */
 import { existsSync } from 'node:fs';
-import { mkdir, rm } from 'node:fs/promises';
+import { mkdir, rm, rmdir } from 'node:fs/promises';
 import { basename, dirname, join, resolve, sep } from 'node:path';
 
-import { forgetRuns, sideBranches } from '../copy/branches.ts';
-import { rescueSubmodules } from '../copy/submoduleCommits.ts';
 import { AS_KELVO } from '../git/authorship.ts';
-import { WITHOUT_LFS_FILES, writeLfsFiles } from '../git/lfs.ts';
+import { fillCheckout } from '../git/newCheckout.ts';
 import { branchCommit, kelvoBranches } from '../git/refs.ts';
 import { nodeExec } from '../git/safeGit.ts';
+import { findWorktree } from '../git/worktrees.ts';
 import type { CodingDraft, CodingSessionRecord } from '../record/codingSession.ts';
+import { deleteFolders } from '../sandbox/deleteFolders.ts';
 import { addSubmodules } from './addSubmodules.ts';
 
 type WorkFolder = Pick<CodingSessionRecord, 'worktreeName' | 'worktreePath' | 'branch'>;
@@ -55,7 +55,7 @@ export async function uniqueName(
   return `${base}-${Date.now()}`;
 }
 
-interface NewWorkFolder extends WorkFolder {
+interface NewWorkFolder extends WorkFolder, Pick<CodingSessionRecord, 'submodules'> {
   /** What the engineer has to know about it. */
   readonly notes: readonly string[];
 }
@@ -82,18 +82,18 @@ export async function createWorkFolder(
     // Quiet, because the phone shows the first line of git's message, which would only say what git was
     // doing.
     const add = ['worktree', 'add', '-q', '-b', branch, worktreePath, base];
-    await git(repoPath, ...WITHOUT_LFS_FILES, ...add);
-    await writeLfsFiles(worktreePath);
+    await fillCheckout(repoPath, add, worktreePath);
   } catch (error) {
-    await removeWorktree(workspace, repoPath, worktreePath);
+    await rm(worktreePath, { recursive: true, force: true });
+    await git(repoPath, 'worktree', 'remove', '--force', worktreePath).catch(() => undefined);
     // Not forced, because a branch with commits of its own doesn't come from this start.
     await git(repoPath, 'branch', '-d', branch).catch(() => undefined);
     const newest = await git(repoPath, 'rev-list', '-n', '1', '--all').catch(() => undefined);
     if (newest === '') throw new Error(`${basename(repoPath)} has no commit yet to start from.`);
     throw error;
   }
-  const notes = await addSubmodules(repoPath, worktreePath);
-  return { worktreeName, worktreePath, branch, notes };
+  const added = await addSubmodules(repoPath, worktreePath);
+  return { worktreeName, worktreePath, branch, ...added };
 }
 
 /**
@@ -157,38 +157,29 @@ export function checkRemovable(workspace: string, session: CodingSessionRecord):
   throw new Error(`Refusing to delete ${worktreePath}: it is outside Kelvo's scratch workspace.`);
 }
 
-/** Deletes the session's folder unless it has moved, and its branches from the repository. */
+/**
+ * Deletes the session's folder unless it has moved, and its branch from the repository. Rejects if a part of the
+ * folder stays. Git itself would stop at much that a command can leave there.
+ */
 export async function removeWorkFolder(
   workspace: string,
-  session: CodingSessionRecord,
+  { target, repoPath, worktreePath, branch }: CodingSessionRecord,
+  sandboxExec: string,
 ): Promise<void> {
-  const { target, repoPath, worktreePath, branch } = session;
-  if (repoPath !== null) await rescueSubmodules(worktreePath);
-  if (target === 'scratch' && isProjectFolder(workspace, worktreePath)) {
-    await rm(worktreePath, { recursive: true, force: true });
+  if (target === 'scratch' || repoPath === null) {
+    if (isProjectFolder(workspace, worktreePath)) await deleteFolders([worktreePath], sandboxExec);
+    return;
   }
-  // Where earlier versions have moved what commands had hidden in the worktree.
-  if (isBelow(worktreePath, workspace)) {
-    await rm(`${worktreePath}.moved`, { recursive: true, force: true });
-  }
-  if (repoPath === null) return;
-  await removeWorktree(workspace, repoPath, worktreePath);
-  const branches = [branch, ...(await sideBranches(repoPath, session.worktreeName))];
-  // Git deletes the others even if one is gone or checked out.
-  await git(repoPath, 'branch', '-D', ...branches).catch(() => undefined);
-  await forgetRuns(repoPath, session.worktreeName);
-}
-
-async function removeWorktree(workspace: string, repoPath: string, folder: string) {
-  // The second one is for a worktree that is locked.
-  const remove = () => git(repoPath, 'worktree', 'remove', '--force', '--force', folder);
-  await remove().catch(async () => {
-    // Git doesn't know the folder any more, or the repository itself is gone.
-    if (!isBelow(folder, worktreeFolder(workspace))) return;
-    await rm(folder, { recursive: true, force: true });
-    // `git worktree prune` would also forget the engineer's own on a disk that isn't connected.
-    await remove().catch(() => undefined);
-  });
+  // Undefined if git doesn't know the folder any more, or if the repository itself is gone.
+  const record = await findWorktree(repoPath, worktreePath);
+  const isOurs = record !== undefined || isBelow(worktreePath, worktreeFolder(workspace));
+  await deleteFolders(
+    [...(isOurs ? [worktreePath] : []), ...(record ? [record] : [])],
+    sandboxExec,
+  );
+  // As git does after the last one.
+  if (record) await rmdir(dirname(record)).catch(() => undefined);
+  await git(repoPath, 'branch', '-D', branch).catch(() => undefined);
 }
 
 const isBelow = (path: string, folder: string) => resolve(path).startsWith(`${folder}${sep}`);

@@ -1,91 +1,82 @@
-/** What a session needs to know about its worktree. */
-import { mkdtemp, rm } from 'node:fs/promises';
-import { tmpdir } from 'node:os';
-import { join } from 'node:path';
+/**
+ * What a session needs to know about its worktree. Each function takes a single script, because starting the
+ * sandbox takes longer than git does.
+ */
+import type { InWorktree } from '../sandbox/inWorktree.ts';
 
-import { createTextHead } from '../../../shared/textHead.ts';
-import { filtersIn, isForLfs } from '../git/filters.ts';
-import { isOn } from '../git/foundSettings.ts';
-import { headCommit } from '../git/refs.ts';
-import { type ExecFn, runSafeGit, scriptSettings } from '../git/safeGit.ts';
-
-/** Returns what has been committed since the session began. Rejects if git fails. */
-export async function reviewSummary(
-  exec: ExecFn,
-  worktree: string,
-  baseSha: string,
-): Promise<{ commits: number; filesChanged: number }> {
-  if ((await headCommit(worktree)) === baseSha) return { commits: 0, filesChanged: 0 };
-  const [commits, files] = await Promise.all([
-    exec('git', ['-C', worktree, 'rev-list', '--count', `${baseSha}..HEAD`, '--']),
-    exec('git', ['-C', worktree, 'diff', '--name-only', baseSha, 'HEAD', '--']),
-  ]);
-  return {
-    commits: Number.parseInt(commits.stdout, 10) || 0,
-    filesChanged: files.stdout.split('\n').filter((line) => line.trim() !== '').length,
-  };
+/** In the order in which the script prints it. */
+export interface WorktreeReview {
+  /** The branch that is checked out, if there is one. */
+  readonly branch: string | undefined;
+  /** How many commits the last run has made. */
+  readonly newCommits: number;
+  /** How many there are since the session began, and how many files differ. */
+  readonly commits: number;
+  readonly filesChanged: number;
 }
 
-const MAX_DIFF_CHARS = 8 * 1024 * 1024;
+/** Returns what has been committed since a run and its session began. Rejects if git fails. */
+export async function reviewWorktree(
+  inWorktree: InWorktree,
+  worktree: string,
+  { headAtStart = 'HEAD', baseSha }: { headAtStart?: string | undefined; baseSha: string | null },
+): Promise<WorktreeReview> {
+  const output = await inWorktree(worktree, REVIEW, { args: [headAtStart, baseSha ?? 'HEAD'] });
+  const [branch, ...counts] = output.split('\n');
+  const [newCommits = 0, commits = 0, filesChanged = 0] = counts.map(
+    (count) => Number.parseInt(count, 10) || 0,
+  );
+  return { branch: branch || undefined, newCommits, commits, filesChanged };
+}
+
+const REVIEW = `
+git symbolic-ref -q --short HEAD || echo
+git rev-list --count "$1..HEAD" -- && git rev-list --count "$2..HEAD" -- || exit
+git diff-tree -r --name-only "$2" HEAD -- | wc -l
+`;
+
+const MAX_DIFF_BYTES = 8 * 1024 * 1024;
 const DIFF_MS = 2 * 60_000;
 
-/**
- * Returns how the worktree differs from the commit, for the next run to read. Leaves out what a filter
- * hides from that, such as encrypted files: the worktree contains their plain text. Rejects if git fails.
- */
-export async function worktreeDiff(worktree: string, baseSha: string): Promise<string> {
-  const diff = createTextHead(MAX_DIFF_CHARS);
-  const hidden = (await filteredFiles(worktree, baseSha)).map(
-    (file) => `:(exclude,literal)${file}`,
-  );
-  const args = ['diff', '--no-color', baseSha, '--', '.', ...hidden];
-  const limits = { timeoutMs: DIFF_MS, maxOutputBytes: Infinity };
-  await runSafeGit(worktree, args, { ...limits, onStdout: diff.source() });
-  return diff.toString();
+interface WorktreeStart {
+  /** The current commit, if there is one. */
+  readonly head: string | undefined;
+  readonly diff: string;
 }
 
 /**
- * Returns the changed files of which git would show the plain text: it runs no filter that the repository
- * defines, and none that a file had at the commit but has lost since. A run can have lifted the rule. One
- * that is required may encrypt, and git goes on without it if it fails.
+ * Returns how the worktree differs from the commit, for the next run to read. Files that have or had a filter
+ * are shown as git stores them: the engineer's own git may have decrypted them, and a run can have lifted the
+ * rule.
  */
-async function filteredFiles(worktree: string, baseSha: string): Promise<string[]> {
-  const { settings } = await scriptSettings(worktree);
-  const filters = new Map(
-    filtersIn(settings)
-      .filter((filter) => !isForLfs(filter))
-      .map(({ name, isOfRepository }) => [
-        name,
-        isOfRepository || isOn(settings, `filter.${name}.required`),
-      ]),
-  );
-  if (filters.size === 0) return [];
-  const limits = { timeoutMs: DIFF_MS };
-  const input = await runSafeGit(worktree, ['diff', '--name-only', '-z', baseSha], limits);
-  const folder = await mkdtemp(join(tmpdir(), 'kelvo-diff-'));
-  try {
-    const env = { GIT_INDEX_FILE: join(folder, 'index') };
-    await runSafeGit(worktree, ['read-tree', baseSha], { ...limits, env });
-    const check = ['check-attr', '-z', '--stdin', 'filter'];
-    const [now, before] = await Promise.all([
-      runSafeGit(worktree, check, { ...limits, input }),
-      runSafeGit(worktree, [...check, '--cached'], { ...limits, input, env }),
-    ]);
-    const filtersBefore = valuesOf(before);
-    return valuesOf(now).flatMap(([file, filter], at) => {
-      const [, filterBefore = ''] = filtersBefore[at] ?? [];
-      const isLost = filters.has(filterBefore) && filterBefore !== filter;
-      return isLost || filters.get(filter) ? [file] : [];
-    });
-  } finally {
-    await rm(folder, { recursive: true, force: true });
-  }
+export async function worktreeDiff(
+  inWorktree: InWorktree,
+  worktree: string,
+  baseSha: string | null,
+): Promise<WorktreeStart> {
+  const args = [baseSha ?? '', `${MAX_DIFF_BYTES}`];
+  const output = await inWorktree(worktree, DIFF, { args, timeoutMs: DIFF_MS });
+  const [, head, diff = ''] = /^([0-9a-f]{40,64})?\n([^]*)$/.exec(output) ?? [];
+  return { head, diff };
 }
 
-/** Reads what `git check-attr -z` prints: each file, the attribute's name and its value. */
-function valuesOf(output: string): [file: string, value: string][] {
-  const fields = output.split('\0');
-  const values: [string, string][] = [];
-  for (let at = 0; at + 2 < fields.length; at += 3) values.push([fields[at]!, fields[at + 2]!]);
-  return values;
+/** While the list of files is lines, a byte that no name contains stands for the line feeds in names. */
+const DIFF = String.raw`
+git rev-parse -q --verify HEAD || echo
+[ "$1" ] || exit 0
+tmp=$(mktemp -d) && trap 'rm -rf "$tmp"' EXIT || exit
+filtered() {
+  git check-attr -z --stdin "$@" filter < "$tmp/changed" | tr '\0\n' '\n\1' |
+    awk 'NR % 3 == 1 { file = $0 } NR % 3 == 0 && !/^(unspecified|unset|lfs)$/ { print file }' |
+    tr '\n\1' '\0\n'
 }
+{
+  cp "$(git rev-parse --git-path index)" "$tmp/index" && export GIT_INDEX_FILE="$tmp/index" &&
+    git diff-files -0 --diff-filter=u --name-only -z > "$tmp/changed" &&
+    GIT_INDEX_FILE=$tmp/base git read-tree "$1" &&
+    { filtered; GIT_INDEX_FILE=$tmp/base filtered --cached; } > "$tmp/filtered" &&
+    git update-index --assume-unchanged -z --stdin < "$tmp/filtered" &&
+    git diff --no-color --no-ext-diff --no-textconv --submodule=short --ignore-submodules=dirty "$1" -- > "$tmp/diff"
+} || { echo '(the diff could not be read)'; exit 0; }
+head -c "$2" "$tmp/diff"
+`;

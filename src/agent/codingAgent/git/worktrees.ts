@@ -1,0 +1,32 @@
+import { lstat, readdir, readFile, realpath } from 'node:fs/promises';
+import { basename, dirname, join, resolve } from 'node:path';
+
+import { runSafeGit } from './safeGit.ts';
+
+/** Returns the git folder of the repository to which a checkout, or a part of one, belongs. */
+export async function repositoryOf(folder: string): Promise<string> {
+  const ask = ['rev-parse', '--path-format=absolute', '--git-common-dir'];
+  return await realpath((await runSafeGit(folder, ask)).replace(/\n$/, ''));
+}
+
+/**
+ * Returns the folder in which the repository keeps what belongs to one of its worktrees, or undefined if there
+ * is none. Doesn't read the worktree itself, in which a command can have left anything.
+ */
+export async function findWorktree(
+  repoPath: string,
+  worktree: string,
+): Promise<string | undefined> {
+  const repository = await repositoryOf(repoPath).catch(() => undefined);
+  if (repository === undefined) return undefined;
+  const records = join(repository, 'worktrees');
+  const parent = await realpath(dirname(worktree)).catch(() => dirname(worktree));
+  const pointer = join(parent, basename(worktree), '.git');
+  for (const name of await readdir(records).catch(() => [])) {
+    const place = join(records, name, 'gitdir');
+    const isFile = (await lstat(place).catch(() => undefined))?.isFile();
+    const text = isFile ? await readFile(place, 'utf8') : '';
+    if (text && resolve(records, name, text.trimEnd()) === pointer) return join(records, name);
+  }
+  return undefined;
+}

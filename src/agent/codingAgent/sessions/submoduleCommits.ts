@@ -1,0 +1,182 @@
+/**
+ * The submodules of a session's worktree end with it, so their commits go to the engineer's own repositories, on
+ * branches named after the session. Commands have written theirs, so git only reads those in the sandbox, and
+ * what comes out is checked like anything from a server.
+ */
+import { existsSync } from 'node:fs';
+import { mkdir } from 'node:fs/promises';
+import { dirname, join, resolve } from 'node:path';
+
+import { errorText } from '../../../shared/errors.ts';
+import { runSafeGit } from '../git/safeGit.ts';
+import { findWorktree, repositoryOf } from '../git/worktrees.ts';
+import type { CodingSessionRecord, CodingSubmodule } from '../record/codingSession.ts';
+import type { InWorktree } from '../sandbox/inWorktree.ts';
+
+const MAX_PACK_BYTES = 256 * 1024 * 1024;
+const PACK_MS = 5 * 60_000;
+
+/** Returns what the engineer has to know about commits that stay in the worktree. Never rejects. */
+export async function passOnCommits(
+  session: CodingSessionRecord,
+  inWorktree: InWorktree,
+): Promise<string[]> {
+  const { repoPath, worktreePath, branch } = session;
+  const notes: string[] = [];
+  const record = repoPath === null ? undefined : await findWorktree(repoPath, worktreePath);
+  if (repoPath === null || !record || !existsSync(join(record, 'modules'))) return notes;
+  try {
+    const common = await repositoryOf(repoPath);
+    const submodules = await listSubmodules(session, repoPath, record);
+    const repositories = submodules.map(({ repository }) => repository);
+    const found = await inWorktree(worktreePath, LIST, { args: repositories });
+    for (const [at, { path, repository, original }] of submodules.entries()) {
+      const tips = Array.from(
+        found.matchAll(/^(\d+) ([0-9a-f]{40,64}) (.+)$/gm),
+        ([, index, commit = '', name = '']) => ({ index, commit, name }),
+      ).filter(({ index }) => Number(index) === at);
+      const place = resolve(common, original);
+      const pack = (wanted: string, known: string) =>
+        packOf(inWorktree, worktreePath, [repository, wanted], known);
+      await takeCommits(place, branch, tips, pack).catch((error: unknown) =>
+        notes.push(
+          `Commits in the submodule ${path} are only in the worktree. ${errorText(error)}`,
+        ),
+      );
+    }
+  } catch (error) {
+    notes.push(`Commits in submodules are only in the worktree. ${errorText(error)}`);
+  }
+  return notes;
+}
+
+/** Returns the submodules that were there at the start, and those that the engineer has added since. */
+async function listSubmodules(
+  { submodules = [] }: CodingSessionRecord,
+  repoPath: string,
+  record: string,
+): Promise<CodingSubmodule[]> {
+  const list = ['config', '-z', '--name-only', '--get-regexp', String.raw`^submodule\..*\.url$`];
+  const keys = (await runSafeGit(repoPath, list).catch(() => '')).split('\0');
+  const added = keys.flatMap((key) => {
+    const [, path = ''] = /^submodule\.([^]+)\.url$/.exec(key) ?? [];
+    const repository = join('modules', path);
+    const isKnown = submodules.some((each) => each.repository === repository);
+    const isThere = path !== '' && existsSync(join(record, repository, 'HEAD'));
+    return isThere && !isKnown ? [{ path, repository, original: repository }] : [];
+  });
+  return [...submodules, ...added];
+}
+
+/**
+ * Prints the commits to which anything leads in each repository, with its number and the name of what leads
+ * there. Nobody looks through more than 200, and a command can create any number.
+ */
+const LIST = `
+own=$(git rev-parse --absolute-git-dir) || exit
+number=0
+for repository; do
+  {
+    export GIT_DIR="$own/$repository"
+    git log -1 --format='%H HEAD'
+    git log -g --format='%H stash' refs/stash --
+    git for-each-ref --sort=-committerdate --format='%(objectname) %(refname:lstrip=2)' refs/heads
+    unset GIT_DIR
+  } 2> /dev/null | head -n 200 | sed "s/^/$number /"
+  number=$((number + 1))
+done
+`;
+
+interface Tip {
+  readonly commit: string;
+  readonly name: string;
+}
+
+/** Brings the commits that the engineer's repository lacks there, and keeps each on a branch. */
+async function takeCommits(
+  original: string,
+  session: string,
+  tips: readonly Tip[],
+  packOf: (wanted: string, known: string) => Promise<Buffer>,
+): Promise<void> {
+  if (!existsSync(join(original, 'HEAD'))) await createRepository(original);
+  const git = (args: readonly string[], input?: Buffer) =>
+    runSafeGit(original, ['--git-dir', original, ...args], { input, timeoutMs: PACK_MS });
+  const known = await git(['for-each-ref', '--format=%(objectname)']);
+  const isLost = (commit: string) =>
+    git(['rev-list', '-n', '1', commit, '--not', '--all', '--']).then(
+      (output) => output !== '',
+      () => true,
+    );
+  const lost = new Map<string, string>();
+  for (const { commit, name } of tips) {
+    if (known.includes(commit) || lost.has(commit)) continue;
+    if (await isLost(commit)) lost.set(commit, name);
+  }
+  if (lost.size === 0) return;
+  const pack = await packOf([...lost.keys()].join('\n'), known);
+  await git(['index-pack', '--stdin', '--fix-thin', '--strict'], pack);
+  for (const [commit, name] of lost) {
+    const isOwn = name === 'HEAD' || name === session || name.startsWith(`${session}.`);
+    const word = name.replaceAll(/[^\p{L}\p{N}]+/gu, '-');
+    const branch = name === 'HEAD' ? session : isOwn ? name : `${session}.${word}`;
+    // Another one may have brought it with it.
+    if (await isLost(commit)) await keepOnBranch(git, branch, commit);
+  }
+}
+
+/** Creates what `git submodule update` would, for a submodule that only the session's worktree has had. */
+async function createRepository(place: string): Promise<void> {
+  await mkdir(dirname(place), { recursive: true });
+  await runSafeGit(dirname(place), ['init', '-q', '--bare', '--template=', place]);
+  await runSafeGit(place, ['--git-dir', place, 'config', 'core.bare', 'false']);
+}
+
+async function packOf(
+  inWorktree: InWorktree,
+  worktree: string,
+  args: readonly string[],
+  known: string,
+): Promise<Buffer> {
+  const pack: Buffer[] = [];
+  let room = MAX_PACK_BYTES;
+  const onStdout = (bytes: Buffer) => {
+    room -= bytes.length;
+    if (room < 0) throw new Error('They are too large.');
+    pack.push(bytes);
+  };
+  await inWorktree(worktree, PACK, { args, input: known, onStdout, timeoutMs: PACK_MS });
+  return Buffer.concat(pack);
+}
+
+/** Prints the commits in `$2` with everything that the engineer's repository lacks. It has what comes in. */
+const PACK = `
+GIT_DIR=$(git rev-parse --absolute-git-dir)/$1 && export GIT_DIR || exit
+known=$(git cat-file --batch-check='%(objecttype) %(objectname)' | awk '$1 == "commit" { print "^" $2 }')
+printf '%s\\n' "$2" $known | git pack-objects -q --revs --thin --stdout
+`;
+
+/**
+ * Keeps a commit on a branch with this name, or with a number after it if the branch has other commits or is
+ * checked out.
+ */
+async function keepOnBranch(
+  git: (args: readonly string[]) => Promise<string>,
+  name: string,
+  commit: string,
+): Promise<void> {
+  const succeeds = (...args: string[]) =>
+    git(args).then(
+      () => true,
+      () => false,
+    );
+  for (let number = 1; number < 100; number += 1) {
+    const branch = number === 1 ? name : `${name}.${number}`;
+    const ref = `refs/heads/${branch}`;
+    const isFree =
+      !(await succeeds('rev-parse', '-q', '--verify', ref)) ||
+      (await succeeds('merge-base', '--is-ancestor', ref, commit));
+    if (isFree && (await succeeds('branch', '-q', '-f', '--no-track', branch, commit))) return;
+  }
+  throw new Error(`There are too many branches like ${name}.`);
+}
