@@ -54,35 +54,25 @@ const FROM_OWN_STORE: readonly GitSetting[] = [
   { key: 'lfs.skipDownloadErrors', value: 'true' },
 ];
 
-/** Returns the settings for the git that commands use in the sandbox. */
-export const filtersForCommands = (filters: readonly Filter[]): GitSetting[] => [
-  { key: 'lfs.skipDownloadErrors', value: 'true' },
-  ...guard(filters, (command) => command),
-];
-
 /**
- * Returns the settings for git outside the sandbox. The repository's own filters don't run, so files that
- * need one can't be added.
+ * Returns the settings for git outside the sandbox, which reads and writes files as they are stored. Nothing may
+ * be added with them.
  */
-export const filtersForKelvo = (filters: readonly Filter[]): GitSetting[] => [
+export const filtersForReading = (filters: readonly Filter[]): GitSetting[] => [
   ...FROM_OWN_STORE,
-  ...guard(filters, (command, { isOfRepository }) =>
-    isOfRepository ? 'false' : awayFromWorktree(command),
-  ),
+  ...without(filters.filter((filter) => !isForLfs(filter))),
+  ...filters.filter(isForLfs).map(({ name }) => settingOf(name, 'required', 'false')),
 ];
 
-/** From there, a filter finds no program and no module of the worktree. */
-const awayFromWorktree = (command: string) =>
-  `cd / && unset OLDPWD GIT_DIR GIT_WORK_TREE && ${command}`;
-
-/** Returns the variables with which git writes all files as it stores them. Nothing may be added with them. */
+/** Returns the variables with which git also leaves the files in Git LFS as they are stored. */
 export const withoutFilters = (filters: readonly Filter[]): Record<string, string> =>
-  settingVariables(
-    filters.flatMap(({ name }) => [
-      ...['clean', 'smudge', 'process'].map((kind) => settingOf(name, kind, '')),
-      settingOf(name, 'required', 'false'),
-    ]),
-  );
+  settingVariables(without(filters));
+
+const without = (filters: readonly Filter[]): GitSetting[] =>
+  filters.flatMap(({ name }) => [
+    ...['clean', 'smudge', 'process'].map((kind) => settingOf(name, kind, '')),
+    settingOf(name, 'required', 'false'),
+  ]);
 
 const settingOf = (filter: string, kind: string, value: string): GitSetting => ({
   key: `filter.${filter}.${kind}`,
@@ -90,30 +80,26 @@ const settingOf = (filter: string, kind: string, value: string): GitSetting => (
 });
 
 /**
- * Returns settings with which git stops, and names the file, if one is added whose filter fails. It writes
- * files as they are stored. With a filter that has a `process`, it does neither.
+ * Returns the settings for the git that commands use in the sandbox. It writes files as they are stored. If one is
+ * added whose filter fails, git stops and names it.
  */
-function guard(
-  filters: readonly Filter[],
-  commandFor: (command: string, filter: Filter) => string,
-): GitSetting[] {
-  const guarded = filters.filter((filter) => !isForLfs(filter));
+export const filtersForCommands = (filters: readonly Filter[]): GitSetting[] => [
+  { key: 'lfs.skipDownloadErrors', value: 'true' },
+  { key: 'alias.kelvo-filter', value: FILTER_SCRIPT },
+  ...filters.flatMap((filter) => [
+    settingOf(filter.name, 'required', 'true'),
+    ...(isForLfs(filter) ? [] : guard(filter)),
+  ]),
+];
+
+function guard({ name, commands }: Filter): GitSetting[] {
+  // Git would ignore the others, and stop without a name if this one fails. So it refuses all such files.
+  if (commands.has('process')) return [settingOf(name, 'process', '')];
   return [
-    { key: 'alias.kelvo-filter', value: FILTER_SCRIPT },
-    ...filters.map(({ name }) => settingOf(name, 'required', 'true')),
-    ...guarded.flatMap((filter) => {
-      const { name, commands } = filter;
-      // Git then ignores the others, and stops without a name if this one fails.
-      if (commands.has('process')) return [settingOf(name, 'process', '')];
-      const clean = commandFor(commands.get('clean') || 'cat', filter);
-      return [
-        settingOf(name, 'clean', guardedCommand(name, clean)),
-        settingOf(name, 'smudge', 'cat'),
-        // Whatever shows the differences in an encrypted file needs the key too, and git stops if it
-        // fails.
-        { key: `diff.${name}.textconv`, value: 'git hash-object --no-filters' },
-      ];
-    }),
+    settingOf(name, 'clean', guardedCommand(name, commands.get('clean') || 'cat')),
+    settingOf(name, 'smudge', 'cat'),
+    // Whatever shows the differences in an encrypted file needs the key too, and git stops if it fails.
+    { key: `diff.${name}.textconv`, value: 'git hash-object --no-filters' },
   ];
 }
 

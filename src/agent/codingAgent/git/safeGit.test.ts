@@ -22,8 +22,7 @@ test('no program that a repository names is run', async () => {
     await chmod(path, 0o700);
     return path;
   };
-  const files = ['a.txt', 'b.txt', 'c.txt', 'd.txt'];
-  await commit('first', Object.fromEntries(files.map((name) => [name, 'first\n'])));
+  await commit('first', { 'a.txt': 'a\n', 'b.txt': 'b\n', 'c.txt': 'c\n' });
   const config: Record<string, string> = {
     'core.fsmonitor': await marker('fsmonitor'),
     'diff.external': await marker('external'),
@@ -41,8 +40,8 @@ test('no program that a repository names is run', async () => {
     await writeFile(join(folder, '.git/hooks', hook), `#!/bin/sh\ntouch '${marks}/${hook}.ran'\n`);
     await chmod(join(folder, '.git/hooks', hook), 0o700);
   }
-  const attributes = 'a.txt diff=own\nc.txt filter=x=y\nd.txt filter=plain\n';
-  await write({ '.gitattributes': attributes, 'a.txt': 'A' });
+  const attributes = 'a.txt diff=own filter=plain\nb.txt filter=a.b\nc.txt filter=x=y\n';
+  await write({ '.gitattributes': attributes, 'a.txt': 'A', 'b.txt': 'B', 'c.txt': 'C' });
 
   expect(await runSafeGit(folder, ['diff', 'HEAD', '--', 'a.txt'])).toContain('\n+A');
   await runSafeGit(folder, ['add', '-A']);
@@ -50,12 +49,6 @@ test('no program that a repository names is run', async () => {
   expect(await runSafeGit(folder, ['log', '-p', '-1'])).toContain('+A');
   const tree = join(newTestFolder(), 'tree');
   await fillCheckout(folder, ['worktree', 'add', '-q', tree], tree);
-  // None of these is added without its filter.
-  await write({ '.gitattributes': `${attributes}b.txt filter=a.b\n` });
-  for (const name of files.slice(1)) {
-    await write({ [name]: 'changed' });
-    await expect(runSafeGit(folder, ['add', name])).rejects.toThrow(`${name}: clean filter`);
-  }
   expect((await readdir(marks)).filter((name) => name.endsWith('.ran'))).toEqual([]);
 });
 
@@ -96,17 +89,6 @@ test('a commit doesn’t start git’s maintenance', async () => {
   // The commit's own name may begin with 17 too.
   const left = await readdir(join(folder, '.git/objects/17'));
   expect(left.length).toBeGreaterThanOrEqual(texts.length);
-});
-
-test.each(['HOME', 'GIT_CONFIG_SYSTEM'])('filters that %s leads to keep working', async (name) => {
-  const home = newTestFolder();
-  const settings = join(home, '.gitconfig');
-  await writeFile(settings, '[filter "big"]\n\tclean = tr a-z A-Z\n');
-  const { folder, write } = await newTestRepository();
-  await write({ '.gitattributes': '*.bin filter=big\n', 'a.bin': 'large' });
-  const env = { [name]: name === 'HOME' ? home : settings };
-  await runSafeGit(folder, ['add', '-A'], { env });
-  expect(await runSafeGit(folder, ['show', ':a.bin'])).toBe('LARGE');
 });
 
 test.each([

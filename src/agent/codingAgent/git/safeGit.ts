@@ -9,7 +9,7 @@ import { absoluteSearchPath, childEnvironment } from '../../../shared/childEnvir
 import type { Env } from '../../../shared/env.ts';
 import { type ProgramOptions, type ProgramResult, runProgram } from '../../../shared/runProgram.ts';
 import { terminalVariables } from '../../../shared/terminalPath.ts';
-import { type Filter, filtersForKelvo, filtersIn } from './filters.ts';
+import { type Filter, filtersForReading, filtersIn, isForLfs } from './filters.ts';
 import { findSettings, type FoundSetting } from './foundSettings.ts';
 import { settingVariables } from './gitSetting.ts';
 
@@ -147,6 +147,8 @@ export async function runSafeGit(
 interface ScriptSettings {
   /** With these, every git command of a script is as safe as with `runSafeGit`. */
   readonly variables: Readonly<Record<string, string>>;
+  /** The names of the filters without which no file may be added. */
+  readonly filters: readonly string[];
   /** All of git's settings there. */
   readonly settings: readonly FoundSetting[];
 }
@@ -161,8 +163,12 @@ export async function scriptSettings(cwd: string): Promise<ScriptSettings> {
     return { key, value };
   });
   const settings = await findSettings(cwd, own.args, env);
-  const all = [...hardening, ...filtersForKelvo(filtersIn(settings))];
-  return { variables: { ...env, ...settingVariables(all) }, settings };
+  const filters = filtersIn(settings);
+  return {
+    variables: { ...env, ...settingVariables([...hardening, ...filtersForReading(filters)]) },
+    filters: filters.filter((filter) => !isForLfs(filter)).map(({ name }) => name),
+    settings,
+  };
 }
 
 /** Returns the filters that the engineer's git runs in this folder. */
@@ -256,7 +262,7 @@ async function filterVariables(
   const places = await placesOfSettings();
   const gitEnv = safeGitEnv(process.env, { ...places, PATH: path, ...own.env, ...env });
   const filters = filtersIn(await findSettings(cwd, selectors, gitEnv));
-  return { PATH: path, ...settingVariables(filtersForKelvo(filters)) };
+  return { PATH: path, ...settingVariables(filtersForReading(filters)) };
 }
 
 /**

@@ -116,7 +116,8 @@ export async function removeRunFolders(
   const own = join(cachesIn(engineersHome), name);
   const removed = [own, ...(await ownMacFolders(name))].flatMap((path) => setAside(path));
   await removeFolders(removed, engineersHome, sandboxExec);
-  await rm(commandsMark(engineersHome, place), { force: true });
+  // A session that was handed off still has what commands have left.
+  if (!existsSync(place)) await rm(commandsMark(engineersHome, place), { force: true });
 }
 
 /** Returns a worktree's path without links, also if it is gone. */

@@ -4,6 +4,7 @@ import type { CodingSessionReader } from '../../../core/tools/codingSessionReade
 import type { UserId } from '../../../shared/ids.ts';
 import { toLocalISO } from '../../../shared/localTime.ts';
 import { compareTexts, cutText } from '../../../shared/text.ts';
+import { runSafeGit } from '../git/safeGit.ts';
 import type { CodingSessionRecord, CodingSessionState } from '../record/codingSession.ts';
 import type { CodingStepEvent } from '../record/codingStep.ts';
 import { UNNAMED_ENGINEER } from '../record/engineerName.ts';
@@ -113,26 +114,28 @@ async function describeChanges(
 ): Promise<string[]> {
   const folder = target === 'scratch' ? worktreePath : (repoPath ?? worktreePath);
   const range = `${baseSha}..${branch}`;
-  // The repository has the branch even if the worktree is gone.
-  const place = existsSync(worktreePath) ? worktreePath : folder;
-  const found = await inWorktree(place, CHANGES, { args: [range] }).catch(() => undefined);
-  const [, commits = '', stat = ''] = /^((?:.+\n)*)\n([^]*)$/.exec(found ?? '') ?? [];
-  const files = stat.split('\n').filter((line) => line.trim() !== '');
+  const git = async (...args: string[]): Promise<string | undefined> => {
+    // The repository has the branch even if the worktree is gone.
+    const output = existsSync(worktreePath)
+      ? inWorktree(worktreePath, 'git "$@"', { args })
+      : runSafeGit(folder, args);
+    return await output.catch(() => undefined);
+  };
+  const [commits, stat] = await Promise.all([
+    git('log', '--no-color', '--oneline', `-${SHOWN_COMMITS}`, range, '--'),
+    git('diff', '--no-color', '--no-ext-diff', '--no-textconv', '--stat', range, '--'),
+  ]);
+  const files = stat?.split('\n').filter((line) => line.trim() !== '') ?? [];
   const more = files.length - SHOWN_FILES;
   const shown = [...files.slice(0, SHOWN_FILES), ...(more > 0 ? [`… ${more} more lines`] : [])];
   return [
-    found === undefined ? 'Commits: unavailable.' : `Commits:\n${commits.trim() || '(none yet)'}`,
-    found === undefined
+    commits === undefined ? 'Commits: unavailable.' : `Commits:\n${commits.trim() || '(none yet)'}`,
+    stat === undefined
       ? 'Files changed: unavailable.'
       : `Files changed:\n${shown.join('\n') || '(none)'}`,
     `The full diff is for ${engineer}'s desk: git -C ${folder} diff ${range}`,
   ];
 }
-
-const CHANGES = `
-git log --no-color --oneline -${SHOWN_COMMITS} "$1" -- && echo &&
-  git diff --no-color --no-ext-diff --no-textconv --stat "$1" --
-`;
 
 const labelOf = ({ ticketKey, title }: CodingSessionRecord) =>
   ticketKey ? `${ticketKey}: ${title}` : title;
