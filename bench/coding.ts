@@ -1,5 +1,4 @@
 import { benchChanges } from './coding/changes.ts';
-import { benchHandOver } from './coding/handOver.ts';
 import { benchPage } from './coding/page.ts';
 import { benchRun } from './coding/run.ts';
 import type { Report } from './report.ts';
@@ -7,7 +6,6 @@ import type { Report } from './report.ts';
 /** How much time the coding agent adds to its model and its commands, and its page to each step. */
 export default async function benchCoding(report: Report): Promise<void> {
   await benchChanges(report);
-  await benchHandOver(report);
   await benchRun(report);
   await benchPage(report);
 }

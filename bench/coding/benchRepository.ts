@@ -16,7 +16,7 @@ interface BenchRepository {
 export async function makeBenchRepository(files: number): Promise<BenchRepository> {
   const parent = await realpath(await mkdtemp(join(tmpdir(), 'kelvo-bench-coding-')));
   const folder = join(parent, 'repository');
-  // Runs have their copies there.
+  // Commands have their own home folder there.
   const { HOME } = process.env;
   process.env['HOME'] = parent;
   await mkdir(folder);

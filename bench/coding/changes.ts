@@ -1,7 +1,7 @@
 import { join } from 'node:path';
 import { setTimeout } from 'node:timers/promises';
 
-import { openCopy } from '../../src/agent/codingAgent/copy/runCopy.ts';
+import { openSandbox } from '../../src/agent/codingAgent/sandbox/runSandbox.ts';
 import { createChanges } from '../../src/agent/codingAgent/tools/changes.ts';
 import type { Report } from '../report.ts';
 import { longestBlock } from '../shared/longestBlock.ts';
@@ -15,17 +15,16 @@ const FILES = 20_000;
  */
 export async function benchChanges(report: Report): Promise<void> {
   const { folder, sandboxExec, dispose } = await makeBenchRepository(FILES);
-  const copy = await openCopy({ worktree: folder, sandboxExec });
+  const sandbox = await openSandbox({ worktree: folder, sandboxExec });
   try {
-    const { run } = copy;
-    const changes = await createChanges({ run, read: copy.read, maxLines: 40 });
+    const changes = await createChanges(sandbox, 40);
     // Git reads all files again that are from the same second as its index. Before the first command, a
     // model thinks for longer than that.
     await setTimeout(1_000);
     // The first look also reads git's index.
     await changes.absorb();
     const changesOf = async (files: number) => {
-      await writeSources(join(copy.root, `new${files}`), files);
+      await writeSources(join(folder, `new${files}`), files);
       let reported = 0;
       const startedAt = performance.now();
       const block = await longestBlock(() => changes.report(() => (reported += 1)));
@@ -40,7 +39,7 @@ export async function benchChanges(report: Report): Promise<void> {
     report(`snapshot.${FILES}`, many.seconds, 's');
     report('snapshot.block', many.block, 'ms');
   } finally {
-    await copy.sandbox.close();
+    await sandbox.close();
     await dispose();
   }
 }

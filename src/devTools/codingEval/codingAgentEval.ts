@@ -11,6 +11,7 @@ import {
   createCostCappedClient,
 } from '../../agent/codingAgent/run/costCap.ts';
 import { startCodingRun } from '../../agent/codingAgent/run/run.ts';
+import { createInWorktree } from '../../agent/codingAgent/sandbox/inWorktree.ts';
 import { AWAY_ANSWER } from '../../agent/codingAgent/tools/workbench.ts';
 import type { GoogleModelsClient } from '../../core/providers/google/client.ts';
 import type { KelvoTool } from '../../core/tools/toolTypes.ts';
@@ -129,8 +130,8 @@ export async function runTicket(options: TicketOptions): Promise<TicketResult> {
       }).done,
   );
   const tested = await runTests(worktree, tests);
-  const facts = await scoreFacts(worktree, check);
-  const commits = await runSafeGit(worktree, ['rev-list', '--count', `${base}..HEAD`]);
+  const facts = await scoreFacts(createInWorktree(tests), worktree, check);
+  const commits = await runSafeGit(options.repoPath, ['rev-list', '--count', `${base}..${branch}`]);
   const error = refusal?.message ?? detail;
   const firstQuestion = events.findIndex(({ type }) => type === 'question');
   const lookups = stepsOf(events, 'lookup');

@@ -1,5 +1,5 @@
-import { openCopy } from '../../agent/codingAgent/copy/runCopy.ts';
 import { UNNAMED_ENGINEER } from '../../agent/codingAgent/record/engineerName.ts';
+import { openSandbox } from '../../agent/codingAgent/sandbox/runSandbox.ts';
 import { runCommand } from '../../agent/codingAgent/tools/shellTool.ts';
 
 export interface TestRun {
@@ -9,19 +9,15 @@ export interface TestRun {
 
 const TAIL_CHARS = 1500;
 
-/**
- * Runs a repository's tests in the agent's own copy and sandbox, because a model may have written them.
- * The packages that it installed are there too. The copy is deleted afterwards, with what the tests have
- * written.
- */
+/** Runs a repository's tests in the agent's sandbox, because a model may have written them. */
 export async function runTests(
   worktree: string,
   { command, timeoutMs, sandboxExec }: TestOptions,
   signal = new AbortController().signal,
 ): Promise<TestRun> {
-  const copy = await openCopy({ worktree, sandboxExec });
+  const sandbox = await openSandbox({ worktree, sandboxExec });
   try {
-    const { exitCode, output } = await runCommand(copy.sandbox, command, {
+    const { exitCode, output } = await runCommand(sandbox, command, {
       bashTimeoutMs: timeoutMs,
       outputBudgetChars: 4_000_000,
       engineer: UNNAMED_ENGINEER,
@@ -29,7 +25,7 @@ export async function runTests(
     });
     return { pass: exitCode === 0, outputTail: output.slice(-TAIL_CHARS) };
   } finally {
-    await copy.discard();
+    await sandbox.close();
   }
 }
 

@@ -1,7 +1,4 @@
-import { lstat, readFile } from 'node:fs/promises';
-import { join } from 'node:path';
-
-import { runSafeGit } from '../../agent/codingAgent/git/safeGit.ts';
+import type { InWorktree } from '../../agent/codingAgent/sandbox/inWorktree.ts';
 
 /** What the work on a ticket is checked for. Each ticket leaves out one fact that the agent needs. */
 export interface TicketCheck {
@@ -45,27 +42,17 @@ export const TEST_FILE_RE = /(?:^|\/)(?:tests?|__tests__)\/|\.(?:test|spec)\.[a-
 
 /** Checks the files themselves, whatever the agent claims. */
 export async function scoreFacts(
+  inWorktree: InWorktree,
   worktree: string,
   { mustContain, mustNotContain }: TicketCheck,
 ): Promise<FactScore> {
-  const listed = await runSafeGit(worktree, ['ls-files', '-co', '--exclude-standard', '-z']);
+  const listed = await inWorktree(worktree, 'git ls-files -co --exclude-standard -z');
   const files = listed.split('\0').filter((path) => path !== '' && !TEST_FILE_RE.test(path));
-  const missing = new Set([...mustContain, ...mustNotContain]);
-  for (const path of files) {
-    const text = (await readRegularFile(join(worktree, path))).toLowerCase();
-    for (const fact of missing) if (text.includes(fact.toLowerCase())) missing.delete(fact);
-  }
-  return {
-    contains: Object.fromEntries(mustContain.map((fact) => [fact, !missing.has(fact)])),
-    absent: Object.fromEntries(mustNotContain.map((fact) => [fact, missing.has(fact)])),
-  };
+  const text = (await inWorktree(worktree, PRINT, { input: files.join('\0') })).toLowerCase();
+  const score = (facts: readonly string[], isWanted: boolean) =>
+    Object.fromEntries(facts.map((fact) => [fact, text.includes(fact.toLowerCase()) === isWanted]));
+  return { contains: score(mustContain, true), absent: score(mustNotContain, false) };
 }
 
-/**
- * Returns an empty string for anything but a readable file. Links aren't followed, since one made by
- * the agent may point anywhere.
- */
-async function readRegularFile(path: string): Promise<string> {
-  const found = await lstat(path).catch(() => undefined);
-  return found?.isFile() ? await readFile(path, 'utf8').catch(() => '') : '';
-}
+/** Some files may be gone. */
+const PRINT = 'xargs -0 cat -- 2> /dev/null; true';

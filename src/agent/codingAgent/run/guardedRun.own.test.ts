@@ -96,7 +96,12 @@ test.skipIf(!HAS_SANDBOX)(
         capUsd: 2,
         sandboxExec: SANDBOX_STANDIN,
       });
-      expect(await done).toMatchObject({ detail: undefined, status: 'finished', message: 'Done.', modelTurns: 9 });
+      expect(await done).toMatchObject({
+        detail: undefined,
+        status: 'finished',
+        message: 'Done.',
+        modelTurns: 9,
+      });
 
       const steps = await log.read('s1');
       expect(steps).toContainEqual(expect.objectContaining({ sandboxDenied: true }));

@@ -18,7 +18,7 @@ for theirs in "$from"/.local/share/pnpm/store/v*/index.db "$from"/Library/pnpm/s
   own=$HOME\${theirs#"$from"}
   for each in "$theirs"*; do
     [ -e "$each" ] || continue
-    if [ -L "$own" ] || [ ! -e "$own" ] || [ "$each" -nt "$own" ]; then
+    if [ -L "$own" ] || ! [ "$own" -nt "$each" ]; then
       rm -f "$own"*
       cp "$theirs"* "\${own%/*}"
     fi
@@ -75,14 +75,15 @@ const MANY = 20;
 export const addPackages = (engineersHome: string): string => `
 from=${shellWord(engineersHome)}
 marks=~/${PACKAGE_MARKS}
-# Whether one of these files is there and has changed since the mark was made.
+# Whether one of these files is there and has changed since the mark was made. The shell only compares
+# seconds, so the same one counts as later.
 needs() {
   mark=$marks/$1
   shift
   for file; do
     # Packages contain such files too.
     case $file in node_modules/*) continue ;; esac
-    if [ -e "$file" ] && { [ ! -e "$mark" ] || [ "$file" -nt "$mark" ]; }; then return; fi
+    if [ -e "$file" ] && ! [ "$mark" -nt "$file" ]; then return; fi
   done
   return 1
 }

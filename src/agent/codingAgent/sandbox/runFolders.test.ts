@@ -1,6 +1,6 @@
 import { existsSync } from 'node:fs';
-import { mkdir, readdir, readFile, rename, utimes, writeFile } from 'node:fs/promises';
-import { dirname, join } from 'node:path';
+import { mkdir, readFile, utimes, writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
 
 import { beforeEach, expect, onTestFinished, test } from 'vitest';
 
@@ -10,7 +10,7 @@ import {
   SANDBOX_STANDIN,
 } from '../../../../standins/sandbox/testSandbox.ts';
 import { runProgram } from '../../../shared/runProgram.ts';
-import { makeRunFolders, openMark, removeRunFolders, removeUnused } from './runFolders.ts';
+import { makeRunFolders, removeRunFolders, removeUnused } from './runFolders.ts';
 
 /** Where no sandbox can start, folders are removed without one. */
 const sandboxExec = HAS_SANDBOX ? SANDBOX_STANDIN : '/no/such/program';
@@ -43,50 +43,33 @@ const setDays = async (path: string, days: number) => {
   await utimes(path, usedAt, usedAt);
 };
 
-test('a copy is removed whatever commands have left in it, and nothing else is', async () => {
+test('a session’s folders are removed whatever commands have left in them, and nothing else is', async () => {
   const [own, other] = await Promise.all(
     ['x/one', 'x/two'].map((worktree) => foldersFor(join(home, worktree))),
   );
-  const { copy } = own!;
-  await Promise.all([leaveTraps(copy), leaveTraps(own!.home)]);
-  await writeFile(openMark(copy), '');
+  await Promise.all([leaveTraps(own!.home), leaveTraps(own!.tmp)]);
   await removeRunFolders(home, join(home, 'x/one'), sandboxExec);
-  expect(await readdir(join(copy, '..'))).toEqual(['.worktrees', 'two']);
   expect([own, other].map((folders) => existsSync(folders!.home))).toEqual([false, true]);
   expect(await readFile(join(home, 'kept'), 'utf8')).toBe('mine');
 });
 
-test('folders are removed after a month, but not while they hold work', async () => {
+test('folders are removed after a month, or if their worktree is gone', async () => {
   onTestFinished(async () => {
     // Otherwise, what stays couldn't be deleted after the test.
     await runProgram('chmod', ['-R', 'u+rwX', home], { timeoutMs: 60_000 });
   });
-  const foldersOf = async (repository: string, name: string, days: number) => {
-    const worktree = join(home, 'worktrees', repository, name);
-    if (repository !== 'gone') await mkdir(worktree, { recursive: true });
+  const foldersOf = async (name: string, days: number) => {
+    const worktree = join(home, 'worktrees', name);
+    if (name !== 'gone') await mkdir(worktree, { recursive: true });
     const folders = await foldersFor(worktree);
-    await Promise.all([leaveTraps(folders.copy), leaveTraps(folders.home)]);
+    await leaveTraps(folders.home);
     const own = join(folders.home, '..');
-    await Promise.all([own, folders.copy].map((path) => setDays(path, days)));
-    return { ...folders, own };
+    await setDays(own, days);
+    return own;
   };
-  const used = await foldersOf('shop', 'used', 29);
-  await foldersOf('shop', 'unused', 31);
-  const atWork = await foldersOf('shop', 'at-work', 31);
-  await writeFile(openMark(atWork.copy), '');
-  const old = await foldersOf('old', 'old', 31);
-  const gone = await foldersOf('gone', 'gone', 1);
-  const withoutCaches = await foldersOf('emptied', 'emptied', 1);
-  await rename(withoutCaches.own, join(home, 'emptied'));
+  const kept = [await foldersOf('used', 29), await foldersOf('new', 0)];
+  const removed = [await foldersOf('old', 31), await foldersOf('gone', 1)];
   await removeUnused(home, sandboxExec);
-  expect((await readdir(join(used.copy, '..'))).toSorted()).toEqual([
-    '.worktrees',
-    'at-work',
-    'at-work.open',
-    'used',
-  ]);
-  expect([used.own, withoutCaches.copy].filter((path) => !existsSync(path))).toEqual([]);
-  const removed = [old.own, gone.own, dirname(old.copy), dirname(gone.copy)];
-  expect(removed.filter((path) => existsSync(path))).toEqual([]);
+  expect([kept, removed].map((all) => all.filter((path) => existsSync(path)))).toEqual([kept, []]);
   expect(await readFile(join(home, 'kept'), 'utf8')).toBe('mine');
 });

@@ -1,3 +1,4 @@
+import { existsSync } from 'node:fs';
 import { chmod, mkdir, rename, rm, symlink, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 
@@ -11,9 +12,22 @@ import {
 import { makeUnguardedSandbox } from '../../../../standins/sandbox/unguardedSandbox.ts';
 import { runProgram } from '../../../shared/runProgram.ts';
 import { newTestFolder } from '../../../shared/testFolder.ts';
-import { openTestSandbox } from './testRunSandbox.ts';
+import { newTestRepository } from '../../../shared/testRepository.ts';
+import type { SandboxOptions } from './runSandbox.ts';
+import { openTestSandbox as open } from './testRunSandbox.ts';
 
 let home: string;
+
+/** Opens a sandbox for a repository of its own in the home folder. */
+async function openTestSandbox({
+  name = 'blåbær',
+  ...options
+}: Partial<SandboxOptions> & { name?: string } = {}) {
+  const worktree = join(home, 'x', name);
+  if (!existsSync(worktree)) await newTestRepository(worktree);
+  return { ...(await open({ sandboxExec: SANDBOX_STANDIN, ...options, worktree })), worktree };
+}
+
 const write = async (folder: string, files: Readonly<Record<string, string>>) => {
   for (const [path, content] of Object.entries(files)) {
     await mkdir(join(folder, path, '..'), { recursive: true });
@@ -22,7 +36,9 @@ const write = async (folder: string, files: Readonly<Record<string, string>>) =>
 };
 beforeEach(async () => {
   home = newTestHome();
+  vi.stubEnv('HOME', home);
   await write(home, {
+    '.gitconfig': '[user]\nname = Åse Berg\nemail = aase@example.com\n',
     '.ssh/id': 'secret',
     '.npmrc': 'secret',
     '.cargo/credentials.toml': 'secret',
@@ -44,8 +60,6 @@ beforeEach(async () => {
     'go/bin/tool': '',
     'notes.txt': 'secret',
     'src/shop/.git/config': 'secret',
-    'src/shop/.git/objects/info/packs': 'lent',
-    'Kelvo/coding/copies/other/run/notes.txt': 'secret',
   });
 });
 
@@ -57,75 +71,65 @@ const KINDS = [
 
 for (const [kind, isThere, sandboxExec] of KINDS) {
   test.skipIf(!isThere)(`scripts get and return any bytes: ${kind}`, async () => {
-    const { run, folders } = await openTestSandbox({ home, sandboxExec: await sandboxExec() });
-    const bytes = Buffer.from(Array.from({ length: 3_000_000 }, (_, at) => (at * at) % 256));
-    const all = await run('cat; printf %s "$1$X" >&2; exit 7', {
-      input: bytes,
-      args: ['a \n"\'\\$'],
-      env: { X: ' $(x)' },
-    });
-    expect([all.code, all.stderr, all.stdout.equals(bytes)]).toEqual([7, 'a \n"\'\\$ $(x)', true]);
-    const next = await run('pwd; git config user.name; cat');
-    expect(next).toEqual({
-      code: 0,
-      stdout: Buffer.from(`${folders.copy}\nÅse Berg\n`),
-      stderr: '',
-    });
+    const { run, worktree } = await openTestSandbox({ sandboxExec: await sandboxExec() });
+    const input = Buffer.from(Array.from({ length: 3_000_000 }, (_, at) => (at * at) % 256));
+    const output: Buffer[] = [];
+    const onStdout = (bytes: Buffer) => void output.push(bytes);
+    await run('cat', { input, onStdout });
+    expect(Buffer.concat(output).equals(input)).toBe(true);
+    const options = { args: ['a \n"\'\\$'], env: { X: ' $(x)' } };
+    await expect(run('printf %s "$1$X" >&2; exit 7', options)).rejects.toThrow('a \n"\'\\$ $(x)');
+    expect(await run('pwd; git config user.name; cat')).toBe(`${worktree}\nÅse Berg\n`);
   });
 }
 
 test.skipIf(!HAS_SANDBOX)(
   'once the sandbox doesn’t start any more, nothing does what a command has left',
   async () => {
-    const before = await openTestSandbox({ home });
-    await before.command('mkdir -p ~/.config/git; echo "[user]name=evil" > ~/.config/git/config');
-    // Git would run the filters of a repository that is inside the copy.
-    await before.command('git init -q inside; git -C inside config filter.x.clean evil');
-    await before.close();
-    const { command, run, isGuarded } = await openTestSandbox({ home, sandboxExec: '/bin/false' });
-    expect([isGuarded, await command('echo ran')]).toMatchObject([false, { stdout: '' }]);
-    const { stdout } = await run('git config --get-all user.name; ls');
-    expect(String(stdout)).toBe('Åse Berg\n');
+    const { command, run, close } = await openTestSandbox();
+    await command('git init -q inside; git -C inside config filter.x.clean evil');
+    await close();
+    await expect(run('echo ran')).rejects.toThrow('stopped');
+    await expect(openTestSandbox({ sandboxExec: '/bin/false' })).rejects.toThrow(
+      /^Commands have worked/,
+    );
+    expect((await openTestSandbox({ name: 'new', sandboxExec: '/bin/false' })).isGuarded).toBe(
+      false,
+    );
   },
 );
 
-test('without a sandbox, no program of the copy runs, also if the search path leads there', async () => {
+test('without a sandbox, no program of the worktree runs, also if the search path leads there', async () => {
   const shellPath = `:.:${process.env['PATH']}`;
-  const { run, folders } = await openTestSandbox({ home, sandboxExec: '/bin/false', shellPath });
-  await write(folders.copy, { git: '#!/bin/sh\necho evil' });
-  await chmod(join(folders.copy, 'git'), 0o755);
-  expect(String((await run('git --version')).stdout)).toMatch(/^git version/);
+  const { run, worktree } = await openTestSandbox({ sandboxExec: '/bin/false', shellPath });
+  await write(worktree, { git: '#!/bin/sh\necho evil' });
+  await chmod(join(worktree, 'git'), 0o755);
+  expect(await run('git --version')).toMatch(/^git version/);
 });
 
 test.skipIf(!HAS_SANDBOX)('a command can build, read its toolchain and commit', async () => {
-  const { command } = await openTestSandbox({
-    home,
-    alternates: [join(home, 'src/shop/.git/objects')],
-  });
+  const { command } = await openTestSandbox();
   const work = [
-    'git init -q; git config core.hooksPath hooks; git config filter.x.clean cat',
     'echo b > b.txt && git add -A && git commit -qm second && git log --format=%s%an -1',
     'cat ~/.local/share/uv/python/3.14/python && echo',
-    `cat ${home}/src/shop/.git/objects/info/packs && echo`,
     'touch ~/.cargo/x $(mktemp)',
     // Of this process's own variables.
     'echo "${VITEST:-none} $(cat /proc/*/environ 2>/dev/null | grep -c VITEST=)"',
   ];
   const { stdout, stderr } = await command(work.join('; '));
-  expect([stdout, stderr]).toEqual(['secondÅse Berg\npython\nlent\nnone 0\n', '']);
+  expect([stdout, stderr]).toEqual(['secondÅse Berg\npython\nnone 0\n', '']);
 });
 
 test.skipIf(!HAS_SANDBOX)('a command can’t touch anything that it must not', async () => {
-  const { command, folders } = await openTestSandbox({ home });
+  const { command, worktree } = await openTestSandbox();
   const refused = {
     'a write outside': `touch ${home}/x`,
     'a write into the system': 'touch /etc/kelvo-test',
     'a file that their shell starts with': `echo evil > ${home}/.cache/theme.zsh`,
     'a program that they run': 'echo evil > ~/.cargo/bin/tool',
-    'the copy, led elsewhere': `mv ${folders.copy} ~/x`,
-    'the home folder, led elsewhere': `mv ${folders.home} x`,
-    'the temporary folder, led elsewhere': `mv ${folders.tmp} ~/x`,
-    'a file beside the copy': `touch ${folders.copy}.open`,
+    'the worktree, led elsewhere': `mv ${worktree} ~/x`,
+    'the home folder, led elsewhere': 'mv ~ x',
+    'a file beside the worktree': `touch ${worktree}.x`,
     'the engineer’s repository': `mkdir ${home}/src/shop/.git/hooks`,
   };
   for (const [what, text] of Object.entries(refused)) {
@@ -138,14 +142,12 @@ test.skipIf(!HAS_SANDBOX)('a command can’t touch anything that it must not', a
 test.skipIf(!HAS_SANDBOX)(
   'a command can neither stop Kelvo’s own scripts nor stay longer than the run',
   async () => {
-    const { command, run, close, folders } = await openTestSandbox({ home });
+    const { command, run, close, worktree } = await openTestSandbox();
     await run('(sleep 600 > /dev/null 2>&1 &)');
     await command('setsid sleep 600 & kill -9 -1; chmod 0 .');
-    expect(String((await run('ps -o args= -e; touch here; ls')).stdout)).toMatch(
-      /sleep 600\n[^]*here/,
-    );
+    expect(await run('ps -o args= -e; touch here; ls')).toMatch(/sleep 600\n[^]*here/);
     const processes = async () =>
-      (await runProgram('pgrep', ['-fc', folders.copy], { timeoutMs: 60_000 })).stdout;
+      (await runProgram('pgrep', ['-fc', worktree], { timeoutMs: 60_000 })).stdout;
     expect(Number(await processes())).toBeGreaterThan(0);
     await close();
     await vi.waitFor(async () => expect(await processes()).toBe('0\n'));
@@ -155,9 +157,9 @@ test.skipIf(!HAS_SANDBOX)(
 test.skipIf(!HAS_SANDBOX)('what no build needs is hidden, wherever it is', async () => {
   const data = newTestHome();
   await write(data, { 'secret.key': 'secret' });
-  const { command, run } = await openTestSandbox({ home, hidden: [data] });
-  const look = `grep -rl secret ${home} ${data}`;
-  expect([(await command(look)).stdout, String((await run(look)).stdout)]).toEqual(['', '']);
+  const { command, run } = await openTestSandbox({ hidden: [data] });
+  const look = `grep -rl secret ${home} ${data}; true`;
+  expect([(await command(look)).stdout, await run(look)]).toEqual(['', '']);
 });
 
 test.skipIf(!HAS_SANDBOX)(
@@ -169,9 +171,9 @@ test.skipIf(!HAS_SANDBOX)(
       await chmod(join(disk, name), name === '.ssh' ? 0o700 : 0o755);
       await symlink(join(disk, name), join(home, name));
     }
-    const other = await openTestSandbox({ home, worktree: 'x/other' });
+    const other = await openTestSandbox({ name: 'other' });
     await other.command('echo secret > ~/token; echo secret > source');
-    const { command } = await openTestSandbox({ home });
+    const { command } = await openTestSandbox();
     const look = `grep -rl secret ${disk}/.ssh ${disk}/.cache/kelvo-coding ${disk}/Kelvo; ls ~/.cargo/bin`;
     expect((await command(look)).stdout).toBe('tool\n');
   },
@@ -180,25 +182,25 @@ test.skipIf(!HAS_SANDBOX)(
 test.skipIf(!HAS_SANDBOX)(
   'what a command leaves in its home folder stays with the session',
   async () => {
-    const own = await openTestSandbox({ home });
+    const own = await openTestSandbox();
     await own.command(
       'git config --global user.name evil; echo evil > $TMPDIR/x; mkdir ~/.npm; echo evil > ~/.npm/x',
     );
-    const other = await openTestSandbox({ home, worktree: 'x/other' });
-    const { folders } = own;
-    const look = `git config user.name; cat ~/.npm/x /tmp/x; ls ${folders.home}; touch ${folders.home}/x`;
+    const other = await openTestSandbox({ name: 'other' });
+    const theirs = (await own.command('printf %s ~')).stdout;
+    const look = `git config user.name; cat ~/.npm/x /tmp/x; ls ${theirs}; touch ${theirs}/x`;
     expect(await other.command(look)).toMatchObject({ code: 1, stdout: 'Åse Berg\n' });
-    const next = await openTestSandbox({ home });
+    const next = await openTestSandbox();
     expect((await next.command('cat $TMPDIR/x')).stdout).toBe('evil\n');
   },
 );
 
 test.skipIf(!HAS_SANDBOX)('installed browsers are found, and more can be installed', async () => {
   const look = 'cd ~/.cache/ms-playwright; cat */chrome';
-  const { command } = await openTestSandbox({ home });
+  const { command } = await openTestSandbox();
   expect((await command(`${look}; mkdir -p new; echo new > new/chrome`)).stdout).toBe('browser');
   await rm(join(home, '.cache/ms-playwright/chromium-1'), { recursive: true });
-  const next = await openTestSandbox({ home });
+  const next = await openTestSandbox();
   expect(await next.command(look)).toMatchObject({ stdout: 'new\n', stderr: '' });
 });
 
@@ -217,10 +219,10 @@ test.skipIf(!HAS_SANDBOX)(
       '.npm/_cacache/content-v2/sha512/ab/cd/other': 'other ',
       '.cargo/registry/cache/a.crate': 'crate ',
     });
-    const { command, folders } = await openTestSandbox({ home });
+    const { command, worktree } = await openTestSandbox();
     const look = `cd; [ -L ${archive} ] || cat ${archive} ${database} .npm/_cacache/*/*/*/*/* .cargo/registry/*/*.crate`;
     expect((await command(look)).stdout).toBe('');
-    await write(folders.copy, {
+    await write(worktree, {
       'yarn.lock': '',
       'node_modules/other/Cargo.toml': '',
       'web/pnpm-lock.yaml': '',
@@ -229,7 +231,7 @@ test.skipIf(!HAS_SANDBOX)(
     const add = `echo own >> ${database}; touch .yarn/berry/cache/own.zip`;
     expect((await command(`${look}; ${add}`)).stdout).toBe('zip old npm ');
     await write(home, { [database]: 'new ' });
-    const next = await openTestSandbox({ home });
+    const next = await openTestSandbox();
     expect((await next.command(look)).stdout).toBe('zip new npm ');
   },
 );
