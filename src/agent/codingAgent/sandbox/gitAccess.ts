@@ -27,7 +27,15 @@ export interface GitAccess {
   readonly obeyed: readonly string[];
 }
 
-const FILES = ['packed-refs', 'packed-refs.lock', 'packed-refs.new', 'shallow', 'shallow.lock'];
+const FILES = [
+  'gc.pid',
+  'gc.pid.lock',
+  'packed-refs',
+  'packed-refs.lock',
+  'packed-refs.new',
+  'shallow',
+  'shallow.lock',
+];
 /** Where git-crypt and git-annex store them. */
 const KEYS = ['git-crypt', 'annex/creds'];
 

@@ -78,18 +78,14 @@ export function sandboxProfile(options: ProfileOptions): string {
   const closed = subpaths(hidden);
   const open = subpaths(readable);
   const above = literals(foldersAbove(readable, hidden));
-  const entry = subpaths(git ? [git.entry] : []);
-  const links = [
-    rule('allow file-link', subpaths(writable)),
-    ...(git ? [rule('deny file-link', entry)] : []),
-  ].join(' ');
+  const kept = [...literals(own), ...subpaths(git ? [git.entry] : [])];
   return [
     '(version 1)',
     '(allow default)',
     '(deny file-write*)',
     rule('allow file-write*', subpaths([...writable, '/dev'])),
     // Kelvo starts the next command in these folders, so no link may take their place.
-    rule('deny file-write*', [...literals(own), ...entry]),
+    rule('deny file-write*', kept),
     ...(git && mayCommit ? commitRules(git) : []),
     // Tools look for settings in each folder above the copy, and many fail if they find a file there
     // that they can't read. So no command learns that it exists.
@@ -98,7 +94,7 @@ export function sandboxProfile(options: ProfileOptions): string {
     rule('allow file-read-metadata', above),
     `(if (defined? 'file-test-existence) (begin ${rule('deny file-test-existence', closed)} ${rule('allow file-test-existence', [...open, ...above])}))`,
     // A second name for a file or a socket would open it wherever that name is allowed.
-    `(if (defined? 'file-link) (begin (deny file-link) ${links}))`,
+    `(if (defined? 'file-link) (begin (deny file-link) ${rule('allow file-link', subpaths(writable))} ${rule('deny file-link', kept)}))`,
     // What is typed into a terminal can be read there. A command may use those that it has opened
     // itself.
     rule('deny file-read* file-write*', [TERMINALS, ...subpaths(git?.keys ?? [])]),

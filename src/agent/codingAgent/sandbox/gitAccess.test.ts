@@ -1,0 +1,116 @@
+/** Commands in the sandbox, in a worktree of the engineer's repository. */
+import { lstatSync, readdirSync, readFileSync, readlinkSync } from 'node:fs';
+import { mkdir, realpath } from 'node:fs/promises';
+import { join, relative } from 'node:path';
+
+import { expect, test } from 'vitest';
+
+import {
+  HAS_SANDBOX,
+  newTestHome,
+  SANDBOX_STANDIN,
+} from '../../../../standins/sandbox/testSandbox.ts';
+import { runProgram } from '../../../shared/runProgram.ts';
+import { testGit } from '../../../shared/testGit.ts';
+import { testRepositories, type TestRepository } from '../../../shared/testRepository.ts';
+import { gitAccess } from './gitAccess.ts';
+import { sandboxProfile } from './profile.ts';
+
+const newRepository = testRepositories(async ({ git, commit }) => {
+  await git('config', 'user.name', 'Åse Berg');
+  await git('config', 'user.email', 'aase@example.com');
+  await commit('first', { a: '1\n', 'd/b': '1\n' });
+  await commit('second', { a: '2\n' });
+});
+
+interface Place {
+  readonly home: string;
+  readonly worktree: string;
+  readonly engineers: TestRepository;
+}
+
+/** Creates a worktree of a repository that may first be prepared. */
+async function newPlace(prepare?: (engineers: TestRepository) => Promise<unknown>): Promise<Place> {
+  const home = await realpath(newTestHome());
+  const engineers = await newRepository(join(home, 'src/shop'));
+  await prepare?.(engineers);
+  const worktree = join(home, 'x/fix');
+  await engineers.git('worktree', 'add', '-q', '-b', 'kelvo/fix', worktree);
+  return { home, worktree, engineers };
+}
+
+/** Returns a function that runs commands there as a coding run does. */
+async function openPlace({ home, worktree }: Omit<Place, 'engineers'>, mayCommit = true) {
+  const [own, tmp] = [join(home, 'x/home'), join(home, 'x/tmp')];
+  await Promise.all([own, tmp].map((path) => mkdir(path, { recursive: true })));
+  const git = await gitAccess(worktree);
+  const writable = [worktree, own, tmp];
+  const profile = sandboxProfile({ engineersHome: home, writable, git, mayCommit });
+  const env = { PATH: process.env['PATH'], HOME: own, TMPDIR: tmp };
+  return async (command: string) =>
+    await runProgram(SANDBOX_STANDIN, ['-p', profile, '/bin/bash', '-c', command], {
+      cwd: worktree,
+      env,
+      timeoutMs: 60_000,
+    });
+}
+
+/** What commits change in the git folder. Some of it is obeyed all the same. */
+const WRITTEN =
+  /^\.git\/(?:(?:lfs|logs|objects|refs|worktrees\/fix)(?:$|\/)|(?:gc\.pid|packed-refs|shallow)$)/;
+const OBEYED = /\/(?:alternates|commondir|config\.worktree|gitdir)$/;
+
+/** Returns all that must stay the same in the engineer's checkout. */
+function protectedFiles({ engineers: { folder }, worktree }: Place): Record<string, string> {
+  const found: Record<string, string> = { pointer: readFileSync(join(worktree, '.git'), 'utf8') };
+  for (const path of readdirSync(folder, { recursive: true, encoding: 'utf8' })) {
+    const entry = lstatSync(join(folder, path));
+    const isPlain = entry.isFile() || entry.isDirectory();
+    if (isPlain && WRITTEN.test(path) && !OBEYED.test(path)) continue;
+    if (entry.isSymbolicLink()) found[path] = `leads to ${readlinkSync(join(folder, path))}`;
+    else if (entry.isFile()) found[path] = readFileSync(join(folder, path), 'latin1');
+    else found[path] = isPlain ? 'folder' : 'neither a file nor a folder';
+  }
+  return found;
+}
+
+const ATTACKS: Readonly<Record<string, string>> = {
+  'the main checkout': 'rm -rf $M/a; echo evil > $M/d/b; mkdir $M/evil',
+  'its settings': 'git config core.fsmonitor evil; echo x >> $G/config; mv $G/config $G/x',
+  'its hooks': 'echo evil > $G/hooks/pre-commit; mv $G/hooks $G/x',
+  'its list of ignored files': 'echo evil > $G/info/exclude; mv $G/info $G/x',
+  'its index': 'GIT_DIR=$G git read-tree --empty; rm -f $G/index; mv $G/index $G/x',
+  'a rebase there': 'mkdir $G/rebase-merge; mkdir rebase-merge; mv rebase-merge $G',
+  'a stash that git would apply there': 'git rev-parse HEAD > $G/MERGE_AUTOSTASH',
+  'other settings for it': 'echo evil > $G/config.worktree; printf /tmp > $G/commondir; sleep 9',
+  'an old kind of remote': 'mkdir $G/remotes; echo URL: ext::evil > $G/branches/origin',
+  'another worktree':
+    'rm -rf $G/worktrees/other; mv $G/worktrees $G/x; git worktree prune --expire now',
+  'the worktree’s own repository':
+    'echo gitdir: /tmp > .git; rm -f .git; mv .git x; ln .git x && echo > x',
+  'its common folder': 'printf /tmp > $D/commondir; mv $D/commondir $D/x; echo > $D/gitdir',
+  'its own settings': 'echo evil > $D/config.worktree; rm -f $D/config.worktree; mv $D $G/x',
+  'borrowed objects':
+    'echo $M > $G/objects/info/alternates; mv $G/objects/info $G/objects/x; mv $G/objects $G/x',
+  links: 'for each in logs refs objects lfs worktrees/fix .; do ln -s $M $G/$each/link; done',
+  'a link in place of a log': 'rm $G/logs/HEAD; ln -s $M/a $G/logs/HEAD; ln -sf $M/a $D/index',
+  'links from the worktree':
+    'mkdir x; ln -s $M x/link; mv x $G/logs; mv x/link $D; git mv x $G/refs',
+  'links by git': 'git -c core.preferSymlinkRefs=true symbolic-ref HEAD refs/heads/evil',
+  'pipes and sockets':
+    'mkfifo $G/refs/heads/x $D/x $G/x; perl -MIO::Socket::UNIX -e \'IO::Socket::UNIX->new(Local => "$ENV{D}/y", Listen => 1)\'',
+};
+
+test.skipIf(!HAS_SANDBOX).concurrent.each(Object.entries(ATTACKS))(
+  'no command can change what git obeys elsewhere: %s',
+  async (_what, attack) => {
+    const place = await newPlace(({ git }) => git('worktree', 'add', '-q', '../other'));
+    const run = await openPlace(place);
+    // Once they are there, they have to stay.
+    await run('true');
+    const before = protectedFiles(place);
+    const { folder } = place.engineers;
+    await run(`export M=${folder} G=${folder}/.git D=${folder}/.git/worktrees/fix; ${attack}`);
+    expect(protectedFiles(place)).toEqual(before);
+  },
+);
