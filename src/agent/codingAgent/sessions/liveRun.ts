@@ -24,6 +24,7 @@ import type { PhoneRows } from './phoneRows.ts';
 import { type QuestionQueue, createQuestionQueue } from './questionQueue.ts';
 import type { SessionLog } from './sessionLog.ts';
 import type { SessionUpdates } from './sessionUpdates.ts';
+import { relinkSubmodules } from './submoduleCommits.ts';
 import { worktreeDiff } from './worktreeState.ts';
 
 /** Who asked for a run, and why. */
@@ -127,7 +128,9 @@ export function startLiveRun(
         parts.shellPath().catch(() => undefined),
         cause.isFirst
           ? undefined
-          : worktreeDiff(parts.inWorktree, worktree, session.baseSha).catch(() => unread),
+          : relinkSubmodules(session, parts.inWorktree)
+              .then(() => worktreeDiff(parts.inWorktree, worktree, session.baseSha))
+              .catch(() => unread),
       ]);
       // Comparing a large worktree can take long.
       await Promise.race([prepared, stopped]);

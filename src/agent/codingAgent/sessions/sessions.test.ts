@@ -313,6 +313,8 @@ test('no money is spent on a worktree whose repository was moved', async () => {
   expect(runs).toHaveLength(1);
   expect(store.session('s1')?.endNote).toMatch(/^Failed: Git can't find the worktree's repository/);
   expect((await sessions.view('s1'))?.events.at(-1)).toMatchObject({ text: 'And the header' });
+  await sessions.remove('s1');
+  expect(existsSync(run.worktree)).toBe(false);
 });
 
 test('the next run knows the words that a failed run hasn’t read', async () => {

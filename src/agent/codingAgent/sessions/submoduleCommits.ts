@@ -50,6 +50,26 @@ export async function passOnCommits(
   return notes;
 }
 
+/**
+ * Leads git to the submodules again if the engineer has moved their repository. `git worktree repair` leaves them
+ * out, and then git fails in the whole worktree.
+ */
+export async function relinkSubmodules(
+  { worktreePath, submodules = [] }: CodingSessionRecord,
+  inWorktree: InWorktree,
+): Promise<void> {
+  const args = submodules.flatMap(({ path, repository }) => [path, repository]);
+  if (args.length > 0) await inWorktree(worktreePath, RELINK, { args });
+}
+
+const RELINK = `
+own=$(git rev-parse --absolute-git-dir) || exit
+while [ "$1" ]; do
+  [ ! -f "$1/.git" ] || git -C "$1" rev-parse 2> /dev/null || echo "gitdir: $own/$2" > "$1/.git"
+  shift 2
+done
+`;
+
 /** Returns the submodules that were there at the start, and those that the engineer has added since. */
 async function listSubmodules(
   { submodules = [] }: CodingSessionRecord,

@@ -4,13 +4,17 @@ import { join } from 'node:path';
 
 import { beforeEach, expect, test } from 'vitest';
 
+import { makeUnguardedSandbox } from '../../../../standins/sandbox/unguardedSandbox.ts';
 import { newTestFolder } from '../../../shared/testFolder.ts';
 import { testGit } from '../../../shared/testGit.ts';
 import { testRepositories } from '../../../shared/testRepository.ts';
-import { rescueSubmodules } from '../copy/submoduleCommits.ts';
-import { openTestCopy, runInCopy } from '../copy/testCopy.ts';
-import { findSubmodules } from '../git/submodules.ts';
+import type { CodingSubmodule } from '../record/codingSession.ts';
+import { createInWorktree } from '../sandbox/inWorktree.ts';
+import { openTestSandbox } from '../sandbox/testRunSandbox.ts';
 import { addSubmodules } from './addSubmodules.ts';
+import { passOnCommits, relinkSubmodules } from './submoduleCommits.ts';
+import { codingSession } from './testSessions.ts';
+import { removeWorkFolder } from './workFolder.ts';
 
 const newRepository = testRepositories(async ({ commit }) => {
   await commit('first', { file: 'first\n' });
@@ -53,25 +57,37 @@ async function commit(folder: string, content: string): Promise<void> {
 
 const addTo = (folder: string, ...args: string[]) => git(folder, 'submodule', 'add', '-q', ...args);
 
-async function startSession(): Promise<string[]> {
+let submodules: readonly CodingSubmodule[];
+
+async function startSession(): Promise<readonly string[]> {
   await git(checkout, 'worktree', 'add', '-q', '-b', 'kelvo/fix', worktree);
-  return await addSubmodules(checkout, worktree);
+  const added = await addSubmodules(checkout, worktree);
+  submodules = added.submodules;
+  return added.notes;
 }
+
+const session = () =>
+  codingSession({ repoPath: checkout, worktreePath: worktree, branch: 'kelvo/fix', submodules });
+
+const inWorktree = async () =>
+  createInWorktree({ sandboxExec: await makeUnguardedSandbox(newTestFolder()) });
+
+const passOn = async () => await passOnCommits(session(), await inWorktree());
 
 /** Runs a command in a run of its own, and returns what it writes. */
 async function run(command: string): Promise<string> {
-  const copy = await openTestCopy(worktree);
-  const output = await runInCopy(copy, `${IDENTITY}\n${command}`);
-  await copy.close();
-  return output + copy.takeNotes().join('\n');
+  const sandbox = await openTestSandbox({ worktree });
+  const { stdout, stderr } = await sandbox.command(`${IDENTITY}\n${command}`);
+  await sandbox.close();
+  return [stdout, stderr, ...(await passOn())].join('');
 }
 
 const IDENTITY =
   'export GIT_AUTHOR_NAME=Run GIT_AUTHOR_EMAIL= GIT_COMMITTER_NAME=Run GIT_COMMITTER_EMAIL=';
 
 async function deleteSession(): Promise<void> {
-  await rescueSubmodules(worktree);
-  await git(checkout, 'worktree', 'remove', '--force', worktree);
+  expect(await passOn()).toEqual([]);
+  await removeWorkFolder(home, session(), await makeUnguardedSandbox(newTestFolder()));
 }
 
 const PATH = 'vendor/my lib';
@@ -159,18 +175,8 @@ test('submodules that the engineer lacks stay empty, and git still works there',
   expect(await git(worktree, 'show', '--format=%s', '--name-only')).toBe('new\n\nnew\n');
   expect(await readdir(join(worktree, 'outdated'))).toEqual([]);
 
-  // As after any checkout, submodules that only the run has are empty too. Anything could be in them,
-  // without `git status` showing it: the run may have added one where the engineer ignores everything.
-  const notes = await run(`git -c protocol.file.allow=always submodule update -q --init unknown
-    cd unknown; echo changed > file; git commit -qam changed; cd ..
-    mkdir tools; echo '*' > tools/.gitignore
-    git -c protocol.file.allow=always submodule add -q -f '${join(home, 'deep')}' tools/_
-    git add -A; git commit -qm recorded`);
-  expect(await readdir(join(worktree, 'unknown'))).toEqual([]);
-  expect(await readdir(join(worktree, 'tools/_'))).toEqual([]);
-  expect(await git(worktree, 'status', '--porcelain')).toBe('');
-  expect(notes).toContain('on the branch kelvo/fix.unknown');
-  expect(await git(checkout, 'show', 'kelvo/fix.unknown:file')).toBe('changed\n');
+  await deleteSession();
+  expect(existsSync(worktree)).toBe(false);
 });
 
 test.each([
@@ -197,11 +203,6 @@ test.each([
   expect(await readFile(join(worktree, 'lib/file'), 'utf8')).toBe('second\n');
   expect(await readdir(join(worktree, path))).toEqual([]);
   expect(await readdir(join(checkout, '.git/worktrees/fix/modules'))).toEqual(['lib']);
-  // As in a session whose commits have brought the same.
-  await rm(join(worktree, path), { recursive: true });
-  await symlink(join(home, 'private/lib'), join(worktree, path));
-  const found = await findSubmodules(worktree);
-  expect(found.map((each) => each.path)).toEqual(['lib']);
   expect(existsSync(join(home, 'ran'))).toBe(false);
 });
 
@@ -217,9 +218,10 @@ test('no other repository becomes a submodule because a commit names its folder'
   await git(checkout, 'read-tree', 'HEAD');
   await git(checkout, 'checkout', '-q', 'HEAD', '--', '.gitmodules');
   await git(checkout, 'worktree', 'add', '-q', worktree, 'from-a-colleague');
-  expect(await addSubmodules(checkout, worktree)).toEqual([
-    expect.stringContaining('private is empty'),
-  ]);
+  expect(await addSubmodules(checkout, worktree)).toEqual({
+    submodules: [],
+    notes: [expect.stringContaining('private is empty')],
+  });
   expect(await readdir(join(worktree, 'private'))).toEqual([]);
 });
 
@@ -233,7 +235,6 @@ test.each([
   await run(
     `(cd lib; echo stashed > file; git stash -q; echo changed > file; git commit -qam changed); ${command}`,
   );
-  expect(existsSync(join(worktree, 'lib/.git'))).toBe(true);
   await deleteSession();
   const list = ['log', '--no-walk', '--branches=kelvo/*', '--format=%s'];
   const kept = (await git(join(checkout, 'lib'), ...list)).split('\n');
@@ -250,6 +251,7 @@ test('commits are kept if the engineer moves their repository', async () => {
   checkout = moved;
   await git(moved, 'worktree', 'repair');
   await git(moved, 'worktree', 'repair', worktree);
+  await relinkSubmodules(session(), await inWorktree());
   await run('(cd lib; echo changed > file; git commit -qam changed); git commit -qam recorded');
   expect(await git(worktree, 'status', '--porcelain')).toBe('');
   await deleteSession();

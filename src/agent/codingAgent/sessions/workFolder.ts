@@ -177,8 +177,13 @@ export async function removeWorkFolder(
     [...(isOurs ? [worktreePath] : []), ...(record ? [record] : [])],
     sandboxExec,
   );
-  // As git does after the last one.
-  if (record) await rmdir(dirname(record)).catch(() => undefined);
+  if (record) {
+    const records = dirname(record);
+    // As git does after the last one.
+    await rmdir(records).catch(() => undefined);
+    // A command that was killed has left it.
+    await rm(join(records, '../refs/heads', `${branch}.lock`), { force: true });
+  }
   await git(repoPath, 'branch', '-D', branch).catch(() => undefined);
 }
 

@@ -1,0 +1,141 @@
+import { existsSync, realpathSync } from 'node:fs';
+import { chmod, copyFile, mkdir, mkdtemp, readFile, rm, writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
+
+import { afterAll, beforeAll, expect, test } from 'vitest';
+
+import { HAS_SANDBOX, SANDBOX_STANDIN } from '../../../../standins/sandbox/testSandbox.ts';
+import { terminalPath } from '../../../shared/terminalPath.ts';
+import { testGit } from '../../../shared/testGit.ts';
+import { newTestRepository } from '../../../shared/testRepository.ts';
+import { openTestSandbox } from '../sandbox/testRunSandbox.ts';
+import { codingDraft } from './testSessions.ts';
+import { createWorkFolder } from './workFolder.ts';
+
+/** Encrypts with a key that only the engineer's own checkout has. */
+const GIT_CRYPT = '[ -e "$(git rev-parse --git-dir)/git-crypt/key" ] && tr a-z n-za-m';
+
+/** Outside the sandbox, this leaves a mark. */
+const STRIP = 'touch ~/outside 2> /dev/null; sed s/secret/-/';
+
+const LFS = { process: 'git-lfs filter-process', required: 'true' };
+const name = /^oid sha256:/;
+
+/** What the worktree shows, and what a command can commit there after a change. */
+const REPOSITORIES = [
+  {
+    name: 'large files',
+    driver: 'lfs',
+    settings: LFS,
+    scope: '--local',
+    shown: /^secret 1\n$/,
+    committed: name,
+  },
+  {
+    name: 'large files that the engineer lacks',
+    driver: 'lfs',
+    settings: LFS,
+    scope: '--global',
+    shown: name,
+    committed: name,
+  },
+  {
+    name: 'encrypted files',
+    driver: 'own',
+    settings: { clean: '"git-crypt" clean', smudge: '"git-crypt" smudge', required: 'true' },
+    scope: '--local',
+    shown: /^frperg 1\n$/,
+    committed: /^frperg 1\n/,
+  },
+  {
+    name: 'files that the engineer alone can decrypt',
+    driver: 'own',
+    settings: { clean: '"git-crypt" clean', smudge: '"git-crypt" smudge' },
+    scope: '--global',
+    shown: /^frperg 1\n$/,
+    committed: /^frperg 1\n/,
+  },
+  {
+    name: 'a program of the repository',
+    driver: 'own',
+    settings: { clean: './strip.sh', smudge: 'cat' },
+    scope: '--local',
+    shown: /^- 1\n$/,
+    committed: /^- 2\n/,
+  },
+  {
+    name: 'a program of the engineer',
+    driver: 'own',
+    settings: { clean: 'sed s/secret/%f/' },
+    scope: '--global',
+    shown: /^a\.x 1\n$/,
+    committed: /^a\.x 2\n/,
+  },
+] as const;
+
+const before = { ...process.env };
+let home: string;
+
+beforeAll(async () => {
+  home = await mkdtemp(join(realpathSync('/var/tmp'), 'kelvo-filters-'));
+  const bin = join(home, '.local/bin');
+  await mkdir(bin, { recursive: true });
+  // As on a Mac, where programs are often only in the terminal's search path.
+  const shell = `PATH=${bin}:$PATH; eval "$2"`;
+  // The sandbox hides the folder for temporary files, where this repository may be.
+  const lfs = join(bin, 'largeFiles.mjs');
+  await copyFile(join(import.meta.dirname, '../../../../standins/repository/largeFiles.mjs'), lfs);
+  const programs = { 'git-lfs': `exec node ${lfs} "$@"`, 'git-crypt': GIT_CRYPT, shell };
+  for (const [name, text] of Object.entries(programs)) {
+    await writeFile(join(bin, name), `#!/bin/bash\n${text}\n`);
+    await chmod(join(bin, name), 0o700);
+  }
+  Object.assign(process.env, { HOME: home, SHELL: join(bin, 'shell') });
+});
+
+afterAll(async () => {
+  Object.assign(process.env, before);
+  await rm(home, { recursive: true, force: true });
+});
+
+test.skipIf(!HAS_SANDBOX).each(REPOSITORIES)(
+  'a new worktree is clean, and no file is committed without its filter: $name',
+  async ({ name: kind, driver, settings, scope, shown, committed }) => {
+    await writeFile(join(home, '.gitconfig'), '[user]\nname = Åse Berg\nemail = a@example.com\n');
+    const { folder, write } = await newTestRepository(join(home, kind));
+    const PATH = (await terminalPath()) ?? '';
+    const engineers = (where: string, ...args: string[]) => testGit(where, args, { env: { PATH } });
+    await write({
+      '.git/git-crypt/key': 'hidden',
+      '.gitattributes': `*.x filter=${driver}\n`,
+      'strip.sh': `#!/bin/sh\n${STRIP}\n`,
+      'a.x': 'secret 1\n',
+    });
+    await chmod(join(folder, 'strip.sh'), 0o700);
+    for (const [key, value] of Object.entries(settings)) {
+      await engineers(folder, 'config', scope, `filter.${driver}.${key}`, value);
+    }
+    await engineers(folder, 'add', '-A');
+    await engineers(folder, 'commit', '-qm', 'first');
+    await rm(join(home, 'outside'), { force: true });
+    if (shown === name) await rm(join(folder, '.git/lfs'), { recursive: true });
+
+    const draft = codingDraft({ repoPath: folder, worktreeName: 'x' });
+    const { worktreePath } = await createWorkFolder(join(home, 'coding', kind), [], draft, 'x');
+    expect(await readFile(join(worktreePath, 'a.x'), 'utf8')).toMatch(shown);
+    expect(await engineers(worktreePath, 'status', '--short')).toBe('');
+
+    const options = { worktree: worktreePath, sandboxExec: SANDBOX_STANDIN, shellPath: PATH };
+    const { command } = await openTestSandbox(options);
+    const run = async (text: string) => (await command(text)).stdout;
+    expect(await run('cat a.x')).toMatch(shown);
+    expect(await run('touch a.x; git status --short; git add -A; git diff HEAD')).toBe('');
+    expect(await run(`cat ${folder}/.git/git-crypt/key 2> /dev/null`)).toBe('');
+    await run('echo secret 2 > a.x; git commit -qam second; echo secret 3 > new.x; git add new.x');
+    expect(await engineers(worktreePath, 'cat-file', '-p', 'HEAD:a.x')).toMatch(committed);
+    expect(existsSync(join(home, 'outside'))).toBe(false);
+    const objects = ['cat-file', '--batch-all-objects', '--batch'];
+    const blobs = (await engineers(folder, ...objects)).replaceAll(STRIP, '');
+    expect(blobs).not.toMatch(/secret [123]/);
+  },
+);
