@@ -1,7 +1,7 @@
 /** Commands in the sandbox, in a worktree of the engineer's repository. */
 import { lstatSync, readdirSync, readFileSync, readlinkSync } from 'node:fs';
 import { mkdir, realpath } from 'node:fs/promises';
-import { join, relative } from 'node:path';
+import { join } from 'node:path';
 
 import { expect, test } from 'vitest';
 
@@ -114,3 +114,30 @@ test.skipIf(!HAS_SANDBOX).concurrent.each(Object.entries(ATTACKS))(
     expect(protectedFiles(place)).toEqual(before);
   },
 );
+
+test.skipIf(!HAS_SANDBOX)('git works there as by hand', async () => {
+  const place = await newPlace();
+  const run = await openPlace(place);
+  const steps = `
+    echo 3 > a && git commit -qam third && git branch old && git checkout -qb new
+    echo 1 > c && git add c && git commit -qm new && git tag one && git tag -am two two && git tag -d one
+    echo 4 > a && git stash -q && git stash pop -q && git stash -q && git stash drop && git stash list
+    git checkout -q kelvo/fix && echo 2 > d/b && git commit -qam fourth && git merge -q new
+    git pack-refs --all && git branch -D old && git rebase -q -f HEAD~2
+    git notes add -m note && git bisect start HEAD HEAD~2 && git bisect reset
+    git clone -q --bare . $TMPDIR/far && git fetch -q --depth 1 $TMPDIR/far main:refs/remotes/far/main
+    git fetch -q --unshallow $TMPDIR/far && git revert --no-edit HEAD && git reset -q --hard HEAD~1
+    git -c repack.updateServerInfo=false -c gc.worktreePruneExpire=never gc -q && git fsck && git worktree list
+    echo 5 > a`;
+  for (const step of steps.trim().split('\n')) {
+    const { code, stderr } = await run(step);
+    expect(code, `${step}: ${stderr}`).toBe(0);
+  }
+  const { git } = place.engineers;
+  expect(await git('log', '--format=%s', 'kelvo/fix')).toBe('new\nfourth\nthird\nsecond\nfirst\n');
+  expect(await git('for-each-ref', '--format=%(refname:short)')).toBe(
+    'kelvo/fix\nmain\nnew\nnotes/commits\nfar/main\ntwo\n',
+  );
+  expect(await git('-C', place.worktree, 'status', '--porcelain')).toBe(' M a\n');
+  expect(await git('status', '--porcelain')).toBe('');
+});
