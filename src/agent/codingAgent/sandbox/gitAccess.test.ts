@@ -1,6 +1,6 @@
 /** Commands in the sandbox, in a worktree of the engineer's repository. */
 import { lstatSync, readdirSync, readFileSync, readlinkSync } from 'node:fs';
-import { mkdir, realpath } from 'node:fs/promises';
+import { mkdir, realpath, rename, symlink, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 
 import { expect, test } from 'vitest';
@@ -101,7 +101,7 @@ const ATTACKS: Readonly<Record<string, string>> = {
     'mkfifo $G/refs/heads/x $D/x $G/x; perl -MIO::Socket::UNIX -e \'IO::Socket::UNIX->new(Local => "$ENV{D}/y", Listen => 1)\'',
 };
 
-test.skipIf(!HAS_SANDBOX).concurrent.each(Object.entries(ATTACKS))(
+test.skipIf(!HAS_SANDBOX).each(Object.entries(ATTACKS))(
   'no command can change what git obeys elsewhere: %s',
   async (_what, attack) => {
     const place = await newPlace(({ git }) => git('worktree', 'add', '-q', '../other'));
@@ -141,3 +141,51 @@ test.skipIf(!HAS_SANDBOX)('git works there as by hand', async () => {
   expect(await git('-C', place.worktree, 'status', '--porcelain')).toBe(' M a\n');
   expect(await git('status', '--porcelain')).toBe('');
 });
+
+/** Moves something out of the repository, and leaves a link. */
+const movedAway =
+  (name: string) =>
+  async ({ folder }: TestRepository) => {
+    await rename(join(folder, name), `${folder}-moved`);
+    await symlink(`${folder}-moved`, join(folder, name));
+  };
+
+const KINDS: Readonly<Record<string, (engineers: TestRepository) => Promise<unknown>>> = {
+  'its git folder elsewhere': ({ git, folder }) =>
+    git('init', '-q', '--separate-git-dir', `${folder}.git`),
+  'no checkout of its own': async ({ git, folder }) => {
+    await git('config', 'core.bare', 'true');
+    await rename(join(folder, '.git'), join(folder, 'bare'));
+    await writeFile(join(folder, '.git'), 'gitdir: ./bare\n');
+  },
+  'borrowed objects': async ({ folder }) => {
+    const [lender, other] = [`${folder}-lender`, `${folder}-other`];
+    await testGit('/', ['clone', '-q', '--bare', folder, other]);
+    await testGit('/', ['clone', '-q', '--bare', '--shared', other, lender]);
+    await writeFile(
+      join(lender, 'objects/info/alternates'),
+      '# Comment\n../../shop-other/objects\n',
+    );
+    await writeFile(join(folder, '.git/objects/info/alternates'), '../../../shop-lender/objects');
+    await testGit(folder, ['repack', '-adl']);
+    await testGit(folder, ['prune-packed']);
+  },
+  'objects on another disk': movedAway('.git/objects'),
+  'settings that are a link': movedAway('.git/config'),
+  'hooks that are a link': movedAway('.git/hooks'),
+  'settings that include others': async ({ folder, git }) => {
+    await writeFile(`${folder}-settings`, '[alias]\nx = log --format=%s\n');
+    await git('config', 'include.path', `${folder}-settings`);
+  },
+};
+
+test.skipIf(!HAS_SANDBOX).each(Object.entries(KINDS))(
+  'commands commit to a repository with %s',
+  async (_kind, prepare) => {
+    const place = await newPlace(prepare);
+    const run = await openPlace(place);
+    const work =
+      'echo 3 > a; git commit -qam third && git branch x && git branch -qD x; git log --format=%s';
+    expect(await run(work)).toMatchObject({ code: 0, stdout: 'third\nsecond\nfirst\n' });
+  },
+);

@@ -6,6 +6,7 @@ import { existsSync } from 'node:fs';
 import { mkdir, readdir, readFile, realpath, writeFile } from 'node:fs/promises';
 import { basename, dirname, join, resolve } from 'node:path';
 
+import { isWithin } from '../../../data/localRepoServer/services/repoPathGuard.ts';
 import { findSettings, type FoundSetting, isOfRepository, valueOf } from '../git/foundSettings.ts';
 import { gitFolder, sharedWith } from '../git/gitFolders.ts';
 import { placesOfSettings, safeGitEnv } from '../git/safeGit.ts';
@@ -82,11 +83,18 @@ export async function gitAccess(worktree: string): Promise<GitAccess> {
       await madeInPlace(join(repository, 'info')),
     );
   }
-  const included = settings.filter(isOfRepository).map(({ file }) => resolve(common, file));
+  const included = settings
+    .filter((setting) => isOfRepository(setting))
+    .map(({ file }) => resolve(common, file));
   const lenders = isNew ? [] : [objects, ...theirs.map((each) => join(each, 'objects'))];
   return {
     entry,
-    readable: [common, ...folders, ...(await alternatesOf(lenders)), ...(await places(included))],
+    readable: [
+      common,
+      ...[...folders, ...(await alternatesOf(lenders)), ...(await places(included))].filter(
+        (path) => !isWithin(common, path),
+      ),
+    ],
     checkouts: isNew ? [] : await otherCheckouts(worktree, common, settings),
     keys: [common, own, ...theirs, ...clones]
       .flatMap((each) => KEYS.map((name) => join(each, name)))
