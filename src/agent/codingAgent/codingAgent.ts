@@ -1,5 +1,4 @@
-import { readFile, realpath } from 'node:fs/promises';
-import { homedir } from 'node:os';
+import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 
 import type { MessageRouter } from '../../bridge/router.ts';
@@ -20,7 +19,6 @@ import { createPlanner } from './run/planner.ts';
 import { createRunStarter, type RunStarterParts } from './run/runStarter.ts';
 import { createInWorktree } from './sandbox/inWorktree.ts';
 import { sandboxProgram } from './sandbox/profile.ts';
-import { removeRunFolders } from './sandbox/runFolders.ts';
 import { devTicketSource } from './sessions/devTickets.ts';
 import { createCodingDrain } from './sessions/drain.ts';
 import { createPhoneRows } from './sessions/phoneRows.ts';
@@ -98,7 +96,6 @@ export async function startCodingAgent(parts: CodingAgentParts): Promise<CodingA
     hidden: [userData, kelvoCorpusRoot(env)],
   };
   const inWorktree = createInWorktree(sandbox);
-  const engineersHome = await realpath(homedir());
   const sessions = createCodingSessions({
     store,
     log,
@@ -117,7 +114,6 @@ export async function startCodingAgent(parts: CodingAgentParts): Promise<CodingA
     }),
     inWorktree,
     sandboxExec: sandbox.sandboxExec,
-    removeRunFolders: (worktree) => removeRunFolders(engineersHome, worktree, sandbox.sandboxExec),
     keepAwake: parts.keepAwake,
     onIdle: parts.onIdle,
     telemetry: parts.telemetry,

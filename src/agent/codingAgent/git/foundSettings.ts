@@ -52,9 +52,3 @@ export const isOfRepository = ({ scope }: FoundSetting): boolean =>
 /** Returns the value that counts, or undefined if there is none. Keys are in lower case. */
 export const valueOf = (settings: readonly FoundSetting[], key: string): string | undefined =>
   settings.findLast((setting) => setting.key === key)?.value;
-
-/** Returns whether a setting says yes, in any of git's words for it. */
-export const isOn = (settings: readonly FoundSetting[], key: string): boolean => {
-  const setting = settings.findLast((each) => each.key === key);
-  return setting !== undefined && /^(?:true|yes|on|[1-9]\d*)$/i.test(setting.value ?? 'true');
-};

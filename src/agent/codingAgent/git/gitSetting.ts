@@ -12,7 +12,7 @@ export function settingText({ key, value }: GitSetting): string {
   return `[${head}]\n\t${name}${value === undefined ? '' : ` = ${quotedSetting(value)}`}\n`;
 }
 
-export const quotedSetting = (text: string): string =>
+const quotedSetting = (text: string): string =>
   `"${text.replace(/["\\]/g, String.raw`\$&`).replaceAll('\n', String.raw`\n`)}"`;
 
 /** Returns the settings as variables, which override every file. */

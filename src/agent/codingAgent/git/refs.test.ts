@@ -5,7 +5,7 @@ import { expect, test } from 'vitest';
 
 import { newTestFolder } from '../../../shared/testFolder.ts';
 import { newTestRepository } from '../../../shared/testRepository.ts';
-import { branchCommit, currentBranch, headCommit, kelvoBranches, refsVersion } from './refs.ts';
+import { branchCommit, currentBranch, headCommit, kelvoBranches } from './refs.ts';
 
 test('commits and branches are the same as git’s own, however it keeps them', async () => {
   const { folder, git, commit } = await newTestRepository();
@@ -34,35 +34,4 @@ test('commits and branches are the same as git’s own, however it keeps them', 
   expect((await kelvoBranches(join(folder, 'src'))).toSorted()).toEqual(['fix', 'packed']);
   await git('checkout', '-q', '--detach', first);
   expect(await read()).toEqual(['HEAD', first]);
-});
-
-test('each change of a branch, tag or stash is noticed, and none of Kelvo’s own refs', async () => {
-  const { folder, git, commit, write } = await newTestRepository();
-  await commit('first', { a: '1' });
-  const other = join(newTestFolder(), 'other');
-  await git('worktree', 'add', '-q', '-b', 'other', other);
-  const version = () => refsVersion(join(folder, '.git'));
-  const changes = [
-    'commit -q --allow-empty -m second',
-    'branch feature/x',
-    'pack-refs --all',
-    'branch -D feature/x',
-    'tag v1',
-    'checkout -q --detach',
-    'stash -q',
-    'stash -q',
-    'stash drop -q stash@{1}',
-    `-C ${other} checkout -q -b third`,
-    'update-ref refs/remotes/origin/main HEAD',
-  ];
-  for (const [at, change] of changes.entries()) {
-    await write({ a: `${at}` });
-    const before = version();
-    expect(version()).toBe(before);
-    await git(...change.split(' '));
-    expect([change, version()]).not.toEqual([change, before]);
-  }
-  const before = version();
-  await git('update-ref', 'refs/kelvo/x/last', 'HEAD');
-  expect(version()).toBe(before);
 });

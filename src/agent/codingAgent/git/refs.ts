@@ -3,7 +3,7 @@
  * Git is asked if it keeps them in another way, or if the folder is a repository itself or only a part of
  * a checkout.
  */
-import { existsSync, readdirSync, readFileSync, statSync } from 'node:fs';
+import { existsSync } from 'node:fs';
 import { readdir, readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 
@@ -50,37 +50,6 @@ export async function kelvoBranches(folder: string): Promise<string[]> {
 }
 
 const KELVO = 'refs/heads/kelvo';
-
-/** With more, git itself is faster. */
-const MAX_FILES = 200;
-
-/**
- * Returns a text that changes whenever a branch, tag or stash does, or what is checked out somewhere.
- * Undefined if only git can tell. `common` is the folder that all checkouts share.
- */
-export function refsVersion(common: string): string | undefined {
-  // Any file can go at any time.
-  const attempt = <Result>(read: () => Result): Result | undefined => {
-    try {
-      return read();
-    } catch {
-      return undefined;
-    }
-  };
-  const namesIn = (folder: string, recursive = false): string[] =>
-    (attempt(() => readdirSync(join(common, folder), { recursive, encoding: 'utf8' })) ?? []).map(
-      (name) => join(folder, name),
-    );
-  const refs = namesIn('refs', true).filter((name) => !name.startsWith('refs/kelvo'));
-  const files = ['HEAD', ...refs, ...namesIn('worktrees').map((name) => join(name, 'HEAD'))];
-  if (files.length > MAX_FILES || existsSync(join(common, 'reftable'))) return undefined;
-  const texts = files.map((name) => attempt(() => readFileSync(join(common, name), 'utf8')));
-  const others = ['packed-refs', 'logs/refs/stash'].map((name) => {
-    const found = attempt(() => statSync(join(common, name), { bigint: true }));
-    return [found?.ino, found?.size, found?.mtimeNs].join(' ');
-  });
-  return [...files, ...texts, ...others].join('\n');
-}
 
 async function readHead(folder: string) {
   const own = await gitFolder(folder).catch(() => undefined);

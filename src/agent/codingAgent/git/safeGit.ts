@@ -111,10 +111,7 @@ function ownRepository(cwd: string, args: readonly string[]) {
   };
 }
 
-export interface GitRunOptions extends Pick<
-  ProgramOptions,
-  'signal' | 'input' | 'onStdout' | 'graceMs'
-> {
+interface GitRunOptions extends Pick<ProgramOptions, 'signal' | 'input' | 'onStdout' | 'graceMs'> {
   /** Git's own variables, for example for an index file. */
   readonly env?: Readonly<Record<string, string>> | undefined;
   /** Defaults to no limit. */
@@ -180,8 +177,6 @@ interface ExecOptions {
   readonly env?: Env | undefined;
   readonly timeoutMs?: number | undefined;
 }
-
-export type ExecFn = typeof nodeExec;
 
 const MB = 1024 * 1024;
 const EXEC_TIMEOUT_MS = 30_000;

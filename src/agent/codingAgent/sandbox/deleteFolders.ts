@@ -24,21 +24,16 @@ export async function deleteFolders(paths: readonly string[], sandboxExec: strin
   const guard = (await canStart(sandboxExec, engineersHome)) ? sandboxExec : undefined;
   const options = { engineersHome, folders, timeoutMs: DELETE_MS };
   const { stderr } = await runOnFolders(guard, EMPTY, options);
-  for (const folder of folders) {
-    await rmdir(folder).catch(() => {
-      throw new Error(`${folder} could not be deleted. ${stderr.trim()}`);
-    });
-  }
+  const left: string[] = [];
+  for (const folder of folders) await rmdir(folder).catch(() => left.push(folder));
+  if (left.length > 0) throw new Error(`${left[0]} could not be deleted. ${stderr.trim()}`);
 }
 
-/**
- * The folders themselves stay, because the sandbox lets nobody remove them. If one can't be emptied, those after
- * it aren't touched.
- */
+/** The folders themselves stay, because the sandbox lets nobody remove them. */
 const EMPTY = `
 empty() { find . -mindepth 1 -maxdepth 1 -exec rm -rf {} +; }
 for folder; do
-  cd "$folder" 2> /dev/null || { chmod u+rwx "$folder" && cd "$folder"; } || exit
-  empty 2> /dev/null || { chmod -R u+rwX .; empty; } || exit
+  cd "$folder" 2> /dev/null || { chmod u+rwx "$folder" && cd "$folder"; } || continue
+  empty 2> /dev/null || { chmod -R u+rwX .; empty; }
 done
 `;

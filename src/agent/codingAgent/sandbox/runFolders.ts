@@ -4,23 +4,14 @@
  */
 import { createHash, randomUUID } from 'node:crypto';
 import { existsSync, renameSync, statSync, utimesSync } from 'node:fs';
-import {
-  chmod,
-  mkdir,
-  readdir,
-  realpath,
-  rm,
-  rmdir,
-  symlink,
-  utimes,
-  writeFile,
-} from 'node:fs/promises';
+import { chmod, mkdir, readdir, realpath, rm, symlink, utimes, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { basename, dirname, join } from 'node:path';
 
 import { errorText } from '../../../shared/errors.ts';
+import { deleteFolders } from './deleteFolders.ts';
 import { macFolders, SANDBOX_EXEC } from './profile.ts';
-import { canStart, runOnFolders } from './sandboxStart.ts';
+import { canStart } from './sandboxStart.ts';
 
 export interface RunFolders {
   /** Whether there is a sandbox. Without one, no command may run, and nothing that one has written. */
@@ -115,7 +106,7 @@ export async function removeRunFolders(
   const name = nameOf(place);
   const own = join(cachesIn(engineersHome), name);
   const removed = [own, ...(await ownMacFolders(name))].flatMap((path) => setAside(path));
-  await removeFolders(removed, engineersHome, sandboxExec);
+  await tryToDelete(removed, sandboxExec);
   // A session that was handed off still has what commands have left.
   if (!existsSync(place)) await rm(commandsMark(engineersHome, place), { force: true });
 }
@@ -141,7 +132,7 @@ export async function removeUnused(engineersHome: string, sandboxExec: string): 
     const unused = setAside(join(caches, name), (usedMs) => Date.now() - usedMs > keptMs);
     if (unused.length > 0) removed.push(...unused, ...(await ownMacFolders(name)));
   }
-  await removeFolders(removed, engineersHome, sandboxExec);
+  await tryToDelete(removed, sandboxExec);
 }
 
 async function foldersIn(folder: string): Promise<string[]> {
@@ -170,33 +161,8 @@ function setAside(path: string, isUnused = (_usedMs: number) => true): string[] 
   }
 }
 
-/** Some package managers leave folders that can't be written to. */
-const EMPTY = `
-remove() { find . -mindepth 1 -maxdepth 1 -exec rm -rf {} +; }
-for folder; do
-  cd "$folder" 2> /dev/null || { chmod u+rwx "$folder" && cd "$folder"; } || continue
-  remove 2> /dev/null || { chmod -R u+rwX .; remove; }
-done
-`;
-
-/**
- * Empties the folders in a sandbox that can write nothing else, because commands can have left anything
- * there.
- */
-async function removeFolders(
-  removed: readonly string[],
-  engineersHome: string,
-  sandboxExec: string,
-): Promise<void> {
-  if (removed.length === 0) return;
-  try {
-    const options = { engineersHome, folders: removed, timeoutMs: BUSY_MS };
-    // Without a sandbox, nothing runs that could lead this elsewhere meanwhile.
-    const guard = (await canStart(sandboxExec, engineersHome)) ? sandboxExec : undefined;
-    const { stderr } = await runOnFolders(guard, EMPTY, options);
-    if (stderr) console.error('[coding-agent] unused files could not be deleted:', stderr);
-    await Promise.all(removed.map((folder) => rmdir(folder)));
-  } catch (error) {
-    console.error('[coding-agent] unused folders could not be deleted:', errorText(error));
-  }
+async function tryToDelete(removed: readonly string[], sandboxExec: string): Promise<void> {
+  await deleteFolders(removed, sandboxExec).catch((error: unknown) =>
+    console.error('[coding-agent] unused folders could not be deleted:', errorText(error)),
+  );
 }

@@ -1,3 +1,6 @@
+import { realpath } from 'node:fs/promises';
+import { homedir } from 'node:os';
+
 import type { UserId } from '../../../shared/ids.ts';
 import { logText } from '../../../shared/text.ts';
 import { headCommit } from '../git/refs.ts';
@@ -8,6 +11,7 @@ import type {
   CodingSessionRecord,
   ConversationRef,
 } from '../record/codingSession.ts';
+import { removeRunFolders } from '../sandbox/runFolders.ts';
 import { titleOf } from './names.ts';
 import { type CodingRequest, type PrepareParts, prepareSession } from './prepare.ts';
 import type { PendingQuestion } from './questionQueue.ts';
@@ -70,12 +74,7 @@ export interface CodingSessions {
 }
 
 export function createCodingSessions(
-  parts: PrepareParts &
-    RunsParts & {
-      readonly sandboxExec: string;
-      /** Deletes the home folder and the temporary files of a session's commands. Never rejects. */
-      readonly removeRunFolders: (worktree: string) => Promise<void>;
-    },
+  parts: PrepareParts & RunsParts & { readonly sandboxExec: string },
 ): CodingSessions {
   const { store, log, phone, workspace } = parts;
   const updates = createSessionUpdates(store, log);
@@ -155,7 +154,7 @@ export function createCodingSessions(
       // The engineer may have committed something there since the last run.
       await passOnCommits(session, parts.inWorktree);
       await removeWorkFolder(workspace, session, parts.sandboxExec);
-      await parts.removeRunFolders(session.worktreePath);
+      await removeRunFolders(await realpath(homedir()), session.worktreePath, parts.sandboxExec);
       void phone.send(session, 'handed-off', { branch: session.branch });
     }
     log.remove(ref);
@@ -261,7 +260,7 @@ export function createCodingSessions(
       await close(ref, async () => {
         const session = sessionOf(ref);
         if (session.state === 'handed-off') return;
-        await parts.removeRunFolders(session.worktreePath);
+        await removeRunFolders(await realpath(homedir()), session.worktreePath, parts.sandboxExec);
         void updates.update(ref, { state: 'handed-off', endNote: null });
         updates.notify({ type: 'sessions' });
         void phone.send(session, 'handed-off', { branch: session.branch });

@@ -93,7 +93,6 @@ export async function setUpSessions({
     onIdle,
     inWorktree: createInWorktree({ sandboxExec, hidden: [] }),
     sandboxExec,
-    removeRunFolders: async () => undefined,
     startRun(_session, request) {
       let settle: (outcome: CodingRunOutcome) => void;
       const done = new Promise<CodingRunOutcome>((resolve) => (settle = resolve));

@@ -29,7 +29,7 @@ export interface CodingConfirmView {
 export interface CodingSessionView {
   readonly record: CodingSessionRecord;
   readonly running: boolean;
-  /** The run was stopped, but its work isn't out yet. */
+  /** The run was stopped, but hasn't ended yet. */
   readonly stopping: boolean;
   /** The question that the run is waiting for the engineer to answer. */
   readonly question: {

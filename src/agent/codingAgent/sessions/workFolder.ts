@@ -172,12 +172,11 @@ export async function removeWorkFolder(
   }
   // Undefined if git doesn't know the folder any more, or if the repository itself is gone.
   const record = await findWorktree(repoPath, worktreePath);
-  const isOurs = record !== undefined || isBelow(worktreePath, worktreeFolder(workspace));
-  await deleteFolders(
-    [...(isOurs ? [worktreePath] : []), ...(record ? [record] : [])],
-    sandboxExec,
-  );
+  if (record !== undefined || isBelow(worktreePath, worktreeFolder(workspace))) {
+    await deleteFolders([worktreePath], sandboxExec);
+  }
   if (record) {
+    await deleteFolders([record], sandboxExec);
     const records = dirname(record);
     // As git does after the last one.
     await rmdir(records).catch(() => undefined);

@@ -71,7 +71,7 @@ filtered() {
     tr '\n\1' '\0\n'
 }
 {
-  cp "$(git rev-parse --git-path index)" "$tmp/index" && export GIT_INDEX_FILE="$tmp/index" &&
+  cp -p "$(git rev-parse --git-path index)" "$tmp/index" && export GIT_INDEX_FILE="$tmp/index" &&
     git diff-files -0 --diff-filter=u --name-only -z > "$tmp/changed" &&
     GIT_INDEX_FILE=$tmp/base git read-tree "$1" &&
     { filtered; GIT_INDEX_FILE=$tmp/base filtered --cached; } > "$tmp/filtered" &&
