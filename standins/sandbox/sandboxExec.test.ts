@@ -7,16 +7,21 @@ import { join } from 'node:path';
 import { beforeEach, expect, onTestFinished, test } from 'vitest';
 
 import { sandboxProfile } from '../../src/agent/codingAgent/sandbox/profile.ts';
-import { openTestSandbox } from '../../src/agent/codingAgent/sandbox/testRunSandbox.ts';
 import { runProgram } from '../../src/shared/runProgram.ts';
 import { newTestFolder } from '../../src/shared/testFolder.ts';
-import { HAS_SANDBOX, HAS_SOCKET_SCOPES, newTestHome, SANDBOX_STANDIN } from './testSandbox.ts';
+import {
+  HAS_SANDBOX,
+  HAS_SOCKET_SCOPES,
+  newTestHome,
+  openTestProfile,
+  SANDBOX_STANDIN,
+} from './testSandbox.ts';
 
 let home: string;
-let run: Awaited<ReturnType<typeof openTestSandbox>>['command'];
-beforeEach(async () => {
+let run: ReturnType<typeof openTestProfile>;
+beforeEach(() => {
   home = newTestHome();
-  if (HAS_SANDBOX) run = (await openTestSandbox({ home })).command;
+  run = openTestProfile(join(home, 'x/fix'), { engineersHome: home });
 });
 
 test.skipIf(!HAS_SANDBOX)('other programs’ temporary files and sockets are hidden', async () => {

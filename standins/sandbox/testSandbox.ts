@@ -1,8 +1,18 @@
 import { spawnSync } from 'node:child_process';
-import { realpathSync } from 'node:fs';
+import { mkdirSync, realpathSync } from 'node:fs';
+import { join } from 'node:path';
 
+import {
+  type ProfileOptions,
+  sandboxProfile,
+} from '../../src/agent/codingAgent/sandbox/profile.ts';
+import {
+  type ProgramOptions,
+  type ProgramResult,
+  runProgram,
+} from '../../src/shared/runProgram.ts';
 import { newTestFolder } from '../../src/shared/testFolder.ts';
-import { hasBubblewrap } from './sandboxStandin.ts';
+import { hasBubblewrap, SANDBOX_STANDIN } from './sandboxStandin.ts';
 
 export { SANDBOX_STANDIN } from './sandboxStandin.ts';
 
@@ -22,3 +32,25 @@ if (!HAS_SANDBOX) {
  * For what commands must not write or read, because they may do both in the folder for temporary files.
  */
 export const newTestHome = (): string => newTestFolder(realpathSync('/var/tmp'));
+
+/**
+ * Returns a function that runs commands in a worktree. They can also write in the folders `own` and `tmp` next to
+ * it, which are their home folder and the one for temporary files.
+ */
+export function openTestProfile(
+  worktree: string,
+  options: Pick<ProfileOptions, 'engineersHome' | 'git' | 'hidden' | 'mayCommit'>,
+) {
+  const [own, tmp] = ['own', 'tmp'].map((name) => join(worktree, '..', name)) as [string, string];
+  const writable = [worktree, own, tmp];
+  writable.forEach((path) => mkdirSync(path, { recursive: true }));
+  const profile = sandboxProfile({ ...options, writable });
+  const env = { PATH: process.env['PATH'], HOME: own, TMPDIR: tmp };
+  return (command: string, more?: Partial<ProgramOptions>): Promise<ProgramResult> =>
+    runProgram(SANDBOX_STANDIN, ['-p', profile, '/bin/bash', '-c', command], {
+      cwd: worktree,
+      env,
+      timeoutMs: 60_000,
+      ...more,
+    });
+}

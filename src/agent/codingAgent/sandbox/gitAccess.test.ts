@@ -1,6 +1,6 @@
 /** Commands in the sandbox, in a worktree of the engineer's repository. */
 import { lstatSync, readdirSync, readFileSync, readlinkSync } from 'node:fs';
-import { mkdir, realpath, rename, symlink, writeFile } from 'node:fs/promises';
+import { realpath, rename, symlink, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 
 import { expect, test } from 'vitest';
@@ -8,13 +8,11 @@ import { expect, test } from 'vitest';
 import {
   HAS_SANDBOX,
   newTestHome,
-  SANDBOX_STANDIN,
+  openTestProfile,
 } from '../../../../standins/sandbox/testSandbox.ts';
-import { runProgram } from '../../../shared/runProgram.ts';
 import { testGit } from '../../../shared/testGit.ts';
 import { testRepositories, type TestRepository } from '../../../shared/testRepository.ts';
 import { gitAccess } from './gitAccess.ts';
-import { sandboxProfile } from './profile.ts';
 
 const newRepository = testRepositories(async ({ git, commit }) => {
   await git('config', 'user.name', 'Åse Berg');
@@ -39,21 +37,9 @@ async function newPlace(prepare?: (engineers: TestRepository) => Promise<unknown
   return { home, worktree, engineers };
 }
 
-/** Returns a function that runs commands there as a coding run does. */
-async function openPlace({ home, worktree }: Omit<Place, 'engineers'>, mayCommit = true) {
-  const [own, tmp] = [join(home, 'x/home'), join(home, 'x/tmp')];
-  await Promise.all([own, tmp].map((path) => mkdir(path, { recursive: true })));
-  const git = await gitAccess(worktree);
-  const writable = [worktree, own, tmp];
-  const profile = sandboxProfile({ engineersHome: home, writable, git, mayCommit });
-  const env = { PATH: process.env['PATH'], HOME: own, TMPDIR: tmp };
-  return async (command: string) =>
-    await runProgram(SANDBOX_STANDIN, ['-p', profile, '/bin/bash', '-c', command], {
-      cwd: worktree,
-      env,
-      timeoutMs: 60_000,
-    });
-}
+/** Returns a function that runs commands there. */
+const openPlace = async ({ home, worktree }: Pick<Place, 'home' | 'worktree'>, mayCommit = true) =>
+  openTestProfile(worktree, { engineersHome: home, git: await gitAccess(worktree), mayCommit });
 
 /** What commits change in the git folder. Some of it is obeyed all the same. */
 const WRITTEN =

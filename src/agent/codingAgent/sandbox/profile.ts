@@ -16,7 +16,7 @@ export function sandboxProgram(isPackaged: boolean, env: Env = process.env): str
 }
 
 /** None of the paths may contain links, because the sandbox checks where they lead. */
-interface ProfileOptions {
+export interface ProfileOptions {
   readonly engineersHome: string;
   /** The only folders that commands may write to. */
   readonly writable: readonly string[];
