@@ -36,7 +36,7 @@ test.each<[isDone: boolean, why: string, asked: Asked]>([
   const worktree = '/home/mira/Kelvo/coding/worktrees/order-service/ord-423';
   const answer = codingAnswers({
     model: 'm',
-    system: codingSystemPrompt({ root: worktree, worktree, scratch: false }),
+    system: codingSystemPrompt({ worktree, scratch: false }),
     userTexts: [codingUserPrompt(asked)],
     audio: [],
     tools: ['ask_zarn'],

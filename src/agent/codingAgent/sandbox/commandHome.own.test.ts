@@ -38,8 +38,6 @@ beforeEach(async () => {
   inSource = (...args) => git('-C', source, ...args);
   await inSource('remote', 'set-url', 'origin', 'https://git.example/shop.git');
   await inSource('config', 'commit.gpgSign', 'true');
-  await inSource('config', 'remote.origin.proxy', 'me:SECRET@proxy.example:8080');
-  await inSource('config', 'filter.own.clean', 'openssl enc -aes-256-cbc -a -k SECRET');
   await inSource('worktree', 'add', '-q', '-b', 'kelvo/x', join(home, WORKTREE));
   process.env['HOME'] = home;
   await write({
@@ -67,6 +65,8 @@ beforeEach(async () => {
 [http "https://git.example/"]
   extraHeader = Authorization: SECRET
   proxy = me:SECRET@proxy.example:8080
+[filter "own"]
+  clean = openssl enc -aes-256-cbc -a -k SECRET
 [tracker]
   token = SECRET
 `,
@@ -142,6 +142,12 @@ test.skipIf(!HAS_SANDBOX)('files with logins look as if they were not there', as
   // Java looks there, whatever `HOME` says.
   expect(await bash(`cat ${home}/.m2/settings.xml`)).toBe('exit 0\n<settings/>');
   await dispose();
+});
+
+test('no run starts while commands could read how the repository encrypts its files', async () => {
+  await inSource('config', 'filter.crypt.clean', 'transcrypt clean %f');
+  await inSource('config', 'transcrypt.password', 'SECRET');
+  await expect(startRun()).rejects.toThrow(/Move "transcrypt.password" from \S+\/config to/);
 });
 
 test.skipIf(!HAS_SANDBOX)(

@@ -4,8 +4,8 @@ import { dirname, join, resolve, sep } from 'node:path';
 
 import { isWithin } from '../../../data/localRepoServer/services/repoPathGuard.ts';
 import { KELVO, knowsEngineer } from '../git/authorship.ts';
-import { filtersForCommands, filtersIn } from '../git/filters.ts';
-import type { FoundSetting } from '../git/foundSettings.ts';
+import { filtersForCommands, filtersIn, isForLfs } from '../git/filters.ts';
+import { type FoundSetting, isOfRepository } from '../git/foundSettings.ts';
 import { type GitSetting, settingText, settingVariables } from '../git/gitSetting.ts';
 
 export interface GitSettings {
@@ -68,8 +68,8 @@ const NAMES_FILE =
 const INCLUDES = /^include(?:if\.[^]*)?\.path$/;
 
 /**
- * Returns those of the engineer's own settings in the worktree that commands need. Rejects if commands
- * could change any of them.
+ * Returns how git has to work in commands. Rejects with a message for the engineer if commands could change
+ * any of these settings, or read how the repository encrypts its files.
  */
 export async function settingsForCommands(
   worktree: string,
@@ -83,6 +83,12 @@ export async function settingsForCommands(
       from,
       path.replace(/^~(?=\/)/, () => home),
     );
+  const password = passwordOfFilters(settings);
+  if (password) {
+    throw new Error(
+      `The repository's settings contain the password with which it encrypts files, and the agent's commands could read it there. Move "${password.key}" from ${absolute(password.file)} to your own ~/.gitconfig first.`,
+    );
+  }
   const isInWorktree = (path: string) => absolute(path).startsWith(worktree + sep);
   const addFile = (path: string) => {
     if (isInWorktree(path)) return;
@@ -130,6 +136,16 @@ function hasPassword(command: string): boolean {
       (word) =>
         (/^(?:-|\w+=)/.test(word) && NAMES_SECRET.test(word)) || (encrypts && /^-[kp]/i.test(word)),
     );
+}
+
+/** Returns the setting of the repository's own that contains the password of a filter. */
+function passwordOfFilters(settings: readonly FoundSetting[]): FoundSetting | undefined {
+  const own = settings.filter(isOfRepository);
+  if (filtersIn(own).every(isForLfs)) return undefined;
+  return own.find(
+    ({ key, value = '' }) =>
+      /\.pass(?:phrase|wd|word)?$/.test(key) || (key.startsWith('filter.') && hasPassword(value)),
+  );
 }
 
 export const isSecret = ({ key, value = '' }: GitSetting): boolean =>

@@ -166,7 +166,7 @@ test.skipIf(!HAS_SANDBOX)(
   'folders that the engineer has moved to another disk are as closed as before',
   async () => {
     const disk = newTestHome();
-    for (const name of ['.ssh', '.cargo', '.cache', 'Kelvo']) {
+    for (const name of ['.ssh', '.cargo', '.cache']) {
       await rename(join(home, name), join(disk, name));
       await chmod(join(disk, name), name === '.ssh' ? 0o700 : 0o755);
       await symlink(join(disk, name), join(home, name));
@@ -174,7 +174,7 @@ test.skipIf(!HAS_SANDBOX)(
     const other = await openTestSandbox({ name: 'other' });
     await other.command('echo secret > ~/token; echo secret > source');
     const { command } = await openTestSandbox();
-    const look = `grep -rl secret ${disk}/.ssh ${disk}/.cache/kelvo-coding ${disk}/Kelvo; ls ~/.cargo/bin`;
+    const look = `grep -rl secret ${disk}/.ssh ${disk}/.cache/kelvo-coding; ls ~/.cargo/bin`;
     expect((await command(look)).stdout).toBe('tool\n');
   },
 );

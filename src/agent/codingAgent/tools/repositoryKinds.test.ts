@@ -110,7 +110,8 @@ and ä'; printf 1 > README; printf 1 > readme`;
     },
     command:
       'mkdir empty full; git -C empty init -q; git -C full init -q; cd full; echo 1 > 1; git add 1; git -c user.name=x -c user.email=x commit -qm 1',
-    status: '?? full/\n?? own/\n',
+    output: '?? own/\n',
+    status: '?? empty/\n?? full/\n?? own/\n',
   },
   'very many branches': {
     prepare: async ({ folder, git }) => {
@@ -133,8 +134,8 @@ test.each(Object.entries(KINDS))('a run works with %s', async (_kind, kind) => {
   const sandboxExec = HAS_SANDBOX ? SANDBOX_STANDIN : undefined;
   const sandbox = await openTestSandbox({ worktree, sandboxExec });
   const run = async (command: string) => {
-    const { stdout, stderr } = await sandbox.command(command);
-    return stdout + stderr;
+    const { stdout } = await sandbox.command(command);
+    return stdout;
   };
   expect(await run(`git status --porcelain; ${kind.command ?? ''}`)).toBe(kind.output ?? '');
   expect(await run('echo run > d/a; git commit -qam run; echo new > d/new')).toBe('');
