@@ -7,6 +7,7 @@ import { delimiter, isAbsolute } from 'node:path';
 import { absoluteSearchPath } from '../../../shared/childEnvironment.ts';
 import { type ProgramOptions, type ProgramResult, runProgram } from '../../../shared/runProgram.ts';
 import { shellWord } from '../../../shared/shellWord.ts';
+import { changesWorktree, filtersIn } from '../git/filters.ts';
 import { scriptSettings } from '../git/safeGit.ts';
 import {
   folderVariables,
@@ -19,6 +20,7 @@ import {
 import { commandVariables } from './commandVariables.ts';
 import { gitAccess } from './gitAccess.ts';
 import { settingsForCommands } from './gitSettings.ts';
+import { HIDE_DECRYPTED } from './hideDecrypted.ts';
 import { createOpenShell, type ScriptOptions, SHELL } from './openShell.ts';
 import { addPackages } from './packages.ts';
 import { macFolders, SANDBOX_EXEC, sandboxProfile } from './profile.ts';
@@ -40,6 +42,8 @@ export interface RunSandbox {
   run(script: string, options?: ScriptOptions): Promise<string>;
   /** The same, in a sandbox of its own where the script can commit. No file is added without its filter. */
   commit(script: string, ...args: string[]): Promise<string>;
+  /** Makes files unreadable again that the engineer's own git has decrypted there. */
+  hideDecrypted(): Promise<void>;
   /** Ends everything that is still running there. */
   close(): Promise<void>;
 }
@@ -72,13 +76,12 @@ const OWN_GIT = {
   'i18n.commitencoding': 'UTF-8',
 };
 
-/** Keeps git from adding files that need one of these filters, where none may run. */
-const refusing = (filters: readonly string[]) =>
+/** Makes git read and write files as they are stored, or refuse to add those that need a filter. */
+const withoutFilters = (filters: readonly string[], isRequired = false) =>
   Object.fromEntries(
     filters.flatMap((name) => [
-      [`filter.${name}.clean`, 'false'],
-      [`filter.${name}.process`, ''],
-      [`filter.${name}.required`, 'true'],
+      ...['clean', 'smudge', 'process'].map((kind) => [`filter.${name}.${kind}`, '']),
+      [`filter.${name}.required`, String(isRequired)],
     ]),
   ) as Record<string, string>;
 
@@ -135,7 +138,9 @@ export async function openSandbox(options: SandboxOptions): Promise<RunSandbox> 
     ENGINEERS_HOME: engineersHome,
   };
   const launcher = isGuarded ? [sandboxExec, '-p', sandboxProfile(access)] : [];
-  const shell = createOpenShell({ launcher, cwd: root, env: ownEnv });
+  // Kelvo's own scripts only compare files.
+  const plainGit = gitParameters({ ...OWN_GIT, ...withoutFilters(filters) });
+  const shell = createOpenShell({ launcher, cwd: root, env: { ...ownEnv, ...plainGit } });
   const closing = new AbortController();
 
   async function runSandboxed(
@@ -187,7 +192,7 @@ export async function openSandbox(options: SandboxOptions): Promise<RunSandbox> 
     run,
     async commit(script, ...args) {
       if (!isGuarded) {
-        const env = gitParameters({ ...OWN_GIT, ...refusing(filters) });
+        const env = gitParameters({ ...OWN_GIT, ...withoutFilters(filters, true) });
         return await run(script, { args, env });
       }
       await hasGit;
@@ -195,6 +200,12 @@ export async function openSandbox(options: SandboxOptions): Promise<RunSandbox> 
       const { code, stdout, stderr } = await runSandboxed(script, limits, 'sh', ...args);
       if (code !== 0) throw new Error(messageOf(stderr, code));
       return stdout;
+    },
+    async hideDecrypted() {
+      const names = filtersIn(settings)
+        .filter(changesWorktree)
+        .map(({ name }) => name);
+      if (names.length > 0) await sandbox.commit(HIDE_DECRYPTED, ...names);
     },
     async close() {
       closing.abort();

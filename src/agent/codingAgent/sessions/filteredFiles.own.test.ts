@@ -139,3 +139,32 @@ test.skipIf(!HAS_SANDBOX).each(REPOSITORIES)(
     expect(blobs).not.toMatch(/secret [123]/);
   },
 );
+
+test.skipIf(!HAS_SANDBOX)(
+  'what the engineer’s own git decrypts in a worktree is hidden from the next run',
+  async () => {
+    const { folder, git, commit } = await newTestRepository(join(home, 'merged'));
+    await writeFile(join(home, '.key'), '');
+    const translate = '[ -e ~/.key ] && tr a-z n-za-m';
+    await git('config', 'filter.secrets.clean', translate);
+    await git('config', 'filter.secrets.smudge', translate);
+    await git('config', 'filter.secrets.required', 'true');
+    const secrets = { 'a.x': 'secret\n', 'b.x': 'secret\n' };
+    await commit('first', { '.gitattributes': '*.x filter=secrets\n', ...secrets });
+    const draft = codingDraft({ repoPath: folder, worktreeName: 'x' });
+    const { worktreePath } = await createWorkFolder(join(home, 'coding/merged'), [], draft, 'x');
+    const read = (name: string) => readFile(join(worktreePath, name), 'utf8');
+    await commit('second', { 'a.x': 'second secret\n', 'c d.x': 'new secret\n' });
+    await testGit(worktreePath, ['merge', '-q', 'main']);
+    expect(await read('a.x')).toBe('second secret\n');
+    await writeFile(join(worktreePath, 'b.x'), 'the engineer’s own change\n');
+
+    const options = { worktree: worktreePath, sandboxExec: SANDBOX_STANDIN };
+    const { command, hideDecrypted } = await openTestSandbox(options);
+    await hideDecrypted();
+    expect([await read('a.x'), await read('c d.x')]).toEqual(['frpbaq frperg\n', 'arj frperg\n']);
+    expect(await read('b.x')).toBe('the engineer’s own change\n');
+    expect((await command('git status --short; git add -A')).stdout).toBe('');
+    expect(await testGit(worktreePath, ['status', '--short'])).toBe('');
+  },
+);

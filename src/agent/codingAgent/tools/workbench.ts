@@ -60,7 +60,11 @@ export async function createWorkbench(options: CodingToolOptions): Promise<Workb
   const { outputBudgetChars = 8_000, bashTimeoutMs = 120_000, diffBlockLineBudget = 40 } = options;
   const { engineer = UNNAMED_ENGINEER, signal = new AbortController().signal } = options;
   const sandbox = await openSandbox(options);
-  const changes = await createChanges(sandbox, diffBlockLineBudget).catch(async (error) => {
+  const openChanges = async () => {
+    await sandbox.hideDecrypted();
+    return await createChanges(sandbox, diffBlockLineBudget);
+  };
+  const changes = await openChanges().catch(async (error) => {
     await sandbox.close();
     throw error;
   });
