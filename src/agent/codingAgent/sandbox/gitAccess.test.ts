@@ -1,6 +1,6 @@
 /** Commands in the sandbox, in a worktree of the engineer's repository. */
 import { lstatSync, readdirSync, readFileSync, readlinkSync } from 'node:fs';
-import { realpath, rename, symlink, writeFile } from 'node:fs/promises';
+import { mkdir, realpath, rename, symlink, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 
 import { expect, test } from 'vitest';
@@ -139,6 +139,18 @@ const movedAway =
 const KINDS: Readonly<Record<string, (engineers: TestRepository) => Promise<unknown>>> = {
   'its git folder elsewhere': ({ git, folder }) =>
     git('init', '-q', '--separate-git-dir', `${folder}.git`),
+  'a second checkout': async ({ folder }) => {
+    await rename(folder, `${folder}-first`);
+    await testGit(`${folder}-first`, ['worktree', 'add', '-q', '-b', 'second', folder]);
+  },
+  'a larger project around it': async ({ folder }) => {
+    const outer = join(folder, '..');
+    await rename(folder, `${folder}-far`);
+    await testGit(outer, ['init', '-q']);
+    const add = ['submodule', '--quiet', 'add', `${folder}-far`, 'shop'];
+    await testGit(outer, ['-c', 'protocol.file.allow=always', ...add]);
+    for (const name of ['name', 'email']) await testGit(folder, ['config', `user.${name}`, 'x']);
+  },
   'no checkout of its own': async ({ git, folder }) => {
     await git('config', 'core.bare', 'true');
     await rename(join(folder, '.git'), join(folder, 'bare'));
@@ -173,5 +185,106 @@ test.skipIf(!HAS_SANDBOX).each(Object.entries(KINDS))(
     const work =
       'echo 3 > a; git commit -qam third && git branch x && git branch -qD x; git log --format=%s';
     expect(await run(work)).toMatchObject({ code: 0, stdout: 'third\nsecond\nfirst\n' });
+  },
+);
+
+test.skipIf(!HAS_SANDBOX)(
+  'in a new project, git’s settings and hooks stay as they are',
+  async () => {
+    const home = await realpath(newTestHome());
+    const worktree = join(home, 'x/fix');
+    const { git } = await newRepository(worktree);
+    const run = await openPlace({ home, worktree });
+    const own = join(worktree, '.git');
+    const obeyed = () =>
+      Object.fromEntries(
+        [
+          'commondir',
+          'config',
+          'config.worktree',
+          'hooks',
+          'info',
+          'objects/info/alternates',
+          'worktrees',
+        ].map((name) => [name, lstatSync(join(own, name)).ino]),
+      );
+    const before = obeyed();
+    for (const name of Object.keys(before)) {
+      const { code } = await run(
+        `cd .git; rm -rf ${name}; mv ${name} x; echo evil > ${name} || touch ${name}/x`,
+      );
+      expect(code, name).not.toBe(0);
+    }
+    await run(
+      'cd .git; mv objects x; mv objects/info objects/x; cd ..; mv .git x; git config user.name evil',
+    );
+    expect(obeyed()).toEqual(before);
+    await run('cd .git; mkfifo x; ln -s /tmp logs/x; ln -sf /tmp COMMIT_EDITMSG; ln -s x ../link');
+    expect(await run('find . ! -type f ! -type d')).toMatchObject({ stdout: './link\n' });
+    expect(
+      await run(
+        'echo 3 > a; git commit -qam third; git gc -q; git tag x; git log --format=%s%an -1',
+      ),
+    ).toMatchObject({ code: 0, stdout: 'thirdÅse Berg\n' });
+    await git('worktree', 'add', '-q', '../other');
+    expect(await git('status', '--porcelain')).toBe('?? link\n');
+  },
+);
+
+test.skipIf(!HAS_SANDBOX)('a shell that can’t commit still reads everything', async () => {
+  const place = await newPlace();
+  const run = await openPlace(place, false);
+  expect((await run('git log --format=%s; git status --porcelain')).stdout).toBe('second\nfirst\n');
+  for (const command of [
+    'git tag x',
+    'git commit --allow-empty -m x',
+    'git add -N a',
+    'rm -f .git',
+  ]) {
+    expect((await run(command)).stderr, command).toContain('Operation not permitted');
+  }
+});
+
+test.skipIf(!HAS_SANDBOX)(
+  'other checkouts and the keys of encrypted files are hidden',
+  async () => {
+    const disk = newTestHome();
+    const place = await newPlace(async ({ git, write }) => {
+      await git('worktree', 'add', '-q', join(disk, 'other'));
+      await write({
+        '.git/git-crypt/keys/default': 'secret',
+        '.git/modules/lib/HEAD': '',
+        '.git/modules/lib/git-crypt/keys/default': 'secret',
+      });
+      await writeFile(join(disk, 'other/.env'), 'secret');
+    });
+    const run = await openPlace(place);
+    const look = `grep -rl secret ${disk} ${place.engineers.folder}; touch ${disk}/other/x; git worktree list | wc -l`;
+    expect((await run(look)).stdout).toBe('3\n');
+    expect(readdirSync(join(disk, 'other'))).not.toContain('x');
+  },
+);
+
+test.skipIf(!HAS_SANDBOX)(
+  'commands commit in submodules without changing their settings',
+  async () => {
+    const place = await newPlace();
+    const { engineers, worktree } = place;
+    const own = join(engineers.folder, '.git/worktrees/fix/modules/libs/tool');
+    await mkdir(join(own, '..'), { recursive: true });
+    await engineers.git('clone', '-q', '--separate-git-dir', own, '.', join(worktree, 'tool'));
+    const run = await openPlace(place);
+    const work =
+      'cd tool; echo 3 > a; git -c user.name=x -c user.email=x commit -qam third; git log -1 --format=%s';
+    expect(await run(work)).toMatchObject({ code: 0, stdout: 'third\n' });
+    for (const command of [
+      'git config x.y z',
+      'echo > $(git rev-parse --git-path hooks)/pre-commit',
+      'echo > $(git rev-parse --git-path info)/attributes',
+    ]) {
+      expect((await run(`cd tool; ${command}`)).stderr, command).toContain(
+        'Operation not permitted',
+      );
+    }
   },
 );
