@@ -69,7 +69,7 @@ export function registerCodingAgentIpc(
 /** The web app turns the agent on and maps repositories. It never drives a session. */
 function registerSettings(
   router: MessageRouter,
-  { store, actions, onSettings }: CodingAgentChannelParts,
+  { sessions, store, actions, onSettings }: CodingAgentChannelParts,
 ): void {
   router.handle('coding-agent:get-settings', () => store.settings());
   router.handle('coding-agent:set-enabled', async (_event, enabled) => {
@@ -85,6 +85,7 @@ function registerSettings(
       if (path === undefined) return { ok: false };
       await checkRepository(path);
       await store.setRepo(projectKey, path);
+      await sessions.followRepository(path);
       onSettings();
       return { ok: true, path };
     } catch (error) {

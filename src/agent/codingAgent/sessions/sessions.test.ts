@@ -299,7 +299,8 @@ test('no money is spent on a worktree whose repository was moved', async () => {
   const { start, sessions, until, repository, runs, store } = await setUpSessions();
   const run = await start();
   // The engineer does this while the run is waiting for them.
-  await rename(repository.folder, join(newTestFolder(), 'moved'));
+  const moved = join(newTestFolder(), 'moved');
+  await rename(repository.folder, moved);
   run.end();
   await until(() => !sessions.isActive());
   expect(store.session('s1')).toMatchObject({
@@ -313,8 +314,10 @@ test('no money is spent on a worktree whose repository was moved', async () => {
   expect(runs).toHaveLength(1);
   expect(store.session('s1')?.endNote).toMatch(/^Failed: Git can't find the worktree's repository/);
   expect((await sessions.view('s1'))?.events.at(-1)).toMatchObject({ text: 'And the header' });
+  await sessions.followRepository(moved);
   await sessions.remove('s1');
   expect(existsSync(run.worktree)).toBe(false);
+  expect(await testGit(moved, ['branch', '--list', 'kelvo/*'])).toBe('');
 });
 
 test('the next run knows the words that a failed run hasn’t read', async () => {

@@ -1,9 +1,11 @@
+import { existsSync } from 'node:fs';
 import { realpath } from 'node:fs/promises';
 import { homedir } from 'node:os';
 
 import type { UserId } from '../../../shared/ids.ts';
 import { logText } from '../../../shared/text.ts';
 import { headCommit } from '../git/refs.ts';
+import { findWorktree } from '../git/worktrees.ts';
 import type { CodingQuestion } from '../record/codingRun.ts';
 import type {
   CodingDraft,
@@ -62,6 +64,8 @@ export interface CodingSessions {
    * heard, since what it sends after a question may be its answer.
    */
   tellPhone(): void;
+  /** Has to be called for a repository that the engineer has chosen: one of a session may have moved there. */
+  followRepository(path: string): Promise<void>;
   /** Returns the session's folder. */
   folder(ref: string): string;
   /** Returns whether a run is active. */
@@ -304,6 +308,15 @@ export function createCodingSessions(
       for (const { questions, approvals } of runs.all()) {
         questions.sendAgain();
         approvals.sendAgain();
+      }
+    },
+
+    async followRepository(path) {
+      for (const { ref, repoPath, worktreePath } of store.sessions()) {
+        const isLost = repoPath !== null && !existsSync(repoPath);
+        if (isLost && (await findWorktree(path, worktreePath))) {
+          await updates.update(ref, { repoPath: path });
+        }
       }
     },
 

@@ -259,6 +259,21 @@ test('commits are kept if the engineer moves their repository', async () => {
   expect(kept).toBe('changed\n');
 });
 
+test('no commit comes out that git would refuse from a server', async () => {
+  checkout = (await newCheckoutWithLib(join(home, 'with-lib'))).folder;
+  await startSession();
+  // Its files would be the settings of whoever checks it out.
+  const words = await run(`cd lib
+    blob=$(echo '[core] fsmonitor = evil' | git hash-object -w --stdin)
+    inner=$(printf '100644 blob %s\\tconfig\\n' $blob | git mktree)
+    tree=$(printf '040000 tree %s\\t.GIT\\n' $inner | git mktree)
+    git update-ref HEAD $(git commit-tree -m evil $tree)`);
+  expect(words).toContain('Commits in the submodule lib are only in the worktree.');
+  expect(await git(join(checkout, 'lib'), 'branch', '--list', 'kelvo/*')).toBe('');
+  const objects = ['cat-file', '--batch-all-objects', '--batch'];
+  expect(await git(join(checkout, 'lib'), ...objects)).not.toContain('evil');
+});
+
 test('a submodule that only the worktree has is kept when the session is deleted', async () => {
   await addTo(checkout, join(home, 'lib'), 'lib');
   await commit(checkout, 'with a submodule');
