@@ -272,7 +272,7 @@ async function searchPath(): Promise<string> {
  * Returns the variables that say where the engineer's own settings are. Without these, git wouldn't know
  * what they ignore, and what commands hide there would come out.
  */
-export async function placesOfSettings(): Promise<Record<string, string>> {
+async function placesOfSettings(): Promise<Record<string, string>> {
   const { PATH: _, ...places } = await terminalVariables();
   return places;
 }

@@ -12,6 +12,7 @@ import {
 } from '../../../../standins/sandbox/testSandbox.ts';
 import { testGit } from '../../../shared/testGit.ts';
 import { testRepositories, type TestRepository } from '../../../shared/testRepository.ts';
+import { scriptSettings } from '../git/safeGit.ts';
 import { gitAccess } from './gitAccess.ts';
 
 const newRepository = testRepositories(async ({ git, commit }) => {
@@ -39,7 +40,11 @@ async function newPlace(prepare?: (engineers: TestRepository) => Promise<unknown
 
 /** Returns a function that runs commands there. */
 const openPlace = async ({ home, worktree }: Pick<Place, 'home' | 'worktree'>, mayCommit = true) =>
-  openTestProfile(worktree, { engineersHome: home, git: await gitAccess(worktree), mayCommit });
+  openTestProfile(worktree, {
+    engineersHome: home,
+    git: await gitAccess(worktree, (await scriptSettings(worktree)).settings),
+    mayCommit,
+  });
 
 /** What commits change in the git folder. Some of it is obeyed all the same. */
 const WRITTEN =
@@ -169,11 +174,20 @@ const KINDS: Readonly<Record<string, (engineers: TestRepository) => Promise<unkn
     await testGit(folder, ['prune-packed']);
   },
   'objects on another disk': movedAway('.git/objects'),
+  'large files elsewhere': async ({ folder, git }) => {
+    await mkdir(`${folder}-large`);
+    await git('config', 'lfs.storage', `${folder}-large`);
+    await git('config', 'filter.lfs.clean', `tee '${folder}-large/a'`);
+    await git('config', 'filter.lfs.required', 'true');
+    await writeFile(join(folder, '.git/info/attributes'), 'a filter=lfs\n');
+  },
   'settings that are a link': movedAway('.git/config'),
   'hooks that are a link': movedAway('.git/hooks'),
   'settings that include others': async ({ folder, git }) => {
-    await writeFile(`${folder}-settings`, '[alias]\nx = log --format=%s\n');
+    await writeFile(`${folder}-settings`, '[user]\nemail = other@example.com\n');
     await git('config', 'include.path', `${folder}-settings`);
+    await git('config', '--unset', 'user.email');
+    await git('config', 'user.useConfigOnly', 'true');
   },
 };
 

@@ -7,9 +7,8 @@ import { mkdir, readdir, readFile, realpath, writeFile } from 'node:fs/promises'
 import { basename, dirname, join, resolve } from 'node:path';
 
 import { isWithin } from '../../../data/localRepoServer/services/repoPathGuard.ts';
-import { findSettings, type FoundSetting, isOfRepository, valueOf } from '../git/foundSettings.ts';
+import { type FoundSetting, isOfRepository, valueOf } from '../git/foundSettings.ts';
 import { gitFolder, sharedWith } from '../git/gitFolders.ts';
-import { placesOfSettings, safeGitEnv } from '../git/safeGit.ts';
 
 /** What commands may write and read of the git folders that belong to a worktree. */
 export interface GitAccess {
@@ -37,6 +36,8 @@ const FILES = [
   'shallow',
   'shallow.lock',
 ];
+/** What git obeys in any repository. */
+const OBEYED = ['config', 'hooks', 'info'];
 /** Where git-crypt and git-annex store them. */
 const KEYS = ['git-crypt', 'annex/creds'];
 
@@ -44,71 +45,59 @@ const KEYS = ['git-crypt', 'annex/creds'];
  * Rejects with a message for the engineer if there is no repository, or if its folders can't be protected.
  * `worktree` contains no links. Creates what has to exist to be protected.
  */
-export async function gitAccess(worktree: string): Promise<GitAccess> {
-  const entry = join(worktree, '.git');
+export async function gitAccess(
+  worktree: string,
+  settings: readonly FoundSetting[],
+): Promise<GitAccess> {
   const own = await gitFolder(worktree);
   const common = await sharedWith(own);
-  // A new project has no other checkout. Commands write most of its git folder, so nothing there is opened.
+  // Then there is no other checkout, and commands write most of the git folder. So nothing in it is opened.
   const isNew = own === common;
-  const settings = await settingsOf(isNew ? undefined : common);
   const place = isNew ? madeInPlace : made;
   const objects = await place(join(common, 'objects'));
   const info = await place(join(objects, 'info'));
-  const refs = existsSync(join(common, 'reftable')) ? 'reftable' : 'refs';
   const [theirs, clones] = await Promise.all([
     isNew ? [] : repositoriesIn(join(common, 'modules')),
     repositoriesIn(join(own, 'modules')),
   ]);
+  const largeFiles = resolve(common, valueOf(settings, 'lfs.storage') ?? 'lfs');
   const folders = [
     own,
     objects,
     info,
-    await place(join(common, refs)),
+    await place(join(common, existsSync(join(common, 'reftable')) ? 'reftable' : 'refs')),
     await place(join(common, 'logs')),
-    await made(resolve(common, valueOf(settings, 'lfs.storage') ?? 'lfs')),
-    // The session's submodules use the same large files as the engineer's.
-    ...theirs.map((each) => join(each, 'lfs')).filter((path) => existsSync(path)),
+    ...(isWithin(common, largeFiles) ? [await place(largeFiles)] : await realPlaces([largeFiles])),
+    // The session's submodules use the same ones as the engineer's.
+    ...(await realPlaces(theirs.map((each) => join(each, 'lfs')))),
   ];
+  const inClones = clones.flatMap((each) => OBEYED.map((name) => join(each, name)));
   const obeyed = [
     await madeFile(join(info, 'alternates')),
     await madeFile(join(own, 'config.worktree')),
     // Git takes the settings from where it leads.
     await madeFile(join(own, 'commondir'), './\n'),
-    isNew ? await madeInPlace(join(own, 'worktrees')) : join(own, 'gitdir'),
+    ...(isNew
+      ? await Promise.all(['hooks', 'info', 'worktrees'].map((name) => place(join(own, name))))
+      : []),
+    join(own, isNew ? 'config' : 'gitdir'),
+    ...(await realPlaces(inClones)).filter((path) => inClones.includes(path)),
   ];
-  for (const repository of [...(isNew ? [own] : []), ...clones]) {
-    obeyed.push(
-      join(repository, 'config'),
-      await madeInPlace(join(repository, 'hooks')),
-      await madeInPlace(join(repository, 'info')),
-    );
-  }
-  const included = settings
-    .filter((setting) => isOfRepository(setting))
-    .map(({ file }) => resolve(common, file));
   const lenders = isNew ? [] : [objects, ...theirs.map((each) => join(each, 'objects'))];
+  const included = settings.filter(isOfRepository).map(({ file }) => resolve(worktree, file));
+  const borrowed = [...(await alternatesOf(lenders)), ...(await places(included))];
+  const keys = [common, own, ...theirs, ...clones].flatMap((each) =>
+    KEYS.map((name) => join(each, name)),
+  );
   return {
-    entry,
-    readable: [
-      common,
-      ...[...folders, ...(await alternatesOf(lenders)), ...(await places(included))].filter(
-        (path) => !isWithin(common, path),
-      ),
-    ],
+    entry: join(worktree, '.git'),
+    readable: [common, ...[...folders, ...borrowed].filter((path) => !isWithin(common, path))],
     checkouts: isNew ? [] : await otherCheckouts(worktree, common, settings),
-    keys: [common, own, ...theirs, ...clones]
-      .flatMap((each) => KEYS.map((name) => join(each, name)))
-      .filter((path) => existsSync(path)),
-    folders,
+    keys: await realPlaces(keys),
+    folders: [...new Set(folders)],
     files: isNew ? [] : FILES.map((name) => join(common, name)),
     obeyed,
   };
-}
-
-/** Returns git's settings in a repository, or else the engineer's own. */
-async function settingsOf(common: string | undefined): Promise<FoundSetting[]> {
-  const env = safeGitEnv(process.env, await placesOfSettings());
-  return await findSettings(common ?? '/', common ? ['--git-dir', common] : [], env);
 }
 
 /** Creates a folder if it isn't there, and returns where it really is. */
@@ -156,7 +145,11 @@ async function alternatesOf(folders: readonly string[]): Promise<string[]> {
   return [...found];
 }
 
-/** Returns the paths that exist, and where they lead. */
+/** Returns where those paths lead that exist. */
+const realPlaces = async (paths: readonly string[]): Promise<string[]> =>
+  (await Promise.all(paths.map((path) => realpath(path).catch(() => [])))).flat();
+
+/** Returns the same with the paths themselves, which have to be open too if they are links. */
 async function places(paths: readonly string[]): Promise<string[]> {
   const found = await Promise.all(
     paths.map(async (path) => {

@@ -140,7 +140,7 @@ function commitRules({ folders, files, obeyed }: GitAccess): string[] {
     // Git writes through links, and waits for whoever writes into a pipe.
     ...['SYMLINK', 'FIFO'].map(
       (type) =>
-        `(deny file-write-create (require-all ${rule('require-any', places)} (vnode-type ${type})))`,
+        `(if (defined? '${type}) (deny file-write-create (require-all ${rule('require-any', places)} (vnode-type ${type}))))`,
     ),
   ];
 }

@@ -118,7 +118,7 @@ export async function openSandbox(options: SandboxOptions): Promise<RunSandbox> 
       ...(await Promise.all([...hidden, cachesIn(engineersHome)].map(resolveLinks))),
       ...(await linkedFolders(engineersHome)),
     ],
-    git: isGuarded ? await gitAccess(root) : undefined,
+    git: isGuarded ? await gitAccess(root, settings) : undefined,
   };
   const profile = sandboxProfile({ ...access, mayCommit: true });
   const searchPath = await withoutLinks(shellPath ?? process.env['PATH'] ?? '');
