@@ -25,7 +25,7 @@ export async function findWorktree(
   for (const name of await readdir(records).catch(() => [])) {
     const place = join(records, name, 'gitdir');
     const isFile = (await lstat(place).catch(() => undefined))?.isFile();
-    const text = isFile ? await readFile(place, 'utf8') : '';
+    const text = isFile ? await readFile(place, 'utf8').catch(() => '') : '';
     if (text && resolve(records, name, text.trimEnd()) === pointer) return join(records, name);
   }
   return undefined;

@@ -23,11 +23,11 @@ export async function passOnCommits(
 ): Promise<string[]> {
   const { repoPath, worktreePath, branch } = session;
   const notes: string[] = [];
-  const record = repoPath === null ? undefined : await findWorktree(repoPath, worktreePath);
-  if (repoPath === null || !record || !existsSync(join(record, 'modules'))) return notes;
+  const own = repoPath === null ? undefined : await findWorktree(repoPath, worktreePath);
+  if (repoPath === null || !own || !existsSync(join(own, 'modules'))) return notes;
   try {
     const common = await repositoryOf(repoPath);
-    const submodules = await listSubmodules(session, repoPath, record);
+    const submodules = await submodulesOf(session, repoPath, own);
     const repositories = submodules.map(({ repository }) => repository);
     const found = await inWorktree(worktreePath, LIST, { args: repositories });
     for (const [at, { path, repository, original }] of submodules.entries()) {
@@ -71,10 +71,10 @@ done
 `;
 
 /** Returns the submodules that were there at the start, and those that the engineer has added since. */
-async function listSubmodules(
+async function submodulesOf(
   { submodules = [] }: CodingSessionRecord,
   repoPath: string,
-  record: string,
+  own: string,
 ): Promise<CodingSubmodule[]> {
   const list = ['config', '-z', '--name-only', '--get-regexp', String.raw`^submodule\..*\.url$`];
   const keys = (await runSafeGit(repoPath, list).catch(() => '')).split('\0');
@@ -82,7 +82,7 @@ async function listSubmodules(
     const [, path = ''] = /^submodule\.([^]+)\.url$/.exec(key) ?? [];
     const repository = join('modules', path);
     const isKnown = submodules.some((each) => each.repository === repository);
-    const isThere = path !== '' && existsSync(join(record, repository, 'HEAD'));
+    const isThere = repository.startsWith('modules/') && existsSync(join(own, repository, 'HEAD'));
     return isThere && !isKnown ? [{ path, repository, original: repository }] : [];
   });
   return [...submodules, ...added];

@@ -4,6 +4,11 @@ import { join } from 'node:path';
 
 import { beforeEach, expect, test } from 'vitest';
 
+import {
+  HAS_SANDBOX,
+  newTestHome,
+  SANDBOX_STANDIN,
+} from '../../../../standins/sandbox/testSandbox.ts';
 import { makeUnguardedSandbox } from '../../../../standins/sandbox/unguardedSandbox.ts';
 import { newTestFolder } from '../../../shared/testFolder.ts';
 import { testGit } from '../../../shared/testGit.ts';
@@ -33,8 +38,10 @@ const newCheckoutWithLib = testRepositories(async ({ folder, commit: commitAll }
 let home: string;
 let checkout: string;
 let worktree: string;
+let sandboxExec: string;
 beforeEach(async () => {
-  home = newTestFolder();
+  home = newTestHome();
+  sandboxExec = HAS_SANDBOX ? SANDBOX_STANDIN : await makeUnguardedSandbox(newTestFolder());
   checkout = join(home, 'shop');
   worktree = join(home, 'worktrees/fix');
   for (const name of ['deep', 'lib', 'shop']) await newRepository(join(home, name));
@@ -69,14 +76,11 @@ async function startSession(): Promise<readonly string[]> {
 const session = () =>
   codingSession({ repoPath: checkout, worktreePath: worktree, branch: 'kelvo/fix', submodules });
 
-const inWorktree = async () =>
-  createInWorktree({ sandboxExec: await makeUnguardedSandbox(newTestFolder()) });
-
-const passOn = async () => await passOnCommits(session(), await inWorktree());
+const passOn = () => passOnCommits(session(), createInWorktree({ sandboxExec }));
 
 /** Runs a command in a run of its own, and returns what it writes. */
 async function run(command: string): Promise<string> {
-  const sandbox = await openTestSandbox({ worktree });
+  const sandbox = await openTestSandbox({ worktree, sandboxExec });
   const { stdout, stderr } = await sandbox.command(`${IDENTITY}\n${command}`);
   await sandbox.close();
   return [stdout, stderr, ...(await passOn())].join('');
@@ -87,7 +91,7 @@ const IDENTITY =
 
 async function deleteSession(): Promise<void> {
   expect(await passOn()).toEqual([]);
-  await removeWorkFolder(home, session(), await makeUnguardedSandbox(newTestFolder()));
+  await removeWorkFolder(home, session(), sandboxExec);
 }
 
 const PATH = 'vendor/my lib';
@@ -140,6 +144,8 @@ test.each(REPOSITORIES)(
     expect(await startSession()).toEqual([]);
     expect(
       await run(`
+        # Through a second name, a command could change the engineer's files.
+        find "$(git rev-parse --git-path modules)" -type f -links +1
         git submodule update --init --recursive
         (cd '${path}' && cat file && echo changed > file && git commit -qam changed)
         (cd '${PATH}' && git add -A && git commit -qm recorded > /dev/null)
@@ -251,7 +257,7 @@ test('commits are kept if the engineer moves their repository', async () => {
   checkout = moved;
   await git(moved, 'worktree', 'repair');
   await git(moved, 'worktree', 'repair', worktree);
-  await relinkSubmodules(session(), await inWorktree());
+  await relinkSubmodules(session(), createInWorktree({ sandboxExec }));
   await run('(cd lib; echo changed > file; git commit -qam changed); git commit -qam recorded');
   expect(await git(worktree, 'status', '--porcelain')).toBe('');
   await deleteSession();

@@ -171,17 +171,17 @@ export async function removeWorkFolder(
     return;
   }
   // Undefined if git doesn't know the folder any more, or if the repository itself is gone.
-  const record = await findWorktree(repoPath, worktreePath);
-  if (record !== undefined || isBelow(worktreePath, worktreeFolder(workspace))) {
+  const own = await findWorktree(repoPath, worktreePath);
+  if (own !== undefined || isBelow(worktreePath, worktreeFolder(workspace))) {
     await deleteFolders([worktreePath], sandboxExec);
   }
-  if (record) {
-    await deleteFolders([record], sandboxExec);
-    const records = dirname(record);
+  if (own) {
+    await deleteFolders([own], sandboxExec);
+    const all = dirname(own);
     // As git does after the last one.
-    await rmdir(records).catch(() => undefined);
+    await rmdir(all).catch(() => undefined);
     // A command that was killed has left it.
-    await rm(join(records, '../refs/heads', `${branch}.lock`), { force: true });
+    await rm(join(all, '../refs/heads', `${branch}.lock`), { force: true });
   }
   await git(repoPath, 'branch', '-D', branch).catch(() => undefined);
 }
