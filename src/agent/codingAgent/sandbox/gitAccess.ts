@@ -51,7 +51,7 @@ export async function gitAccess(
 ): Promise<GitAccess> {
   const own = await gitFolder(worktree);
   const common = await sharedWith(own);
-  // Then there is no other checkout, and commands write most of the git folder. So nothing in it is opened.
+  // A new project has only this checkout. Commands write most of its git folder, so nothing there is opened.
   const isNew = own === common;
   const place = isNew ? madeInPlace : made;
   const objects = await place(join(common, 'objects'));
@@ -150,28 +150,25 @@ const realPlaces = async (paths: readonly string[]): Promise<string[]> =>
   (await Promise.all(paths.map((path) => realpath(path).catch(() => [])))).flat();
 
 /** Returns the same with the paths themselves, which have to be open too if they are links. */
-async function places(paths: readonly string[]): Promise<string[]> {
-  const found = await Promise.all(
-    paths.map(async (path) => {
-      const place = await realpath(path).catch(() => undefined);
-      return place === undefined ? [] : [path, place];
-    }),
-  );
-  return [...new Set(found.flat())];
-}
+const places = async (paths: readonly string[]): Promise<string[]> => [
+  ...new Set([...paths.filter((path) => existsSync(path)), ...(await realPlaces(paths))]),
+];
 
 async function otherCheckouts(
   worktree: string,
   common: string,
   settings: readonly FoundSetting[],
 ): Promise<string[]> {
-  const records = await readdir(join(common, 'worktrees')).catch(() => []);
-  const entries = await Promise.all(
-    records.map((name) => readFile(join(common, 'worktrees', name, 'gitdir'), 'utf8')),
-  ).catch(() => []);
+  const records = join(common, 'worktrees');
+  const names = await readdir(records).catch(() => []);
+  const others = names.map(async (name) => {
+    const entry = await readFile(join(records, name, 'gitdir'), 'utf8').catch(() => undefined);
+    return entry === undefined ? [] : [dirname(resolve(records, name, entry.trimEnd()))];
+  });
+  // Says where the main checkout is if the git folder isn't in it.
   const main = valueOf(settings, 'core.worktree');
   const checkouts = [
-    ...entries.map((text) => dirname(text.trimEnd())),
+    ...(await Promise.all(others)).flat(),
     ...(main === undefined ? [] : [resolve(common, main)]),
     ...(basename(common) === '.git' ? [dirname(common)] : []),
   ];

@@ -87,7 +87,7 @@ export function sandboxProfile(options: ProfileOptions): string {
     // Kelvo starts the next command in these folders, so no link may take their place.
     rule('deny file-write*', kept),
     ...(git && mayCommit ? commitRules(git) : []),
-    // Tools look for settings in each folder above the copy, and many fail if they find a file there
+    // Tools look for settings in each folder above the worktree, and many fail if they find a file there
     // that they can't read. So no command learns that it exists.
     rule('deny file-read*', closed),
     rule('allow file-read*', open),
