@@ -172,5 +172,5 @@ async function otherCheckouts(
     ...(main === undefined ? [] : [resolve(common, main)]),
     ...(basename(common) === '.git' ? [dirname(common)] : []),
   ];
-  return (await places(checkouts)).filter((path) => path !== worktree);
+  return (await realPlaces(checkouts)).filter((path) => path !== worktree);
 }
