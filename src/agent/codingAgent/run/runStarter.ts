@@ -30,7 +30,10 @@ const NO_KEY = 'No Google AI key is set in Kelvo. Add one in Settings → AI pro
  */
 export function createRunStarter(parts: RunStarterParts) {
   const { client, model, contextTools, engineerName, sandboxExec, hidden } = parts;
-  return ({ userId = null }: CodingSessionRecord, request: CodingRunRequest): CodingRun => {
+  return (
+    { userId = null, repoPath }: CodingSessionRecord,
+    request: CodingRunRequest,
+  ): CodingRun => {
     const failed = (detail: string): CodingRunOutcome => ({
       status: 'failed',
       message: '',
@@ -63,7 +66,8 @@ export function createRunStarter(parts: RunStarterParts) {
         contextTools: tools,
         capUsd: CODING_RUN_CAP_USD,
         sandboxExec,
-        hidden,
+        // Git doesn't always know where the engineer's own checkout is.
+        hidden: [...hidden, ...(repoPath === null ? [] : [repoPath])],
       });
       if (isStopped) run.stop();
       return await run.done;
