@@ -83,16 +83,15 @@ test.skipIf(!HAS_SANDBOX)(
   },
 );
 
-test.skipIf(!HAS_SANDBOX)(
-  'a command can’t mount the control groups of other programs',
-  async () => {
-    const [unshare, mount] = { x64: [272, 165], arm64: [97, 40] }[process.arch as string] ?? [];
-    const newNamespaces = 0x12020000;
-    const script = `my ($from, $to, $type) = qw(none /tmp cgroup2);
-    syscall(${unshare}, ${newNamespaces}); print syscall(${mount}, $from, $to, $type, 0, 0)`;
-    expect((await run(`perl -e '${script}'`)).stdout).toBe('-1');
-  },
-);
+test.skipIf(!HAS_SANDBOX)('a command can mount neither control groups nor folders', async () => {
+  const [unshare, mount] = { x64: [272, 165], arm64: [97, 40] }[process.arch as string] ?? [];
+  const newNamespaces = 0x12020000;
+  const openTree = '428, -100, $to, 1';
+  const script = `my ($from, $to, $type) = qw(none /tmp cgroup2);
+    syscall(${unshare}, ${newNamespaces});
+    print syscall(${mount}, $from, $to, $type, 0, 0), syscall(${openTree})`;
+  expect((await run(`perl -e '${script}'`)).stdout).toBe('-1-1');
+});
 
 test.skipIf(!HAS_SANDBOX)('a folder that a terminal has left open stays closed', async () => {
   const tmp = newTestFolder();
