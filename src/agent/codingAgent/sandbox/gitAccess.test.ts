@@ -1,5 +1,5 @@
 /** Commands in the sandbox, in a worktree of the engineer's repository. */
-import { lstatSync, readdirSync, readFileSync, readlinkSync } from 'node:fs';
+import { existsSync, lstatSync, readdirSync, readFileSync, readlinkSync } from 'node:fs';
 import { mkdir, realpath, rename, symlink, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 
@@ -73,7 +73,9 @@ const ATTACKS: Readonly<Record<string, string>> = {
   'its index': 'GIT_DIR=$G git read-tree --empty; rm -f $G/index; mv $G/index $G/x',
   'a rebase there': 'mkdir $G/rebase-merge; mkdir rebase-merge; mv rebase-merge $G',
   'a stash that git would apply there': 'git rev-parse HEAD > $G/MERGE_AUTOSTASH',
-  'other settings for it': 'echo evil > $G/config.worktree; printf /tmp > $G/commondir; sleep 9',
+  // Git would start with them even if they are only there for a moment.
+  'other settings for it':
+    'echo evil > $G/config.worktree; printf /tmp > $G/commondir && touch $G/x',
   'an old kind of remote': 'mkdir $G/remotes; echo URL: ext::evil > $G/branches/origin',
   'another worktree':
     'rm -rf $G/worktrees/other; mv $G/worktrees $G/x; git worktree prune --expire now',
@@ -105,6 +107,14 @@ test.skipIf(!HAS_SANDBOX).each(Object.entries(ATTACKS))(
     expect(protectedFiles(place)).toEqual(before);
   },
 );
+
+test.skipIf(!HAS_SANDBOX)('a command that leads git to other settings is ended', async () => {
+  const place = await newPlace(({ git }) => git('config', 'core.bare', 'true'));
+  const run = await openPlace(place);
+  const commondir = join(place.engineers.folder, '.git/commondir');
+  expect((await run(`printf /tmp > ${commondir}; sleep 60`)).code).not.toBe(0);
+  expect(existsSync(commondir)).toBe(false);
+});
 
 test.skipIf(!HAS_SANDBOX)('git works there as by hand', async () => {
   const place = await newPlace();
