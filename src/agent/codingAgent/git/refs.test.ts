@@ -1,4 +1,4 @@
-import { mkdir } from 'node:fs/promises';
+import { appendFile, mkdir } from 'node:fs/promises';
 import { join } from 'node:path';
 
 import { expect, test } from 'vitest';
@@ -34,4 +34,9 @@ test('commits and branches are the same as git’s own, however it keeps them', 
   expect((await kelvoBranches(join(folder, 'src'))).toSorted()).toEqual(['fix', 'packed']);
   await git('checkout', '-q', '--detach', first);
   expect(await read()).toEqual(['HEAD', first]);
+
+  // Only git reads a long list.
+  const tags = Array.from({ length: 300_000 }, (_, at) => `${first} refs/tags/${1_000_000 + at}\n`);
+  await appendFile(join(folder, '.git/packed-refs'), tags.join(''));
+  expect((await kelvoBranches(folder)).toSorted()).toEqual(['fix', 'packed']);
 });

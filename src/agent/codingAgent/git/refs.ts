@@ -4,7 +4,7 @@
  * a checkout.
  */
 import { existsSync } from 'node:fs';
-import { readdir, readFile } from 'node:fs/promises';
+import { readdir, readFile, stat } from 'node:fs/promises';
 import { join } from 'node:path';
 
 import { commonFolder, gitFolder } from './gitFolders.ts';
@@ -12,8 +12,17 @@ import { runSafeGit } from './safeGit.ts';
 
 const COMMIT = /^[0-9a-f]{40,64}$/;
 
-const readText = async (...path: string[]) =>
-  (await readFile(join(...path), 'utf8').catch(() => '')).trimEnd();
+/** Commands write these files too. This program would crash if one had hundreds of millions of lines. */
+const MAX_BYTES = 16 * 1024 * 1024;
+
+/** Returns an empty text if nothing is there, and undefined if only git can read it. */
+async function readText(...path: string[]): Promise<string | undefined> {
+  const file = join(...path);
+  const found = await stat(file).catch(() => undefined);
+  if (!found) return '';
+  if (!found.isFile() || found.size > MAX_BYTES) return undefined;
+  return (await readFile(file, 'utf8').catch(() => '')).trimEnd();
+}
 
 /** Returns the current commit, or undefined if there is none. */
 export async function headCommit(folder: string): Promise<string | undefined> {
@@ -38,15 +47,14 @@ export async function branchCommit(folder: string, branch: string): Promise<stri
 /** Returns what follows "kelvo/" in the names of branches. None if the folder isn't a repository. */
 export async function kelvoBranches(folder: string): Promise<string[]> {
   const common = await commonFolder(folder).catch(() => undefined);
-  if (common === undefined || existsSync(join(common, 'reftable'))) {
+  const packed = common && (await readText(common, 'packed-refs'));
+  if (common === undefined || packed === undefined || existsSync(join(common, 'reftable'))) {
     const list = ['for-each-ref', '--format=%(refname:lstrip=3)', KELVO];
     return (await ask(folder, ...list))?.split('\n') ?? [];
   }
   const entries = await readdir(join(common, KELVO), { recursive: true }).catch(() => []);
-  const packed = (await readText(common, 'packed-refs')).matchAll(
-    /^\S+ refs\/heads\/kelvo\/(.+)$/gm,
-  );
-  return [...entries, ...Array.from(packed, ([, name = '']) => name)];
+  const names = packed.matchAll(/^\S+ refs\/heads\/kelvo\/(.+)$/gm);
+  return [...entries, ...Array.from(names, ([, name = '']) => name)];
 }
 
 const KELVO = 'refs/heads/kelvo';
@@ -54,7 +62,7 @@ const KELVO = 'refs/heads/kelvo';
 async function readHead(folder: string) {
   const own = await gitFolder(folder).catch(() => undefined);
   if (own === undefined) return undefined;
-  const head = await readText(own, 'HEAD');
+  const head = (await readText(own, 'HEAD')) ?? '';
   if (COMMIT.test(head)) return { commit: head };
   const [, ref = '', branch] = /^ref: (refs\/heads\/(.+))$/.exec(head) ?? [];
   const commit = await readCommit(folder, ref);
@@ -65,8 +73,8 @@ async function readCommit(folder: string, ref: string): Promise<string | undefin
   const common = await commonFolder(folder).catch(() => undefined);
   if (common === undefined) return undefined;
   const loose = await readText(common, ref);
-  const packed = loose ? [] : (await readText(common, 'packed-refs')).split('\n');
-  const commit = loose || packed.find((line) => line.endsWith(` ${ref}`))?.split(' ', 1)[0];
+  const packed = loose ? [] : (await readText(common, 'packed-refs'))?.split('\n');
+  const commit = loose || packed?.find((line) => line.endsWith(` ${ref}`))?.split(' ', 1)[0];
   return COMMIT.test(commit ?? '') ? commit : undefined;
 }
 
