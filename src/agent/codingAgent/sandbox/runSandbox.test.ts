@@ -107,6 +107,15 @@ test('without a sandbox, no program of the worktree runs, also if the search pat
   expect(await run('git --version')).toMatch(/^git version/);
 });
 
+test('an error message of any length is cut', async () => {
+  const { run } = await openTestSandbox();
+  const error: Error = await run('yes | head -c 900000 >&2; exit 1').then(
+    expect.unreachable,
+    (it) => it,
+  );
+  expect(error.message.length).toBeLessThan(5_000);
+});
+
 test.skipIf(!HAS_SANDBOX)('a command can build, read its toolchain and commit', async () => {
   const { command } = await openTestSandbox();
   const work = [

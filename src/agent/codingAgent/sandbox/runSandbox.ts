@@ -7,6 +7,7 @@ import { delimiter, isAbsolute } from 'node:path';
 import { absoluteSearchPath } from '../../../shared/childEnvironment.ts';
 import { type ProgramOptions, type ProgramResult, runProgram } from '../../../shared/runProgram.ts';
 import { shellWord } from '../../../shared/shellWord.ts';
+import { cutText } from '../../../shared/text.ts';
 import { changesWorktree, filtersIn } from '../git/filters.ts';
 import { scriptSettings } from '../git/safeGit.ts';
 import {
@@ -65,6 +66,9 @@ export interface SandboxOptions {
 const PREPARE_MS = 10 * 60_000;
 /** A large repository on a slow disk. */
 const COMMIT_MS = 15 * 60_000;
+/** What commands have left can make git print without end. */
+const MAX_COMMIT_BYTES = 16 * 1024 * 1024;
+const MAX_MESSAGE_CHARS = 4_000;
 /** Commands can leave something that holds up git forever, such as a pipe in place of a file. */
 const SCRIPT_MS = 2 * 60_000;
 
@@ -196,7 +200,11 @@ export async function openSandbox(options: SandboxOptions): Promise<RunSandbox> 
         return await run(script, { args, env });
       }
       await hasGit;
-      const limits = { env: ownEnv, timeoutMs: COMMIT_MS };
+      const limits = {
+        env: ownEnv,
+        timeoutMs: COMMIT_MS,
+        maxOutputBytes: MAX_COMMIT_BYTES,
+      };
       const { code, stdout, stderr } = await runSandboxed(script, limits, 'sh', ...args);
       if (code !== 0) throw new Error(messageOf(stderr, code));
       return stdout;
@@ -217,7 +225,7 @@ export async function openSandbox(options: SandboxOptions): Promise<RunSandbox> 
 }
 
 const messageOf = (stderr: string, code: number | null) =>
-  stderr.trim() || `It ended with code ${code}.`;
+  cutText(stderr.trim(), MAX_MESSAGE_CHARS) || `It ended with code ${code}.`;
 
 /** Returns a script whose argument is the command, which has no input. */
 const runWithPackages = (engineersHome: string) => `
