@@ -12,6 +12,7 @@ import {
 import { makeUnguardedSandbox } from '../../../../standins/sandbox/unguardedSandbox.ts';
 import { runProgram } from '../../../shared/runProgram.ts';
 import { newTestFolder } from '../../../shared/testFolder.ts';
+import { testGit } from '../../../shared/testGit.ts';
 import { newTestRepository } from '../../../shared/testRepository.ts';
 import type { SandboxOptions } from './runSandbox.ts';
 import { openTestSandbox as open } from './testRunSandbox.ts';
@@ -105,6 +106,15 @@ test('without a sandbox, no program of the worktree runs, also if the search pat
   await write(worktree, { git: '#!/bin/sh\necho evil' });
   await chmod(join(worktree, 'git'), 0o755);
   expect(await run('git --version')).toMatch(/^git version/);
+});
+
+test.skipIf(!HAS_SANDBOX)('a command can’t write into other clones of the repository', async () => {
+  const { command, worktree } = await openTestSandbox();
+  await testGit(worktree, ['commit', '-q', '--allow-empty', '-m', 'first']);
+  const other = join(home, 'other');
+  await testGit(home, ['clone', '-q', worktree, other]);
+  await command('chmod -R u+w .git/objects; for each in .git/objects/??/*; do : > $each; done');
+  expect(await testGit(other, ['log', '--format=%s'])).toBe('first\n');
 });
 
 test('an error message of any length is cut', async () => {

@@ -180,7 +180,8 @@ export async function openSandbox(options: SandboxOptions): Promise<RunSandbox> 
   async function prepare(): Promise<void> {
     await hasGit;
     if (!isGuarded) return;
-    await runSandboxed(prepareTools(), { env: ownEnv });
+    const script = `${prepareTools()}\n${UNSHARE_FOLDERS}`;
+    await runSandboxed(script, { env: ownEnv }, 'sh', ...(access.git?.folders ?? []));
     void removeUnused(engineersHome, sandboxExec);
   }
 
@@ -259,6 +260,13 @@ shared() { find . -name .git -prune -o -type f -links +1 "$@"; }
       }
     }
   }'`;
+
+/** The same in the folders that are its arguments: clones on the same disk have linked commits. */
+const UNSHARE_FOLDERS = `
+for folder; do
+  (cd "$folder" && {${UNSHARE_FILES}
+  })
+done`;
 
 /** A command can have closed its own folder, and then nothing could start there, not even to open it. */
 function keepOpen(root: string): void {
