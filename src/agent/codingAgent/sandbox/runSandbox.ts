@@ -9,6 +9,7 @@ import { type ProgramOptions, type ProgramResult, runProgram } from '../../../sh
 import { shellWord } from '../../../shared/shellWord.ts';
 import { cutText } from '../../../shared/text.ts';
 import { changesWorktree, filtersIn } from '../git/filters.ts';
+import { gitFolder } from '../git/gitFolders.ts';
 import { scriptSettings } from '../git/safeGit.ts';
 import {
   folderVariables,
@@ -107,6 +108,7 @@ export async function openSandbox(options: SandboxOptions): Promise<RunSandbox> 
   const engineersHome = await realpath(homedir());
   const folders = await makeRunFolders({ engineersHome, worktree: root, sandboxExec });
   const { isGuarded, home, tmp } = folders;
+  const own = await gitFolder(root);
   const { settings, filters, variables } = await scriptSettings(root);
   const git = await settingsForCommands(root, engineersHome, settings);
   const access = {
@@ -192,7 +194,7 @@ export async function openSandbox(options: SandboxOptions): Promise<RunSandbox> 
     async runCommand(command, limits) {
       await sandbox.prepareCommands();
       await noteCommands(folders);
-      return await runSandboxed(runWithPackages(engineersHome), limits, command);
+      return await runSandboxed(runWithPackages(engineersHome, own), limits, command);
     },
     run,
     async commit(script, ...args) {
@@ -228,9 +230,11 @@ export async function openSandbox(options: SandboxOptions): Promise<RunSandbox> 
 const messageOf = (stderr: string, code: number | null) =>
   cutText(stderr.trim(), MAX_MESSAGE_CHARS) || `It ended with code ${code}.`;
 
-/** Returns a script whose argument is the command, which has no input. */
-const runWithPackages = (engineersHome: string) => `
+/** Returns a script whose argument is the command, which has no input. `own` is git's folder for the worktree. */
+const runWithPackages = (engineersHome: string, own: string) => `
 {
+# Otherwise, nobody without the engineer's key could go on with a rebase that they have started.
+rm -f ${shellWord(`${own}/rebase-merge/gpg_sign_opt`)}
 (${addPackages(engineersHome)})
 ${UNSHARE_FILES}
 } < /dev/null > /dev/null 2>&1

@@ -20,7 +20,10 @@ $left
 END
 message=$1
 shift
-git add -A -- "$@" || exit
+add() { git add -A -- "$@"; }
+# A file as new as git's index goes through its filter again, which may not work here, although somebody has
+# just staged it. Git trusts a newer index.
+add "$@" 2> /dev/null || { sleep 1; touch "$(git rev-parse --git-path index)"; add "$@"; } || exit
 files=$(git diff --cached --name-only | wc -l)
 merge=$(git rev-parse --git-path MERGE_HEAD)
 [ "$files" -eq 0 ] && [ ! -e "$merge" ] || git commit -q --no-verify -m "$message" || exit

@@ -60,11 +60,7 @@ export async function createWorkbench(options: CodingToolOptions): Promise<Workb
   const { outputBudgetChars = 8_000, bashTimeoutMs = 120_000, diffBlockLineBudget = 40 } = options;
   const { engineer = UNNAMED_ENGINEER, signal = new AbortController().signal } = options;
   const sandbox = await openSandbox(options);
-  const openChanges = async () => {
-    await sandbox.hideDecrypted();
-    return await createChanges(sandbox, diffBlockLineBudget);
-  };
-  const changes = await openChanges().catch(async (error) => {
+  const changes = await createChanges(sandbox, diffBlockLineBudget).catch(async (error) => {
     await sandbox.close();
     throw error;
   });
@@ -94,6 +90,7 @@ export async function createWorkbench(options: CodingToolOptions): Promise<Workb
       changes.report((diff) => record({ type: 'diff_block', source, ...diffFields(diff) })),
     useFiles: (work) =>
       queue.inTurn(async () => {
+        await sandbox.hideDecrypted();
         try {
           return await work();
         } finally {
