@@ -38,6 +38,10 @@ export async function addSubmodules(checkout: string, worktree: string): Promise
         if (!known.some((each) => each.name === name && each.path === path)) {
           throw new Error('Another repository is in its place in your own checkout.');
         }
+        // On a disk that ignores capitals, a commit can have the submodule `Libs/a` and a link `libs`.
+        if (!(await isInPlace(to))) {
+          throw new Error("Its folder isn't there, or is reached through a link.");
+        }
         await runSafeGit(from, ['cat-file', '-e', `${commit}^{commit}`]).catch(() => {
           throw new Error(
             `Its commit ${commit.slice(0, 10)} isn't on this computer yet: "git submodule update --init" in the worktree fetches it.`,

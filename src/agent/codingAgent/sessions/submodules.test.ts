@@ -212,6 +212,17 @@ test.each([
   expect(existsSync(join(home, 'ran'))).toBe(false);
 });
 
+test('a submodule is never written through a link', async () => {
+  await addTo(checkout, '../lib', PATH);
+  await commit(checkout, 'with a submodule');
+  await git(checkout, 'worktree', 'add', '-q', worktree);
+  await rm(join(worktree, 'vendor'), { recursive: true });
+  await symlink(join(checkout, 'vendor'), join(worktree, 'vendor'));
+  await writeFile(join(checkout, PATH, 'open'), '');
+  expect((await addSubmodules(checkout, worktree)).notes).toHaveLength(1);
+  expect(await git(join(checkout, PATH), 'status', '--porcelain')).toBe('?? open\n');
+});
+
 test('no other repository becomes a submodule because a commit names its folder', async () => {
   await addTo(checkout, join(home, 'lib'), 'lib');
   await commit(checkout, 'with a submodule');
