@@ -55,6 +55,8 @@ const ASKED_OF_SYSTEM = [
   'lsopen',
   'appleevent-send',
   'job-creation',
+  // To show another disk in place of any folder of the engineer's, such as a repository's hooks.
+  'file-mount',
   // To change any program's settings, as `defaults` does. Those of a terminal say what it starts.
   'user-preference-write',
   // To type into any window, and to debug any program.
@@ -99,8 +101,8 @@ export function sandboxProfile(options: ProfileOptions): string {
     // itself.
     rule('deny file-read* file-write*', [TERMINALS, ...subpaths(git?.keys ?? [])]),
     `(allow file-read* file-write* (require-all ${TERMINALS} (extension "com.apple.sandbox.pty")))`,
-    // The keychain and the clipboard are reached through services, not as files.
-    '(deny mach-lookup (global-name "com.apple.SecurityServer") (global-name "com.apple.pasteboard.1"))',
+    // The keychain, the clipboard and whoever mounts disks are reached through services, not as files.
+    '(deny mach-lookup (global-name "com.apple.SecurityServer") (global-name "com.apple.pasteboard.1") (global-name "com.apple.DiskArbitration.diskarbitrationd"))',
     // A name that this version of macOS doesn't know would make it reject the whole profile.
     ...ASKED_OF_SYSTEM.map((name) => `(if (defined? '${name}) (deny ${name}))`),
     // At a certain signal, a Node program starts to take orders from anybody who connects to it. That
@@ -134,14 +136,15 @@ function foldersAbove(paths: readonly string[], hidden: readonly string[]): stri
 /** Returns the rules with which git can commit, but not change what it obeys. */
 function commitRules({ folders, files, obeyed }: GitAccess): string[] {
   const places = [...subpaths(folders), ...literals(files)];
+  const without = (type: string) =>
+    `(deny file-write-create (require-all ${rule('require-any', places)} (vnode-type ${type})))`;
   return [
     rule('allow file-write*', places),
     rule('deny file-write*', [...literals(folders), ...subpaths(obeyed)]),
-    // Git writes through links, and waits for whoever writes into a pipe.
-    ...['SYMLINK', 'FIFO'].map(
-      (type) =>
-        `(if (defined? '${type}) (deny file-write-create (require-all ${rule('require-any', places)} (vnode-type ${type}))))`,
-    ),
+    // Git writes through links, so nothing may run without this rule.
+    without('SYMLINK'),
+    // It waits for whoever writes into a pipe.
+    `(if (defined? 'FIFO) ${without('FIFO')})`,
   ];
 }
 
