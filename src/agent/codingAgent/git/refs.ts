@@ -44,7 +44,10 @@ export async function branchCommit(folder: string, branch: string): Promise<stri
   return (await readCommit(folder, ref)) ?? (await ask(folder, 'rev-parse', '--verify', '-q', ref));
 }
 
-/** Returns what follows "kelvo/" in the names of branches. None if the folder isn't a repository. */
+/**
+ * Returns what follows "kelvo/" in the names of branches, at least up to the next slash. None if the folder
+ * isn't a repository.
+ */
 export async function kelvoBranches(folder: string): Promise<string[]> {
   const common = await commonFolder(folder).catch(() => undefined);
   const packed = common && (await readText(common, 'packed-refs'));
@@ -52,7 +55,7 @@ export async function kelvoBranches(folder: string): Promise<string[]> {
     const list = ['for-each-ref', '--format=%(refname:lstrip=3)', KELVO];
     return (await ask(folder, ...list))?.split('\n') ?? [];
   }
-  const entries = await readdir(join(common, KELVO), { recursive: true }).catch(() => []);
+  const entries = await readdir(join(common, KELVO)).catch(() => []);
   const names = packed.matchAll(/^\S+ refs\/heads\/kelvo\/(.+)$/gm);
   return [...entries, ...Array.from(names, ([, name = '']) => name)];
 }

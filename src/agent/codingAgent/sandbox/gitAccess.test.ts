@@ -116,6 +116,13 @@ test.skipIf(!HAS_SANDBOX)('a command that leads git to other settings is ended',
   expect(existsSync(commondir)).toBe(false);
 });
 
+test.skipIf(!HAS_SANDBOX)('any number of folders in place of submodules is refused', async () => {
+  const place = await newPlace();
+  const run = await openPlace(place);
+  await run('mkdir -p $(git rev-parse --git-dir)/modules/{1..80}/{1..80}');
+  await expect(openPlace(place)).rejects.toThrow('so many folders');
+});
+
 test.skipIf(!HAS_SANDBOX)('git works there as by hand', async () => {
   const place = await newPlace();
   const run = await openPlace(place);

@@ -3,7 +3,7 @@
  * obeys, because the engineer's own git works with the same folders.
  */
 import { existsSync } from 'node:fs';
-import { mkdir, readdir, readFile, realpath, writeFile } from 'node:fs/promises';
+import { mkdir, opendir, readdir, readFile, realpath, writeFile } from 'node:fs/promises';
 import { basename, dirname, join, resolve } from 'node:path';
 
 import { isWithin } from '../../../data/localRepoServer/services/repoPathGuard.ts';
@@ -121,17 +121,27 @@ async function madeFile(path: string, content = ''): Promise<string> {
   return path;
 }
 
+/** A command can create any number, and listing them would hold up this program. */
+const MAX_FOLDERS = 5_000;
+
 /** Returns the repositories of submodules, whose names may contain slashes, and of those inside them. */
 async function repositoriesIn(folder: string): Promise<string[]> {
-  const entries = await readdir(folder, { withFileTypes: true }).catch(() => []);
-  const found = entries
-    .filter((entry) => entry.isDirectory())
-    .map(async ({ name }) => {
-      const path = join(folder, name);
-      if (!existsSync(join(path, 'HEAD'))) return await repositoriesIn(path);
-      return [path, ...(await repositoriesIn(join(path, 'modules')))];
-    });
-  return (await Promise.all(found)).flat();
+  const found: string[] = [];
+  const folders = [folder];
+  // Grows while it is read.
+  for (const each of folders) {
+    for await (const entry of await opendir(each).catch(() => [])) {
+      if (!entry.isDirectory()) continue;
+      if (folders.length > MAX_FOLDERS) {
+        throw new Error(`The agent can't work while there are so many folders in ${folder}.`);
+      }
+      const path = join(each, entry.name);
+      const isRepository = existsSync(join(path, 'HEAD'));
+      if (isRepository) found.push(path);
+      folders.push(isRepository ? join(path, 'modules') : path);
+    }
+  }
+  return found;
 }
 
 /** Returns the folders from which these borrow objects, which may themselves borrow some. */
