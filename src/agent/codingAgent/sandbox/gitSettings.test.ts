@@ -64,3 +64,11 @@ it('no run starts where git obeys a file that commands can write', async () => {
   await git('config', 'include.path', 'more');
   await openTestSandbox({ worktree: folder });
 });
+
+it('no run starts where git keeps decrypted text', async () => {
+  const { git, folder } = await newRepository();
+  await git('config', 'diff.crypt.cachetextconv', 'true');
+  await openTestSandbox({ worktree: folder });
+  await git('config', 'filter.crypt.smudge', 'decrypt');
+  await expect(openTestSandbox({ worktree: folder })).rejects.toThrow(/^Git keeps the decrypted/);
+});

@@ -4,8 +4,8 @@ import { dirname, join, resolve, sep } from 'node:path';
 
 import { isWithin } from '../../../data/localRepoServer/services/repoPathGuard.ts';
 import { KELVO, knowsEngineer } from '../git/authorship.ts';
-import { filtersForCommands, filtersIn, isForLfs } from '../git/filters.ts';
-import { type FoundSetting, isOfRepository } from '../git/foundSettings.ts';
+import { changesWorktree, filtersForCommands, filtersIn, isForLfs } from '../git/filters.ts';
+import { type FoundSetting, isOfRepository, valueOf } from '../git/foundSettings.ts';
 import { type GitSetting, settingText, settingVariables } from '../git/gitSetting.ts';
 
 export interface GitSettings {
@@ -89,6 +89,12 @@ export async function settingsForCommands(
       `The repository's settings contain the password with which it encrypts files, and the agent's commands could read it there. Move "${password.key}" from ${absolute(password.file)} to your own ~/.gitconfig first.`,
     );
   }
+  const cached = decryptedInCache(settings);
+  if (cached !== undefined) {
+    throw new Error(
+      `Git keeps the decrypted text of files in the repository, and the agent's commands could read it there. Run "git config diff.${cached}.cachetextconv false", "git update-ref -d refs/notes/textconv/${cached}" and "git gc --prune=now" first.`,
+    );
+  }
   const isInWorktree = (path: string) => absolute(path).startsWith(worktree + sep);
   const addFile = (path: string) => {
     if (isInWorktree(path)) return;
@@ -147,6 +153,15 @@ function passwordOfFilters(settings: readonly FoundSetting[]): FoundSetting | un
       /\.pass(?:phrase|wd|word)?$/.test(key) || (key.startsWith('filter.') && hasPassword(value)),
   );
 }
+
+/** Returns the name of a filter whose files git shows decrypted, and notes what it has shown. */
+const decryptedInCache = (settings: readonly FoundSetting[]): string | undefined =>
+  filtersIn(settings)
+    .filter(changesWorktree)
+    .map(({ name }) => name)
+    .find((name) =>
+      /^(?:true|yes|on|1)$/i.test(valueOf(settings, `diff.${name}.cachetextconv`) ?? ''),
+    );
 
 export const isSecret = ({ key, value = '' }: GitSetting): boolean =>
   SECRET.test(`${key}\n${value}`) || hasPassword(value);
