@@ -245,7 +245,8 @@ part('say').addEventListener('submit', (event) => {
   });
 });
 document.addEventListener('keydown', (event) => {
-  if (event.key === 'Escape' && part('cancel').checkVisibility()) void cancel();
+  if (event.key === 'Escape' && !event.isComposing && part('cancel').checkVisibility())
+    void cancel();
   if (event.key !== '/' || (event.target as Element).matches('.field')) return;
   event.preventDefault();
   focusInput();

@@ -132,7 +132,7 @@ export async function linkedFolders(engineersHome: string): Promise<string[]> {
   return (await Promise.all(places)).flat();
 }
 
-/** Some tools open these in every folder above the copy, without looking whether they exist. */
+/** Some tools open these in every folder above the worktree, without looking whether they exist. */
 const SEARCHED = /^(?:package\.json|\.(?:prettier|stylelint|yarn)rc(?:\.[a-z]+)?)$/;
 const LOGIN = /_auth|_password|npmAuth|https?:\/\/[^/\s]*@/i;
 
