@@ -1,6 +1,6 @@
 /** How the sessions and an active run of the coding agent talk to each other. */
 import type { CodingStepEvent } from './codingStep.ts';
-import type { CodingProgress } from './relayContract.ts';
+import type { CodingProgress, InterruptedReason } from './relayContract.ts';
 
 /** What a session provides to a run, and the functions through which the run reports back. */
 export interface CodingRunRequest {
@@ -66,7 +66,7 @@ export interface CodingRun {
 }
 
 export interface CodingRunOutcome {
-  readonly status: 'finished' | 'stopped' | 'cost-cap' | 'failed';
+  readonly status: 'finished' | Exclude<InterruptedReason, 'kelvo-restarted'>;
   /** The agent's last message. Empty unless the run finished. */
   readonly message: string;
   /** Why the run failed, on one line. */

@@ -1,6 +1,5 @@
 /** The rows through which the desktop and the engineer's phone talk about coding sessions. */
 import type { UnknownRecord } from '../../../shared/input.ts';
-import type { CodingRunOutcome } from './codingRun.ts';
 
 export const PHONE_EVENT_TYPES = ['start', 'reply', 'interrupt'] as const;
 
@@ -38,7 +37,9 @@ export const HAS_RUN: Readonly<Record<PhoneEventType | DesktopEventType, boolean
 
 /** Why a run ended before it was finished. */
 export type InterruptedReason =
-  | Exclude<CodingRunOutcome['status'], 'finished'>
+  | 'stopped'
+  | 'cost-cap'
+  | 'failed'
   /** The program ended. */
   | 'kelvo-restarted';
 
