@@ -234,6 +234,7 @@ export function contextInPage(way: 'press' | 'enter'): ControlFacts & Partial<Pa
     if (target.matches(`${TEXTS}, select`)) return [{ words: '', says: 'view' }];
     const [first] = clickables;
     if (!first && way === 'enter') {
+      if (suggestion) return [];
       return [{ words: joined(nameOf(target), textOf(target)), says: 'command' }];
     }
     if (!first) return mayBePressed(target) && !isInField() ? namesOf(target) : [];

@@ -80,10 +80,13 @@ export function heldInPage(): HeldValue | null {
     );
     return near.find((each) => !menu.contains(each) && isBeside(menu, each));
   };
+  /** A calendar above the page belongs to a field, even if that can't be found. */
+  const isDay = (item: Element): boolean =>
+    closest(item, 'td, [role=gridcell]') !== undefined && /^\d{1,2}$/.test(textIn(item));
   /** Many menus have no role. They lie above the page or have a button, and their items are alike. */
   const menuAround = (item: Element): Element | undefined => {
     const layer = layerOf(item);
-    if (layer && openerOf(layer)) return layer;
+    if (layer && (openerOf(layer) || isDay(item))) return layer;
     let around = parentOf(item);
     for (let depth = 0; around && depth < 3; depth += 1) {
       const before = around.previousElementSibling;
@@ -135,6 +138,7 @@ export function heldInPage(): HeldValue | null {
   /** Its words are a value, and no order. */
   const isValue =
     field.matches('select') ||
+    (popup && isDay(field)) ||
     (menu && opener?.matches(`${TEXTS}, [role=combobox], [aria-haspopup=listbox]`));
 
   const isText =

@@ -61,6 +61,10 @@ export const isFilter = (held: HeldValue): boolean =>
   !(held.kind === 'switch' && FEATURE.test(held.name)) &&
   !isPalette(held);
 
+/** Returns whether the field searches the whole tool or its list. */
+export const searches = ({ name }: HeldValue): boolean =>
+  /search|such|cherch|find|jump/i.test(name);
+
 /** Returns whether the value is chosen in a line with a search or a time range. */
 const isBesideFilter = ({ kind, line = [], lineValues = [] }: HeldValue): boolean =>
   kind !== 'text' &&

@@ -72,7 +72,7 @@ const DATA: Readonly<Record<Language, RegExp>> = {
 };
 /** How lists are narrowed or arranged: "By person", "Only mine", "Earlier incidents". */
 const LISTS =
-  /^unread$|^ungelesen|^non lus?$|^(?:all|alle|tou(?:s|tes)|more|weitere|autres|other|by|per|only|earlier|older|newer|similar|related|top|nach|pro|nur|fruhere|altere|neuere|ahnliche|verwandte|par|seulement) |^(?:most|meiste|plus de|(?:le|la|les) plus) |.(?: only| uniquement| seulement| precedente?s)$/iu;
+  /^unread$|^ungelesen|^non lus?$|^(?:all|alle|tou(?:s|tes)|more|weitere|autres|other|by|per|only|earlier|older|newer|similar|related|top|nach|pro|nur|fruhere|altere|neuere|ahnliche|verwandte|par|seulement) |^(?:most|meiste|plus de|(?:le|la|les) plus) |.(?: first| only| zuerst| d['’]abord| uniquement| seulement| precedente?s)$/iu;
 /** An English or French plural. */
 const PLURAL = /^\p{L}+(?<!weg)(?<!fall)[^aisu\P{L}]s$|^\p{L}+(?:[ae]ux|[ei]es)$/iu;
 
@@ -97,7 +97,7 @@ const PAST =
   /^(?:(?:last|latest|previous|recent|current|letzte|vorige|vorherige|neueste|aktuelle|dernier|precedent|actuel)\p{L}* |.* (?:precedente?|actuelle?)$)/iu;
 /** What follows only says whose it is or what it is about: "Historique de la page", "Sicherung der Daten". */
 const OF =
-  / (?:about|for|from|of|to|aus|der|des|fur|von|vom|zu[mr]?|de|du|pour|par|sur|a|au) .*| d['’].*/u;
+  / (?:about|during|for|from|of|to|aus|der|des|fur|wahrend|von|vom|zu[mr]?|de|du|pendant|pour|par|sur|a|au) .*| d['’].*/u;
 
 /** Returns the nouns that say what it is. In French, that comes first. */
 function headsOf(words: string): Readonly<Record<Language, string>> {

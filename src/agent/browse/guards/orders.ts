@@ -127,7 +127,7 @@ const GERMAN_PLURALS = new RegExp(
 export const isGermanPlural = (words: string): boolean => GERMAN_PLURALS.test(words.toLowerCase());
 /** Verbs with the same endings, as in "Bezahlen". */
 const GERMAN_PREFIXED =
-  /^(?:ab|an|auf|aus|be|ein|ent|er|hoch|nach|über|um|up|ver|vor|zer|zu|zurück)(?:daten|fristen|kosten|listen|reihen|rollen|routen|seiten|spalten|tagen|teilen|zahlen|zeiten)$/u;
+  /^(?:ab|an|auf|aus|be|ein|ent|er|hoch|nach|über|um|up|ver|vor|zer|zu|zurück)(?:daten|fristen|kosten|listen|reihen|rollen|routen|seiten|spalten|stufen|tagen|teilen|zahlen|zeiten)$/u;
 /** Other words with that ending, also in English. */
 const GERMAN_OTHERS = new RegExp(
   `^(?:\\p{L}{2,}ge\\p{L}{3,}en|\\p{L}*${anyOf(`einen allen diesen jeden ihren unseren offen oben unten außen neben zwischen gegen wegen morgen

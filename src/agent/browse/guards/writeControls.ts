@@ -1,4 +1,4 @@
-import { isBoardView, isFilter, isInFilter, isPalette } from './heldValues.ts';
+import { isBoardView, isFilter, isInFilter, isPalette, searches } from './heldValues.ts';
 import { followsQuestion, hidesRecord, isInPoll, isKnown, setsCaption } from './neighbours.ts';
 import { isAnswer, readWords } from './orders.ts';
 import type { ControlFacts, ControlName } from './pageFacts.ts';
@@ -101,6 +101,8 @@ export function isHarmless({ words, says }: ControlName, facts: ControlFacts): b
     case 'choice':
       // A filter's values are names, such as "checkout".
       if (says === 'choice' && held?.kind === 'tick' && isInFilter(held)) return true;
+      // So are those of a filter's menu. What a search suggests may be an order.
+      if (held?.isValue && isFilter(held) && !searches(held)) return true;
       // Otherwise, the value that it holds decides.
       return held && isPalette(held) ? onlyShows(words) : readWords(words, languages) !== 'order';
     case 'icon':
