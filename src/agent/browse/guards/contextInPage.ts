@@ -217,7 +217,7 @@ export function contextInPage(way: 'press' | 'enter'): ControlFacts & Partial<Pa
     const isPart = !isNamed && 'host' in root && root.querySelectorAll(BUTTONS).length === 1;
     return isPart && hasWords(nameOf(root.host)) ? root.host : element;
   };
-  /** Returns whether the target is what a field shows in place of a text, such as its value. */
+  /** Returns whether the target is the text that a field shows, and not a cross that empties it. */
   const isInField = (): boolean => {
     let around = target.parentElement;
     for (let depth = 0; around && depth < 3 && !around.querySelector(TEXTS); depth += 1) {
@@ -225,8 +225,10 @@ export function contextInPage(way: 'press' | 'enter'): ControlFacts & Partial<Pa
     }
     const field = around?.querySelector(TEXTS);
     return (
-      Boolean(field && read.layerOf(target) === read.layerOf(field)) &&
-      read.widgetOf(field!).contains(target)
+      /\p{L}/u.test(textIn(target)) &&
+      field != null &&
+      read.layerOf(target) === read.layerOf(field) &&
+      read.widgetOf(field).contains(target)
     );
   };
   const namesAround = (): ControlName[] => {
