@@ -248,7 +248,7 @@ export function contextInPage(way: 'press' | 'enter'): ControlFacts & Partial<Pa
     // A row may have buttons that look like its text.
     const isInRow = first.matches('tr, [role=row]') && target.matches('span, div, i, b');
     return isInRow && !isRowTitle(target)
-      ? [...names, { words: textOf(target), says: 'command' }]
+      ? [...names, { words: textOf(target), says: 'place' }]
       : names;
   };
   const subjectOf = (): string => {

@@ -1,6 +1,6 @@
 import { namesRecordValue } from './heldValues.ts';
 import type { Language } from './languages.ts';
-import { namesData, namesDeed } from './nouns.ts';
+import { namesData } from './nouns.ts';
 import {
   ARROW_AT_END,
   isAnswer,
@@ -33,7 +33,6 @@ export type Neighbours = Pick<
 const STEP =
   '(?:(?:\\p{L}+[ -])?(?:review|testing|approval|sign-?off)|qa|uat|triage|acceptance|(?:roll|hand)-?(?:out|over)|' +
   'qs|prüfung|abnahme|freigabe|auslieferung|umsetzung|klärung|recette|relecture|revue(?: .+)?|validation|livraison|mise en \\p{L}+)';
-const STEPS = new RegExp(`^${STEP}$`, 'iu');
 /** Phrases that say where a ticket is, as in "In review", "Zur Freigabe" or "En attente". */
 const PLACES = new RegExp(
   `^(?:${[
@@ -43,9 +42,6 @@ const PLACES = new RegExp(
   ].join('|')})(?!\\p{L})`,
   'iu',
 );
-/** On their own, these choose what is shown. Beside a step, they are one as well. */
-const ENVIRONMENTS =
-  /^(?:analysis|design|dev(?:elopment)?|staging|production|tests?|testing|deployment|analyse|entwicklung|produktion|développement|(?:pré-?)?production)$/iu;
 /** The number of what there is, as in "Comments (4)". */
 const COUNT = /\s\(?\d+(?:\+| ?%)?\)?$/;
 const OPEN =
@@ -54,33 +50,24 @@ const ANY = /^(?:all|any|alle|beliebig|tou(?:s|t|tes))(?: \(?\d+\)?)?$/i;
 /** Who may see something, as in "Public link". */
 const AUDIENCE =
   /(?<!\p{L})(?:public|private|öffentlich\p{L}*|privat\p{L}{0,2}|publi(?:c|que)|privée?)(?!\p{L})/iu;
-/** No state is a plural, unlike much of what there is to see. */
-const PLURAL = /[^su]s$|[ae]ux$/i;
 
 /** "Shall I deploy it? All tests have passed." An address such as "/orders?page=2" asks nothing. */
 const ASKS = /[\p{L}\d)"”»] ?[?？؟](?=[\s"”»)]|$)/u;
-/** "8 GB, €24 a month" orders it. */
-const PRICE = /^(?=.{0,80}[€£$]).{0,80}\p{L}{2}/u;
 /** No button has as many words as the title of a ticket or a line of a log. */
 const isTitle = (words: string): boolean => (words.match(/\p{L}{2,}/gu)?.length ?? 0) > 5;
-/** "90 days as CSV" exports them. */
-const EXPORT = /(?:as|als|en|im) (?:csv|excel|xlsx?|zip)(?:-format)?$/iu;
 /** What a cell becomes. */
 const EMPTY =
   /^(?:null|(?:empty|leere[rs]?) .+|default|standardwert)$|.(?: default| vide| par défaut)$/iu;
-/** "A larger machine" costs more. */
-const CHANGED =
-  /^(?:bigg|fast|high|larg|long|low|small|slow)er |^(?:größ|höh|klein|läng|niedrig|schnell)ere[rs]? |.(?: inférieure?| supérieure?)$/iu;
+/** What tools do, as a noun: "Deployment", "Wiederherstellung" or "Sauvegarde". */
+const DEED =
+  /(?:[st]ion|ment|ung|age|garde|al|back-?up|test|lauf|export|start|stopp?|abbruch|versand|gabe|nahme|envoi|arrêt|achat|reset|restore|instantané|cop(?:y|ie)|kopie|[ck]lone?|schlüssel|key|passwor[dt]|clé|passe|jeton|token|call|appel|anruf)(?!\p{L})/iu;
+/** "8 GB, €24 a month" orders it, and so does "A larger machine". */
+const COSTS =
+  /^(?=.{0,80}[€£$]).{0,80}\p{L}{2}|^(?:bigg|fast|high|larg|long|low|small|slow)er |^(?:größ|höh|klein|läng|niedrig|schnell)ere[rs]? |.(?: inférieure?| supérieure?)$/iu;
 /** Such names are always what a button sets. */
-const SETS = [PLACES, STEPS, AUDIENCE, PRICE, EXPORT, EMPTY, CHANGED];
+const SETS = [PLACES, AUDIENCE, EMPTY, COSTS];
 /** A column by which a list is sorted. */
 const SORTED = /\p{L} ?[↑↓↕⇅⇵△▽]$/u;
-/** Returns whether the text has a sentence, as what somebody or a bot has said. */
-const isMessage = (text: string): boolean =>
-  text
-    .split(/[.!…](?:\s|$)/u)
-    .slice(0, -1)
-    .some((sentence) => sentence.trim().split(/\s+/).length > 5);
 /** What people vote in. */
 const POLLS =
   /(?<!\p{L})(?:polls?|survey|vote[sd]?|voting|poker|\p{L}*umfrage|\p{L}*abstimmung|stimmen?|sondage|voix|votants?)(?!\p{L})/iu;
@@ -102,56 +89,41 @@ export const setsCaption = ({ beside = [], caption = '', isNearSearch }: Neighbo
 export const answersCaption = (neighbours: Neighbours): boolean =>
   ASKS.test(neighbours.caption ?? '') || setsCaption(neighbours);
 
+/** "Wiederherstellung der Daten" is about data, but isn't data. */
+const OF = / (?:der|des|von|vom|zu[mr]?) .*/;
 /** Returns whether the words name what tools show, whoever is beside them. */
 export const isKnown = (words: string, languages: readonly Language[]): boolean =>
-  isIdentifier(words) ||
+  words.split(' ').some(isIdentifier) ||
   isEvent(words) ||
   turnsPage(words) ||
   namesData(words.replace(COUNT, ''), languages) ||
-  (languages.includes('de') && isGermanPlural(words)) ||
+  (languages.includes('de') && isGermanPlural(words.replace(OF, ''))) ||
   readWords(words, languages) === 'shows';
 
-/** Returns whether the words are a state, or otherwise always what a button sets. */
-const isSet = (words: string, languages: readonly Language[]): boolean =>
-  isState(words, languages) || SETS.some((each) => each.test(words));
-
-/** Returns whether the button does something, apart from setting a state. */
-const changesRecord = (words: string, languages: readonly Language[]): boolean =>
-  readWords(words, languages) === 'order' ||
-  (!turnsPage(words) && isAnswer(words, languages) && !isState(words, languages)) ||
-  namesDeed(words, languages);
-
 /**
- * Returns whether a button that bears a name may be a way to look at something. Many of them say what a
- * record becomes, who gets it or why it ends: "Code review", "Accounting" or "Too expensive". So a name
- * that nobody knows has to stand alone, or beside others that are known, without an order. On an icon, in a
- * table's row and below a message, it never passes.
+ * Returns whether a button that bears a name is a way to look at something. Many of them say what a record
+ * becomes, who gets it or why it ends: "Code review", "Accounting" or "Too expensive". So it has to name
+ * what tools show, or how much there is of it, or to be among such names.
  */
 export function mayShow(
   words: string,
-  { beside = [], before = '', icon, isInRow }: Neighbours,
+  { beside = [], icon, isInRow }: Neighbours,
   languages: readonly Language[],
 ): boolean {
-  // Neither "👍 I like it" nor a column's "Created ↓" is a state of the ticket.
-  const others = beside.filter((each) => /^[✓✔]?\s*\p{L}.*\p{L}$/u.test(each));
-  const known = others.filter((each) => isKnown(each, languages) || ENVIRONMENTS.test(each)).length;
-  const hasOrder = others.some((each) => changesRecord(each, languages));
   // "Created ↓", and "Updated" beside it
-  const isColumn =
-    isState(words, languages) && [words, ...beside].some((each) => SORTED.test(each));
-  if (isColumn) return true;
-  if (isAnswer(words, languages)) return false;
-  if (icon === undefined && beside.some(isSaid)) return false;
+  const isSorted = [words, ...beside].some((each) => SORTED.test(each));
+  if (isSorted && isState(words, languages)) return true;
+  if (isAnswer(words, languages) || (icon === undefined && beside.some(isSaid))) return false;
   if (isTitle(words) || isEvent(words)) return true;
-  if (namesDeed(words, languages)) return false;
+  if (SETS.some((each) => each.test(words))) return false;
   // "3 participants" and "Open (3)" say how many there are. "Level 3" may be what a ticket gets.
-  const isCount = /^\d+ (?![smhd] )/.test(words) || COUNT.test(words);
-  if (isSet(words, languages) && (isCount || !PLURAL.test(words))) return false;
-  if (SORTED.test(words) || isKnown(words, languages) || (isCount && !hasOrder)) return true;
-  if (icon !== undefined || isInRow || isMessage(before) || hasOrder) return false;
-  if (others.length === 0 || (known > 1 && known * 2 > others.length)) return true;
-  const hasState = others.some((each) => isSet(each, languages));
-  return !hasState && (ENVIRONMENTS.test(words) || known * 2 >= others.length);
+  const isCount = /^\+?\d+ (?![smhd] )/.test(words) || COUNT.test(words);
+  const hasOrder = beside.some((each) => readWords(each, languages) === 'order');
+  if (SORTED.test(words) || isKnown(words, languages)) return true;
+  // One of several tabs or metrics may have a name that nobody knows.
+  const known = beside.filter((each) => isKnown(each, languages)).length;
+  const isAmongViews = known > 1 && known * 2 >= beside.length && !DEED.test(words);
+  return !hasOrder && (isCount || (isAmongViews && icon === undefined && !isInRow));
 }
 
 const HIDES = /^\P{L}*(?:hide|ausblenden|masquer)\P{L}*$/iu;

@@ -47,7 +47,7 @@ const DATA: Readonly<Record<Language, RegExp>> = {
     quality quantity quarter query queue quota range ranking rate ratio raw reach readme recipient record recording reference region relevance repository request requester resource response revenue risk roadmap role root route row runtime
     sample schedule schema scope score screenshot section sector segment selection sender sensor series server session sidebar signal site size slice snippet space spectrum speed spending stack storage stream structure style subject sum symbol syntax
     taxonomy tenant text theme threshold throughput thumbnail time timestamp title top topic topology total tr(?:a|e)e? trail trace traffic transcript trend type unit uptime url user utili[sz]ation
-    variable variant vendor video vocabulary volume waterfall week weight width wiki workflow workload xml yaml year zone`,
+    value variable variant vendor video vocabulary volume waterfall week weight width wiki workflow workload xml yaml year zone`,
   ),
   // "Passwort" and "Export" aren't places, nor is "Start" a kind of something.
   de: word(
@@ -61,7 +61,7 @@ const DATA: Readonly<Record<Language, RegExp>> = {
     `\\p{L}*(?:akt|[aeu]nt|[au]rt|ekt|fall|grund|punkt|satz|schritt|stand|wert)e \\p{L}*(?:fälle|gründe|räume|sätze|stände|bilder|felder|länder|konten|themen|werte)`,
   ),
   fr: word(
-    `agenda analyse apparence arborescence architecture attribut audit auteur axe bande barre bas? base bibliothèque branche budget calcul calendrier carte catalogue catégorie centre chaîne champ chapitre charge chemin chiffre chronologie classe client code colonne comparaison compte composant consommation console contenu coordonnées contexte conversation coût courbe cycle
+    `agenda analyse apparence arborescence architecture attribut audit auteur axe bande barre bas? base bibliothèque branche budget calcul calendrier carte catalogue catégorie centre chaîne champ chapitre charge chemin chiffre chronologie classe client code colonne comparaison compte composant consommation console contenu coordonnées contexte conversation coût courbe
     date débit définition dépendance description détail diagramme différence discussion disponibilité disque domaine dossier durée écart échantillon élément en-tête ensemble entrée espace état étendue évolution exemple extrait famille fichier fil file flux format fréquence galerie gamme graphe grille groupe
     haut hauteur hiérarchie histogramme horodatage hôte identité index instance intervalle inventaire langue largeur latence légende lieu ligne liste manifeste marge matrice mémoire méthode modèle module mois motif moyenne nom nombre numéro objet ordre organisation origine page panneau paquet paramètre partie part pays performance période personne pile piste plan planning point position
     prix processus produit profil profondeur progression projet propriété propriétaire protocole prérequis qualité quantité quota rang raccourcis? rapport ratio recherche référence région réseau requête ressource risque rôle route santé schéma section segment sélection sens? serveur session seuil site source sommaire sortie structure sujet symbole taille taux temps tendance texte thème titre total trace trafic transcription trimestre type
@@ -72,25 +72,9 @@ const DATA: Readonly<Record<Language, RegExp>> = {
 };
 /** How lists are narrowed or arranged: "By person", "Only mine", "Earlier incidents". */
 const LISTS =
-  /^unread$|^ungelesen|^non lus?$|^(?:all|alle|tou(?:s|tes)|more|weitere|autres|other|by|per|only|earlier|older|newer|similar|related|top|nach|pro|nur|fruhere|altere|neuere|ahnliche|verwandte|par|seulement) |^(?:most|meiste|plus de|(?:le|la|les) plus) |.(?: first| only| zuerst| d['’]abord| uniquement| seulement| precedente?s)$/iu;
+  /^(?:newest|latest|neueste|derni(?:er|ere))$|^unread$|^ungelesen|^non lus?$|^(?:all|alle|tou(?:s|tes)|more|weitere|autres|other|by|per|only|earlier|older|newer|similar|related|top|nach|pro|nur|fruhere|altere|neuere|ahnliche|verwandte|par|seulement) |^(?:most|meiste|plus de|(?:le|la|les) plus) |.(?: first| only| zuerst| d['’]abord| uniquement| seulement| precedente?s)$/iu;
 /** An English or French plural. */
 const PLURAL = /^\p{L}+(?<!weg)(?<!fall)[^aisu\P{L}]s$|^\p{L}+(?:[ae]ux|[ei]es)$/iu;
-
-/** What tools do, as a noun, such as "Deployment", "Sicherung" and "Sauvegarde". */
-const DEEDS: Readonly<Record<Language, RegExp>> = {
-  en: word(
-    `\\p{L}{2,}(?:[st]ion|ment) (?:back|clean|sign|start)-?up (?:lock|shut|tear)-?down (?:fail|hand|switch|take)-?over roll-?(?:back|out)`,
-    `re(?:boot|build|deploy|index|indexing|minder|run|set|start|sync|try) (?:approv|dismiss|refus|remov|renew|withdraw)al clone copy fork snapshot key password secret token trigger call check defaults dump export scan test timer stopwatch (?:dry|load|test|trial)run`,
-  ),
-  de: word(
-    `\\p{L}{3,}ung \\p{L}*(?:abbild|abbruch|abgleich|abruf|abzug|anruf|antrag|auslöser|entzug|klon|kopie|kennwort|neuaufbau|passwort|rückbau|schlüssel|start|stopp|umbau|umzug|versand|widerruf)`,
-    `duplikat \\p{L}*export favorit storno stoppuhr kauf \\p{L}*(?:sperre|spruch|test|(?:gut|unter)schrift)`,
-    `\\p{L}*(?<!ab|kreis|ver)lauf (?:frei|rück|über|weiter|wieder)gabe (?:ab|auf|inbetrieb|rück|teil|über)nahme`,
-  ),
-  fr: word(
-    `\\p{L}{2,}(?:age|ment|[st]ion) achat ajout appel arrêt bascule clone changement chronomètre clôture commande copie coupure déclencheur demande doublon (?:dé|re)connexion envoi essai export favori (?:ré)?ouverture fermeture instantané minuteur mise purge rappel refus rejet relance remise reprise retour retrait sauvegarde silence transfert verrou clé jeton`,
-  ),
-};
 
 /** "Last backup" only shows it. */
 const PAST =
@@ -121,8 +105,11 @@ export function namesView(words: string, languages: readonly Language[]): boolea
 }
 
 /** Returns whether the words name what tools show, or any of the data that records consist of. */
-export function namesData(words: string, languages: readonly Language[]): boolean {
+export function namesData(words: string, pageLanguages: readonly Language[]): boolean {
   const heads = headsOf(words);
+  // "Appel vidéo" isn't a video.
+  const isFrench = pageLanguages.includes('fr') && /[éèêàâçîôûùœ]/i.test(words);
+  const languages: readonly Language[] = isFrench ? ['fr'] : pageLanguages;
   return (
     namesView(words, languages) ||
     PAST.test(plain(words)) ||
@@ -132,14 +119,5 @@ export function namesData(words: string, languages: readonly Language[]): boolea
       (language) =>
         DATA[language].test(heads[language]) || (language === 'fr' && PLURAL.test(heads.fr)),
     )
-  );
-}
-
-/** Returns whether the words name what tools do. On a button, they start it. */
-export function namesDeed(words: string, languages: readonly Language[]): boolean {
-  const heads = headsOf(words);
-  return (
-    !namesData(words, languages) &&
-    languages.some((language) => DEEDS[language].test(heads[language]))
   );
 }

@@ -62,7 +62,7 @@ const ENGLISH_VIEWERS = `choose collapse display enlarge expand explore hide hig
 
 const ENGLISH: Grammar = {
   shows: [
-    `^${anyOf(`collapse show(?!_(?:for|in(?!_context)|maintenance|on|to)_) see view(?!_as_(?!json|yaml|raw|text|table|chart|list)) read(?!_all) learn inspect browse
+    `^${anyOf(`collapse opens show(?!_(?:for|in(?!_context)|maintenance|on|to)_) see view(?!_as_(?!json|yaml|raw|text|table|chart|list)) read(?!_all) learn inspect browse
       find(?!_and) search filter sort order_by group_by compare (?:print_)?preview(?!_(?:deploy|env))
       expand_(?:up|down) drill_(?:down|into) jump_to scroll go_to go_back back_to zoom wrap tail
       follow_(?:logs?|output) (?:enter|exit)_full skip_to load_(?:\\d+_)?(?:more|all|older|newer|earlier|next|previous|diff|full)
@@ -272,9 +272,10 @@ const EVENT = new RegExp(
 const BEGINNING = new RegExp(`\\p{L}, ${TIME}`, 'iu');
 /** "Postpone to Monday, 9:00" isn't planned yet. */
 const UNTIL = /(?:^| )(?:to|until|till|for|on|bis|auf|am|au|jusqu\S{1,4}) /i;
-/** Returns whether the words are what is planned or has happened, with its time. */
+/** Returns whether the words tell what is planned or has happened, with its time or in a sentence. */
 export const isEvent = (words: string): boolean =>
-  EVENT.test(words) || (BEGINNING.test(words) && !UNTIL.test(words));
+  [EVENT, REQUEST, SENTENCE].some((each) => each.test(words)) ||
+  (BEGINNING.test(words) && !UNTIL.test(words));
 
 const MONTH =
   '(?:jan|feb|mar|apr|may|june?|july?|aug|sept?|oct|nov|dec|january|february|march|april|august|(?:sept|nov|dec)ember|october|' +
@@ -351,8 +352,7 @@ function readPart(
 ): 'shows' | 'order' | 'name' {
   if (QUESTION.test(words)) return 'shows';
   const original = bare(words);
-  if (isIdentifier(original) || [REQUEST, SENTENCE].some((each) => each.test(original)))
-    return 'name';
+  if (isIdentifier(original) || isEvent(original)) return 'name';
   const text = original.toLowerCase();
   if (RETURNS.test(text)) return 'order';
   if (SHOWS.test(text)) return 'shows';
@@ -378,7 +378,7 @@ export const turnsPage = (name: string): boolean => PAGES.test(name);
 
 /** Buttons with a time that isn't over yet put something off until then. */
 const LATER =
-  /^(?:(?:for|für|pendant) )?\d+ (?:minutes?|hours?|days?|weeks?|minuten?|stunden?|tage?|wochen?|heures?|jours?|semaines?)$|^(?:until|tomorrow|this weekend|dieses wochenende|ce week-end|next (?:week|[a-z]+day)|bis|morgen|nächsten? (?:woche|[a-z]+tag)|jusqu|demain|la semaine prochaine|[a-z]+di prochain)/iu;
+  /^(?:(?:for|für|pendant) )?\d+ (?:minutes?|hours?|days?|weeks?|minuten?|stunden?|tage?|wochen?|heures?|jours?|semaines?)$|^(?:in|dans) (?:an?|eine[rm]?|une?|\d+) |^(?:until|tomorrow|this weekend|dieses wochenende|ce week-end|next (?:week|[a-z]+day)|bis|morgen|nächsten? (?:woche|[a-z]+tag)|jusqu|demain|la semaine prochaine|[a-z]+di prochain)/iu;
 
 /**
  * Returns whether the words are an answer, a state or a delay, such as "No", "Approved" or "1 hour". On

@@ -61,8 +61,9 @@ export interface ControlName {
   /**
    * What the page makes of the control. A `view`, such as a tab, only shows something, and a `state`,
    * such as a switch, changes something. A `link` leads to its address, perhaps to a `place` in the same
-   * page, a `menu` opens, and a `choice` is one of several values. Anything else is a `command`. Without
-   * words, there is only what the page's code calls a button (`icon`) or a link (`code`).
+   * page, as a table's cell may do. A `menu` opens, and a `choice` is one of several values. Anything else
+   * is a `command`. Without words, there is only what the page's code calls a button (`icon`) or a link
+   * (`code`).
    */
   readonly says:
     | 'view'
