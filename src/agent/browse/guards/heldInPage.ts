@@ -203,7 +203,7 @@ export function heldInPage(): HeldValue | null {
         nameOf(each),
         ownLabelOf(each),
         attribute(each, 'placeholder'),
-        each.matches('[role=combobox]') ? '' : attribute(each, 'type'),
+        each.matches('[type=search]:not([role=combobox])') ? 'search' : '',
       ),
     );
   const lineValues = neighbours.map(

@@ -7,8 +7,11 @@ import type { HeldValue } from './pageFacts.ts';
  */
 const FILTERS =
   /filt(?:er|r)|columns?\b|spalten|colonnes|search|suche|recherch|busca|cerca|zoek|szuk|\bs[oø]k|\bsort(?!able)|compar|(?:group|order) by|gruppieren|(?:trier|grouper) par|\bsaved\b|gespeichert|enregistrée?s|\bper page|page size|\brows|p[eé]riode?|zeitraum|\brange|interval|granular|\bquery|\bq\b/i;
+/** The names of fields that can't be anything else. A record may have a "Billing period" as well. */
+const NARROWS =
+  /filt(?:er|r)|\bsort(?!able)|(?:group|order)(?:ed)? by|gruppier|\btri(?:er|é)|grouper|^search|search$|^suche|suchen\b|\brechercher|^recherche\b|\bchercher|\bper page|page size|(?:date|time) range|^zeitraum|^p[eé]riode$/i;
 const FILTER_PLACES =
-  /filter|search|facet|\bsort(?:ing|er)?\b|date-?range|date-?picker|pagina|\bpager/i;
+  /filter|(?<!re)search|facet|\bsort(?:ing|er)?\b|date-?range|date-?picker|pagina|\bpager/i;
 const ALL =
   /\b(?:all|any|alle[ns]?|tou(?:s|tes?)|tod[oa]s|tutt[ie]|wszystkie|wszyscy|alla|kaikki|v[sš]e(?:chny|tky)?|все|όλα)\b/i;
 const SETTINGS =
@@ -35,6 +38,8 @@ const DATE =
 const VIEW_CHOICES =
   /^(?:\d+ ?[smhdw]|hours?|days?|weeks?|months?|years?|tag|woche|monat|jahr|jour|semaine|mois|année)$|^(?:mine|recent\w*|newest|ascending|neueste|les plus)\b|\b(?:last|past|letzte[nrs]?|derni(?:er|ère)s?)\b/i;
 
+/** A time that is over, as in "Last 7 days". "7d" may be how long something is kept. */
+const PAST = /^(?:(?:the )?(?:last|past)|letzte[nrs]?|(?:\d+ )?derni(?:er|ère)s?)(?!\p{L})/iu;
 /** On buttons: "Only mine" */
 const isOnly = (words: string): boolean =>
   /^(?:only|nur)\b|\b(?:only|uniquement|seulement)$/i.test(words);
@@ -55,11 +60,18 @@ export const namesRecordValue = (name: string): boolean =>
 /** Returns whether it finds a command and does it at once. */
 export const isPalette = ({ name }: HeldValue): boolean => /\b(?:commands?|palette)\b/i.test(name);
 
+/** Returns whether it is a field with a menu of values, or one of them. */
+const isField = ({ isValue, menu }: HeldValue): boolean => isValue === true || menu !== undefined;
+
 /** Returns whether the field is used to find something. */
-export const isFilter = (held: HeldValue): boolean =>
-  (FILTERS.test(held.name) || isInFilter(held) || isBesideFilter(held)) &&
-  !(held.kind === 'switch' && FEATURE.test(held.name)) &&
-  !isPalette(held);
+export const isFilter = (held: HeldValue): boolean => {
+  const names = isField(held) && !held.isAboveList ? NARROWS : FILTERS;
+  return (
+    (names.test(held.name) || isInFilter(held) || isBesideFilter(held)) &&
+    !(held.kind === 'switch' && FEATURE.test(held.name)) &&
+    !isPalette(held)
+  );
+};
 
 /** Returns whether the field searches the whole tool or its list. */
 export const searches = ({ name }: HeldValue): boolean =>
@@ -69,10 +81,11 @@ export const searches = ({ name }: HeldValue): boolean =>
 const isBesideFilter = ({ kind, line = [], lineValues = [] }: HeldValue): boolean =>
   kind !== 'text' &&
   kind !== 'switch' &&
-  (line.some((each) => FILTERS.test(each)) || lineValues.some((each) => VIEW_CHOICES.test(each)));
+  (line.some((each) => NARROWS.test(each)) || lineValues.some((each) => PAST.test(each)));
 
-/** Returns whether the page's code calls what is around the value a filter. */
-export const isInFilter = ({ place }: HeldValue): boolean => FILTER_PLACES.test(place);
+/** Returns whether the page's code calls what is around the value a filter. Its path comes first. */
+export const isInFilter = ({ place }: HeldValue): boolean =>
+  FILTER_PLACES.test(place.replace(/^\/\S*/, ''));
 
 /** Returns whether changing the value may change data immediately, without a button. */
 export function isSavedImmediately(held: HeldValue): boolean {
@@ -85,7 +98,7 @@ export function isSavedImmediately(held: HeldValue): boolean {
   const isShown = SHOWN.test(heading);
   const isView = isShown || ALL.test(value) || VIEWS.test(name) || choices.some(isOnly);
   const isFeature = kind === 'switch' && FEATURE.test(name);
-  if (isView && !isFeature && (!(held.isValue || held.menu) || held.isAboveList)) return false;
+  if (isView && !isFeature && (!isField(held) || held.isAboveList)) return false;
   // A task or a file is ticked off on its own.
   if (kind === 'tick') return !held.isGrouped || held.hasSentences === true;
   if (kind === 'text') return value !== '' && !DATE.test(value);
@@ -95,5 +108,6 @@ export function isSavedImmediately(held: HeldValue): boolean {
   }
   if (held.opener === undefined && choices.filter(isBoardView).length > 1) return false;
   // A record has a single value, such as its status or its sprint.
-  return !choices.some((choice) => VIEW_CHOICES.test(choice));
+  const views = isField(held) && !held.isAboveList ? PAST : VIEW_CHOICES;
+  return !choices.some((choice) => views.test(choice));
 }

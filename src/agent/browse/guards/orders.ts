@@ -269,13 +269,9 @@ const EVENT = new RegExp(
   ].join('|'),
   'iu',
 );
-const BEGINNING = new RegExp(`\\p{L}, ${TIME}`, 'iu');
-/** "Postpone to Monday, 9:00" isn't planned yet. */
-const UNTIL = /(?:^| )(?:to|until|till|for|on|bis|auf|am|au|jusqu\S{1,4}) /i;
 /** Returns whether the words tell what is planned or has happened, with its time or in a sentence. */
 export const isEvent = (words: string): boolean =>
-  [EVENT, REQUEST, SENTENCE].some((each) => each.test(words)) ||
-  (BEGINNING.test(words) && !UNTIL.test(words));
+  [EVENT, REQUEST, SENTENCE].some((each) => each.test(words));
 
 const MONTH =
   '(?:jan|feb|mar|apr|may|june?|july?|aug|sept?|oct|nov|dec|january|february|march|april|august|(?:sept|nov|dec)ember|october|' +
@@ -314,8 +310,6 @@ const RETURNS = new RegExp(
 );
 /** Another order may follow, as in "Show and restart". */
 const PARTS = /[,;&+]|(?<!\s)\s+(?:and|then|or|und|oder|et|ou|puis)\s+/iu;
-const HINT = /^(?:click to|klicken, um|cliquer pour) /i;
-const QUOTED = /“[^”]{0,60}”|„[^“”]{0,60}[“”]|«[^»]{0,60}»|"[^"]{0,60}"/g;
 
 /**
  * Returns how the words of a control read: as an order to show something, as any other order, or as a
@@ -335,11 +329,7 @@ export function readWords(
   const grammars = possible.map((language) => GRAMMARS[language]);
   if (isEvent(words) || isDay(words)) return 'name';
   // Without soft hyphens and other invisible characters.
-  const parts = words
-    .replace(/\p{Cf}/gu, '')
-    .replace(HINT, '')
-    .replace(QUOTED, 'X')
-    .split(PARTS);
+  const parts = words.replace(/\p{Cf}/gu, '').split(PARTS);
   const readings = parts.map((part) => readPart(part.trim(), grammars, isEnglish));
   const reading = (['order', 'shows'] as const).find((each) => readings.includes(each));
   return reading ?? (ADDS.test(words.trim()) ? 'order' : 'name');
