@@ -69,9 +69,6 @@ export function heldInPage(): HeldValue | null {
       }),
     );
     if (named) return named;
-    const before = menu.previousElementSibling;
-    const isOpener = before && (before.matches(MENUS) || /[▾▼▿⌄⏷]$/.test(textIn(before)));
-    if (isOpener && textIn(before).length <= SHORT) return before;
     const near = [root.activeElement, ...besides(menu)].flatMap((each) =>
       each
         ? (closest(each, OPENERS) ??
@@ -83,19 +80,10 @@ export function heldInPage(): HeldValue | null {
   /** A calendar above the page belongs to a field, even if that can't be found. */
   const isDay = (item: Element): boolean =>
     closest(item, 'td, [role=gridcell]') !== undefined && /^\d{1,2}$/.test(textIn(item));
-  /** Many menus have no role. They lie above the page or have a button, and their items are alike. */
+  /** Many menus have no role. They lie above the page, beside their field or button. */
   const menuAround = (item: Element): Element | undefined => {
     const layer = layerOf(item);
-    if (layer && (openerOf(layer) || isDay(item))) return layer;
-    let around = parentOf(item);
-    for (let depth = 0; around && depth < 3; depth += 1) {
-      const before = around.previousElementSibling;
-      if (around === layer || (before?.matches(MENUS) && openerOf(around))) {
-        return around.querySelectorAll(item.localName).length > 1 ? around : undefined;
-      }
-      around = parentOf(around);
-    }
-    return undefined;
+    return layer && (openerOf(layer) || isDay(item)) ? layer : undefined;
   };
   /** Not every item of a menu can be told from its parts: some have neither a role nor a pointer. */
   const itemAt = (part: Element): Element => {
@@ -128,9 +116,7 @@ export function heldInPage(): HeldValue | null {
   const input = field as HTMLInputElement;
   const list = closest(field, LISTS) ?? popup;
   const menu = list ?? menuAround(field);
-  const opener =
-    menu &&
-    (openerOf(layerOf(field) ?? menu) ?? root.querySelector('[aria-haspopup][aria-expanded=true]'));
+  const opener = menu && openerOf(layerOf(field) ?? menu);
   /** The widget that shows the value. */
   const holder = widgetOf(opener || (list ?? field));
   const isCombobox = field.matches('[role=combobox]');
@@ -166,13 +152,9 @@ export function heldInPage(): HeldValue | null {
   const label =
     joined(isValue ? '' : nameOf(field), ownLabelOf(field)) ||
     (field.matches('select') ? '' : textIn(input.labels?.[0]));
-  /** Only a field without a name gets it from the text before it. */
-  const before = !label && field.matches('input, select') && field.previousElementSibling;
-  const isNamedBefore =
-    before && !before.querySelector('*') && !before.matches(`${HELD}, ${BUTTONS}`);
   const name = joined(
     label,
-    isNamedBefore ? textIn(before).slice(0, SHORT) : '',
+    captionOf(field),
     textIn(closest(field, 'fieldset')?.querySelector('legend')),
     field.matches('[role=radio]') ? nameOf(closest(field, '[role=radiogroup]') ?? field) : '',
     ...(list && !isValue ? [nameOf(list), attribute(list, 'id')] : []),
@@ -242,10 +224,6 @@ export function heldInPage(): HeldValue | null {
     }
     return false;
   };
-  /** Filters show how much there is of each value. */
-  const hasCount = Array.from(input.labels?.[0]?.children ?? []).some((each) =>
-    /^\(?\d[\d.,]*k?\)?$/.test(textIn(each)),
-  );
   // A list's heading says what it is for.
   const heading = isTick || input.type === 'radio' ? captionOf(field, 5) : '';
   places.push(heading);
@@ -326,8 +304,7 @@ export function heldInPage(): HeldValue | null {
     isInRow:
       Boolean(table?.querySelector('th, [role=columnheader]')) &&
       (input.type !== 'checkbox' || cell?.previousElementSibling !== null),
-    isGrouped:
-      (cell && !cell.previousElementSibling) || closest(field, GROUPS) !== undefined || hasCount,
+    isGrouped: (cell && !cell.previousElementSibling) || closest(field, GROUPS) !== undefined,
     ...(heading !== '' && { heading }),
     ...(isTick && isTask() && { isTask: true }),
     ...(isTick && hasSentences() && { hasSentences: true }),

@@ -161,10 +161,8 @@ const CANCELLING = new RegExp(
   `^(?:${plain('cancel|abbrechen|annuler|cancelar|annulla|annuleren|anuluj|avbryt|annuller|peruuta|zrušit|mégse|iptal|ακύρωση|отмена|скасувати|取消|キャンセル|취소|إلغاء|ביטול')})$`,
   'iu',
 );
-const LEAVING_ICONS = /[×✕✖╳]|\b(?:close|cross|dismiss|times|x ?mark)\b/iu;
 
-/** Returns whether a button with these words, or with this code, closes the dialog that it is in. */
+/** Returns whether a button with these words closes the dialog that it is in. */
 export const leavesDialog = (words: string): boolean => CLOSING.test(plain(words).trim());
-export const leavesDialogIcon = (code: string): boolean => LEAVING_ICONS.test(code);
 /** Returns whether the words are "Cancel". On a running job, that ends the job. */
 export const cancels = (words: string): boolean => CANCELLING.test(plain(words).trim());

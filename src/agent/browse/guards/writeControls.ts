@@ -8,7 +8,6 @@ import {
   leadsForwards,
   leadsOn,
   leavesDialog,
-  leavesDialogIcon,
   onlyShows,
   onlyShowsIcon,
 } from './readingWords.ts';
@@ -107,10 +106,7 @@ export function isHarmless({ words, says }: ControlName, facts: ControlFacts): b
       return held && isPalette(held) ? onlyShows(words) : readWords(words, languages) !== 'order';
     case 'icon':
       // An arrow beside a number of votes is one more.
-      return (
-        ((onlyShowsIcon(words) || leadsForwards(words, facts)) && !isInPoll(facts)) ||
-        (question !== '' && leavesDialogIcon(words))
-      );
+      return (onlyShowsIcon(words) || leadsForwards(words, facts)) && !isInPoll(facts);
     case 'code':
       return (
         !isWriteCode(words) &&
