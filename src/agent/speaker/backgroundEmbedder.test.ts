@@ -40,7 +40,9 @@ it('a model that can’t be loaded is tried once', async () => {
   expect([embedder.hasModel(), embedder.load()]).toEqual([true, true]);
   expect(await embedder.embed(tone(300, 1), 16_000)).toBeNull();
   expect([embedder.hasModel(), embedder.load()]).toEqual([false, false]);
-  expect(console.warn).toHaveBeenCalledExactlyOnceWith(expect.stringContaining('no TitaNet'));
+  // An earlier test's warm-up may still be trying, and warn of that.
+  const warnings = vi.mocked(console.warn).mock.calls.map(String);
+  expect(warnings.filter((text) => text.includes('no TitaNet'))).toHaveLength(1);
 });
 
 it('a model that arrives while the program is running is used from the next window on', async () => {
