@@ -44,7 +44,10 @@ export interface RunSandbox {
   run(script: string, options?: ScriptOptions): Promise<string>;
   /** The same, in a sandbox of its own where the script can commit. No file is added without its filter. */
   commit(script: string, ...args: string[]): Promise<string>;
-  /** Makes files unreadable again that the engineer's own git has decrypted there. */
+  /**
+   * Makes files unreadable again that the engineer's own git has decrypted there, and keeps it from encrypting
+   * others once more.
+   */
   hideDecrypted(): Promise<void>;
   /** Ends everything that is still running there. */
   close(): Promise<void>;
@@ -194,7 +197,10 @@ export async function openSandbox(options: SandboxOptions): Promise<RunSandbox> 
     async runCommand(command, limits) {
       await sandbox.prepareCommands();
       await noteCommands(folders);
-      return await runSandboxed(runWithPackages(engineersHome, own), limits, command);
+      const result = await runSandboxed(runWithPackages(engineersHome, own), limits, command);
+      // The engineer may use git there at once.
+      await sandbox.hideDecrypted().catch(() => undefined);
+      return result;
     },
     run,
     async commit(script, ...args) {

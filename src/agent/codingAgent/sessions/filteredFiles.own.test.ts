@@ -168,3 +168,26 @@ test.skipIf(!HAS_SANDBOX)(
     expect(await testGit(worktreePath, ['status', '--short'])).toBe('');
   },
 );
+
+test.skipIf(!HAS_SANDBOX)(
+  'what a command merges is clean for the engineer’s own git, and isn’t encrypted twice',
+  async () => {
+    const { folder, git, commit } = await newTestRepository(join(home, 'merging'));
+    await writeFile(join(home, '.key'), '');
+    await git('config', 'filter.secrets.clean', '[ -e ~/.key ] && tr a-z n-za-m');
+    await git('config', 'filter.secrets.smudge', '[ -e ~/.key ] && tr a-z n-za-m');
+    await commit('first', { '.gitattributes': '*.x filter=secrets\n', 'a.x': 'secret\n' });
+    const draft = codingDraft({ repoPath: folder, worktreeName: 'x' });
+    const { worktreePath } = await createWorkFolder(join(home, 'coding/merging'), [], draft, 'x');
+    await commit('second', { 'a.x': 'second secret\n', 'new.x': 'new secret\n' });
+
+    const { command } = await openTestSandbox({
+      worktree: worktreePath,
+      sandboxExec: SANDBOX_STANDIN,
+    });
+    await command('git merge -q main');
+    expect(await testGit(worktreePath, ['status', '--short'])).toBe('');
+    // Git refuses if it takes one of them for changed.
+    await testGit(worktreePath, ['reset', '-q', '--hard', 'HEAD~1']);
+  },
+);
