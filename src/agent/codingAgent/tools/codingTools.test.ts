@@ -1,5 +1,5 @@
 import { existsSync } from 'node:fs';
-import { link, readFile, rm, symlink, truncate, writeFile } from 'node:fs/promises';
+import { link, readFile, rename, rm, symlink, truncate, utimes, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { setTimeout } from 'node:timers/promises';
 
@@ -273,6 +273,26 @@ test('a file that has changed since the last step is only overwritten by whoever
   expect(await call('write_file', { path, content: 'mine' })).toMatch(/^refused: .*has changed/);
   expect(await call('read_file', { path })).toBe('the engineer’s');
   expect(await call('write_file', { path, content: 'both' })).toBe('Wrote src/a.ts.');
+
+  await codingTools.settled();
+  await setTimeout(20);
+  // Neither file's own time says when it came here.
+  const other = join(repository.folder, 'other');
+  for (const time of [new Date(0), new Date(Date.now() + 3_600_000)]) {
+    await writeFile(other, 'the engineer’s');
+    await utimes(other, time, time);
+    await rename(other, join(repository.folder, path));
+    expect(await call('write_file', { path, content: 'mine' })).toMatch(/^refused: .*has changed/);
+    expect(await call('write_file', { path, content: 'mine' })).toBe('Wrote src/a.ts.');
+    await setTimeout(20);
+  }
+});
+
+test('a file that the engineer hides from git can be edited', async () => {
+  await repository.git('update-index', '--skip-worktree', 'src/a.ts');
+  await start();
+  const edit = { path: 'src/a.ts', old_string: 'one', new_string: 'local' };
+  expect(await call('edit_file', edit)).toBe('Edited src/a.ts.');
 });
 
 test('a commit contains what is committed in a submodule, and names those with more', async () => {

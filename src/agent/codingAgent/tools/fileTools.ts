@@ -141,7 +141,11 @@ function sizeProblem(path: string, bytes: number): string | undefined {
   return `${path} has ${Math.round(bytes / 1024 ** 2)} MB, which is too much for this tool. Use a command such as head, grep or sed.`;
 }
 
-const LIST_FLAGS = 'git ls-files -v -- ":(literal)$1"';
+/** Prints the filter of a file at which git doesn't look. Without one, that is the engineer's own choice. */
+const HIDDEN_BY = `
+case $(git ls-files -v -- ":(literal)$1") in
+  [Ss]*) git check-attr -z filter -- "$1" | tr '\\0' '\\n' | tail -n 1 ;;
+esac`;
 
 /** For writing. Also refuses git's own files, because git would obey what they say. */
 function withOwnFile(
@@ -155,8 +159,8 @@ function withOwnFile(
         `Refused: "${requested}" is inside .git. Kelvo never edits git's own files (hooks, config); change the project files instead.`,
       );
     }
-    const entry = await bench.sandbox.run(LIST_FLAGS, { args: [file.name] });
-    if (/^s /i.test(entry)) {
+    const filter = await bench.sandbox.run(HIDDEN_BY, { args: [file.name] });
+    if (!/^(?:|unspecified|unset|lfs)$/.test(filter.trim())) {
       return refusal(
         `Refused: git doesn't look at "${requested}" here, because the repository encrypts it. Leave it to ${bench.engineer}, who can change it in their own checkout.`,
       );

@@ -37,7 +37,8 @@ done
 bytes=0 new=
 if [ -f "$path" ]; then
   kind=file
-  new=$(find "$path" -newer "$TMPDIR/kelvo-step" 2> /dev/null | head -c 1)
+  # A file that somebody has moved there keeps its own time.
+  new=$(find "$path" -cnewer "$TMPDIR/kelvo-step" 2> /dev/null | head -c 1)
   bytes=$(wc -c < "$path") || exit
 elif [ -e "$path" ]; then kind=other; else kind=missing; fi
 printf '%s %d %s%s' $kind "$bytes" "\${new:+new }" "$path"
@@ -63,16 +64,19 @@ export async function readFile(
   await run('cat "$1"', { args: [path], onStdout: onBytes });
 }
 
+/** With a full disk, nobody's work may be lost. */
 const WRITE = `
 if [ -e "$1" ]; then
+  old=$(mktemp) && trap 'rm -f "$old"' EXIT && cp -p "$1" "$old" || exit
   # If the file has a second name, for example in a package manager's cache, it stays unchanged there.
   if [ "$(find "$1" -links +1)" ]; then
     new=$(mktemp) && cp -p "$1" "$new" && mv -f "$new" "$1" || exit
   fi
+  cat > "$1" || { cat "$old" > "$1"; exit 1; }
 else
   mkdir -p "\${1%/*}" || exit
+  cat > "$1" || { rm -f "$1"; exit 1; }
 fi
-cat > "$1"
 `;
 
 /** Creates or overwrites a file. */
