@@ -11,6 +11,8 @@ test('a login disappears from an address, and nothing from ordinary text', () =>
     [String.raw`"https:\/\/me:pass@git.example"`]: String.raw`"https:\/\/me:***@git.example"`,
     'echo http://me:x;touch$IFS$9hidden;@git.example': 'echo http://me:***;***;@git.example',
     '{"query":"https://me:pas…': '{"query":"https://me:***…',
+    'http.extraheader=AUTHORIZATION: basic bWU6cGFzcw==':
+      'http.extraheader=AUTHORIZATION: basic ***',
   };
   for (const [text, shown] of Object.entries(logins))
     expect(withoutLogins({ text })).toEqual({ text: shown });

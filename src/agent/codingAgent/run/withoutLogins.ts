@@ -9,6 +9,8 @@ const PASSWORD = /(:\\?\/\\?\/[\w.~%+!$*-]{0,200}:)([^\s/?#@"'`<>{}[\]|\\^]{1,50
 const WITHIN_COMMAND = /[^;&()]+/g;
 /** Many services take a token in place of a name. Few names are that long, and hosts have a dot. */
 const TOKEN = /(:\\?\/\\?\/)[\w~%+=-]{20,500}(?=@|…$)/gm;
+/** A header, as in git's settings for some servers, or in the arguments of curl. */
+const HEADER = /(\bauthorization["']?:\s{0,9}["']?(?:basic|bearer|token)\s{1,9})[\w.~+/=-]+/gi;
 
 /** Returns the same value with every login masked in the texts in it. */
 export const withoutLogins = <Value>(value: Value): Value => mask(value) as Value;
@@ -26,4 +28,5 @@ const maskText = (text: string): string =>
       PASSWORD,
       (_, before: string, password: string) => before + password.replaceAll(WITHIN_COMMAND, '***'),
     )
-    .replace(TOKEN, '$1***');
+    .replace(TOKEN, '$1***')
+    .replace(HEADER, '$1***');
