@@ -19,7 +19,7 @@ function agent({ bridge }: Session): Group {
   const open = taskButton('Open its page', () => call(bridge.codingAgent.open()));
   return group(
     'Coding agent',
-    'It works on copies of your repositories, on its own branches, and only after you’ve read its plan. It never pushes. But its commands can reach the internet, so they could send what they read anywhere. Google’s model sees the code, using your Google key.',
+    'It works in worktrees of your repositories, on its own branches, and only after you’ve read its plan. It never pushes. But its commands can reach the internet, so they could send what they read anywhere. Google’s model sees the code, using your Google key.',
     async () => {
       const { enabled } = await call(bridge.codingAgent.getSettings());
       return [

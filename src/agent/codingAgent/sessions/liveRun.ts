@@ -216,6 +216,8 @@ async function repositoryProblem(session: CodingSessionRecord): Promise<string |
   return await gitFolder(worktreePath).then(
     () => undefined,
     () =>
-      `Git can't find the worktree's repository. Was ${repoPath ?? worktreePath} moved or deleted?`,
+      repoPath === null
+        ? `Git can't find the repository in ${worktreePath}. Was it deleted?`
+        : `Git can't find the worktree's repository. If you moved it, run "git worktree repair ${worktreePath}" in its new folder.`,
   );
 }
