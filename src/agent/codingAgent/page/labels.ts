@@ -56,5 +56,5 @@ export function deletionWarning(record: CodingSessionRecord, running: boolean): 
   if (target === 'scratch') {
     return `${first}Delete this session and its project folder?\n\n${worktreePath}\n\nEverything in that folder is deleted. This can't be undone.`;
   }
-  return `${first}Delete this session, its worktree, and the branch ${branch} with any that begin with "${branch}." from ${repoPath}?\n\nCommits on these branches that aren't merged anywhere else are lost. This can't be undone.`;
+  return `${first}Delete this session, its worktree and the branch ${branch} from ${repoPath}?\n\nCommits on that branch that aren't merged anywhere else are lost. This can't be undone.`;
 }
