@@ -8,7 +8,8 @@ import type { Workbench } from './workbench.ts';
 
 /**
  * Its argument is the message. Prints the commit's name, the number of files in it, and what is left out: new
- * repositories inside, which git would add as mere links without their files, and what is open in submodules.
+ * repositories inside, which git would add as mere links without their files, and what is still open, for example
+ * in submodules or outside a sparse checkout.
  */
 const COMMIT = `
 left=$(git -c core.quotePath=false ls-files -o --exclude-standard | sed -n 's|/$||p')
@@ -44,7 +45,7 @@ export function commitTool({ sandbox, record, changes, queue }: Workbench): Kelv
       const paths = left.filter(Boolean);
       const leftOut =
         paths.length > 0
-          ? `\nNot in it, because they are git repositories themselves: ${paths.join(', ')}.`
+          ? `\nNot in it, because they are git repositories themselves, outside the sparse checkout, or only just changed: ${paths.join(', ')}.`
           : '';
       if (files === 0) {
         const text = `Nothing to commit: the worktree has no changes.${leftOut}`;
