@@ -262,6 +262,21 @@ test('a commit contains everything but the repositories inside, which it names',
   expect(await repository.git('show', '--format=', '--name-only')).toBe('z\n');
 });
 
+test('a commit contains the newest text, also if somebody else uses git at that moment', async () => {
+  const { folder, git } = repository;
+  await start();
+  // Within the same second, git can't tell these apart by their times.
+  await writeFile(join(folder, 'x'), '1');
+  await git('add', 'x');
+  await writeFile(join(folder, 'x'), '2');
+  await writeFile(join(folder, '.git/index.lock'), '');
+  const committed = call('commit', { message: 'x' });
+  await setTimeout(500);
+  await rm(join(folder, '.git/index.lock'));
+  expect(await committed).toMatch(/^Committed/);
+  expect(await git('show', 'HEAD:x')).toBe('2');
+});
+
 test('a file that has changed since the last step is only overwritten by whoever knows that', async () => {
   await start();
   const path = 'src/a.ts';

@@ -23,8 +23,17 @@ message=$1
 shift
 add() { git add -A -- "$@"; }
 # A file as new as git's index goes through its filter again, which may not work here, although somebody has
-# just staged it. Git trusts a newer index.
-add "$@" 2> /dev/null || { sleep 1; touch "$(git rev-parse --git-path index)"; add "$@"; } || exit
+# just staged it. Git trusts a newer index. Files without a filter may have changed since, so they become new too.
+renew() {
+  git ls-files -z | git check-attr -z --stdin filter | perl -0e '
+    my $time = (stat $ARGV[0])[9];
+    chomp(my @fields = <STDIN>);
+    while (my ($file, undef, $filter) = splice @fields, 0, 3) {
+      utime undef, undef, $file if $filter =~ /^(?:unspecified|unset|lfs)$/ && (stat $file)[9] >= $time;
+    }' "$1"
+  touch "$1"
+}
+add "$@" 2> /dev/null || { sleep 1; renew "$(git rev-parse --git-path index)"; add "$@"; } || exit
 files=$(git diff --cached --name-only | wc -l)
 merge=$(git rev-parse --git-path MERGE_HEAD)
 [ "$files" -eq 0 ] && [ ! -e "$merge" ] || git commit -q --no-verify -m "$message" || exit
