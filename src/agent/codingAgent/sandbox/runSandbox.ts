@@ -182,6 +182,7 @@ export async function openSandbox(options: SandboxOptions): Promise<RunSandbox> 
     () => undefined,
   );
   let isPrepared: Promise<void> | undefined;
+  let isNoted: Promise<void> | undefined;
   async function prepare(): Promise<void> {
     await hasGit;
     if (!isGuarded) return;
@@ -196,7 +197,7 @@ export async function openSandbox(options: SandboxOptions): Promise<RunSandbox> 
     prepareCommands: () => (isPrepared ??= prepare()),
     async runCommand(command, limits) {
       await sandbox.prepareCommands();
-      await noteCommands(folders);
+      await (isNoted ??= noteCommands(folders));
       const result = await runSandboxed(runWithPackages(engineersHome, own), limits, command);
       // The engineer may use git there at once.
       await sandbox.hideDecrypted().catch(() => undefined);
@@ -240,7 +241,8 @@ const messageOf = (stderr: string, code: number | null) =>
 const runWithPackages = (engineersHome: string, own: string) => `
 {
 # Otherwise, nobody without the engineer's key could go on with a rebase that they have started.
-rm -f ${shellWord(`${own}/rebase-merge/gpg_sign_opt`)}
+signing=${shellWord(`${own}/rebase-merge/gpg_sign_opt`)}
+[ ! -e "$signing" ] || rm -f "$signing"
 (${addPackages(engineersHome)})
 ${UNSHARE_FILES}
 } < /dev/null > /dev/null 2>&1
