@@ -1,9 +1,11 @@
+import { FILE_TIMES } from './fileTimes.ts';
+
 /**
  * Writes files again as the repository stores them, if the engineer's own git has decrypted them in the worktree,
  * for example in a merge. What the engineer has changed themselves stays. Its arguments are the names of the
  * filters. It runs none, and git doesn't look at the files afterwards: it would encrypt them once more.
  */
-export const HIDE_DECRYPTED = String.raw`
+export const HIDE_DECRYPTED = String.raw`${FILE_TIMES}
 for name; do
   for setting in clean smudge process; do
     GIT_CONFIG_PARAMETERS="$GIT_CONFIG_PARAMETERS 'filter.$name.$setting'=''"
@@ -13,35 +15,72 @@ for name; do
   shift
 done
 export GIT_CONFIG_PARAMETERS
-tmp=$(mktemp -d) && trap 'rm -rf "$tmp"' EXIT || exit
-in_index() { (GIT_INDEX_FILE=$tmp/$1; export GIT_INDEX_FILE; shift; git "$@"); }
-
-# An index of these files alone, which knows nothing about them, makes git compare their content.
-git ls-files -s -z -- "$@" | in_index own update-index -z --index-info
-in_index own update-index -q --refresh
-in_index own diff-files -0 --diff-filter=M --name-only -z > "$tmp/other"
-# Others are as they are stored, but a command has just merged them. Git would still look at the new ones, and at
-# those that are as new as its index.
-in_index own diff-files --name-only -z > "$tmp/changed"
 index=$(git rev-parse --git-path index)
-git ls-files -v -z -- "$@" | perl -0ne '
-  BEGIN { $time = (stat shift)[9]; open my $changed, "<", shift; $changed{$_} = 1 while <$changed> }
-  my ($flag, $name) = /^(.) ([^\0]+)/;
-  print "$name\0" if !$changed{"$name\0"} && ($flag eq "H" || $flag eq "S" && (stat $name)[9] >= $time)
-' "$index" "$tmp/changed" > "$tmp/stored"
-[ -s "$tmp/other" ] || [ -s "$tmp/stored" ] || exit 0
-# If the real index is newer than all files, git trusts the times that it has noted there.
-renew() { perl -e 'utime time + 10, time + 10, @ARGV' "$tmp/noted"; }
-cp "$index" "$tmp/noted" && renew
-in_index noted update-index --no-skip-worktree -z --stdin < "$tmp/other" && renew
-in_index noted diff-files --name-only -z | in_index own update-index --force-remove -z --stdin
-in_index own diff-files -0 --diff-filter=M --name-only -z > "$tmp/decrypted"
-cat "$tmp/decrypted" >> "$tmp/stored"
-[ -s "$tmp/stored" ] || exit 0
+[ -e "$index" ] || exit 0
+tmp=$(mktemp -d) && trap 'rm -rf "$tmp"' EXIT || exit
+export GIT_INDEX_FILE="$tmp/index"
+own_index() { GIT_INDEX_FILE=$tmp/own git "$@"; }
 
-git update-index --no-skip-worktree -z --stdin < "$tmp/stored" &&
-  git checkout-index -f -z --stdin < "$tmp/decrypted" &&
-  perl -0ne 'chomp; utime time - 10, time - 10, $_' < "$tmp/stored" &&
-  { git update-index -q --refresh || true; } &&
-  git update-index --skip-worktree -z --stdin < "$tmp/stored"
+# Lists the files that are decrypted, and those that are as stored but at which git would still look, for example
+# because a command has just merged them. An index of these files alone, which knows nothing about them, makes git
+# compare their content. Only a file with the exact time that the real index notes is as git has decrypted it: all
+# else is the engineer's work.
+find_files() {
+  rm -f "$tmp/own"
+  git ls-files -s -z -- "$@" | own_index update-index -z --index-info
+  own_index update-index -q --refresh
+  own_index diff-files -0 --name-status -z > "$tmp/changed"
+  file_times "$@" | perl -0e '
+    my $written = (stat shift)[9];
+    open my $changed, "<", shift;
+    chomp(my @changed = <$changed>);
+    my %change = reverse @changed;
+    while (<STDIN>) {
+      my ($tag, $time, $is_noted, $name) = /^(.) (\S+) (.) (.*)\0/s;
+      my $change = $change{$name} || "";
+      print "decrypted $time $name\0" if $change eq "M" && $is_noted;
+      print "stored $time $name\0" if !$change && ($tag eq "H" || $tag eq "S" && (!$is_noted || $time >= $written));
+    }' "$index" "$tmp/changed" > "$tmp/found"
+}
+
+# Fails if somebody else has used git in the meantime. The time tells git what to read again.
+replace_index() {
+  (set -C && cat "$tmp/index" > "$index.lock") 2> /dev/null || return
+  touch -r "$tmp/index" "$index.lock"
+  cmp -s "$index" "$tmp/before" && cp "$tmp/index" "$tmp/before" && mv "$index.lock" "$index" && return
+  rm "$index.lock"
+  return 1
+}
+
+# At each moment, whatever the engineer's git adds is right, and what they save stays.
+hide() {
+  cp -p "$index" "$tmp/index" && cp "$tmp/index" "$tmp/before" && find_files "$@" || return
+  [ -s "$tmp/found" ] || return 0
+  perl -0pe 's/^\S+ \S+ //' "$tmp/found" > "$tmp/names"
+  perl -0ne 'print if s/^decrypted \S+ //' "$tmp/found" > "$tmp/decrypted"
+  git update-index --skip-worktree -z --stdin < "$tmp/names" && replace_index &&
+    git update-index --no-skip-worktree -z --stdin < "$tmp/names" &&
+    git checkout-index --temp -z --stdin < "$tmp/decrypted" > "$tmp/new" || return
+  perl -MTime::HiRes=lstat -0e '
+    my ($found, $new) = map { open my $file, "<", $_; chomp(my @lines = <$file>); \@lines } @ARGV;
+    my %new = map { reverse split /\t/, $_, 2 } @$new;
+    for (@$found) {
+      my ($time, $name) = /^\S+ (\S+) (.*)/s;
+      my @now = lstat $name;
+      next if "$now[9]" ne $time;
+      my $file = $new{$name} || $name;
+      utime time - 10, time - 10, $file;
+      chmod $now[2] & 0777, $file and rename $file, $name if $new{$name};
+    }
+    unlink values %new' "$tmp/found" "$tmp/new"
+  git update-index -q --refresh
+  git update-index --skip-worktree -z --stdin < "$tmp/names" && replace_index
+}
+
+for attempt in 1 2 3 4 5; do
+  hide "$@" && exit
+  sleep 0.2
+done
+echo 'Somebody else is using git in this worktree. Try again in a moment.' >&2
+exit 1
 `;

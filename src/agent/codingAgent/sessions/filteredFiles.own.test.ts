@@ -1,5 +1,5 @@
 import { existsSync, realpathSync } from 'node:fs';
-import { chmod, copyFile, mkdir, mkdtemp, readFile, rm, writeFile } from 'node:fs/promises';
+import { chmod, copyFile, mkdir, mkdtemp, readFile, rm, utimes, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 
 import { afterAll, beforeAll, expect, test } from 'vitest';
@@ -149,21 +149,28 @@ test.skipIf(!HAS_SANDBOX)(
     await git('config', 'filter.secrets.clean', translate);
     await git('config', 'filter.secrets.smudge', translate);
     await git('config', 'filter.secrets.required', 'true');
-    const secrets = { 'a.x': 'secret\n', 'b.x': 'secret\n' };
+    const secrets = { 'a.x': 'secret\n', 'b.x': 'secret\n', 'd.x': 'secret\n' };
     await commit('first', { '.gitattributes': '*.x filter=secrets\n', ...secrets });
     const draft = codingDraft({ repoPath: folder, worktreeName: 'x' });
     const { worktreePath } = await createWorkFolder(join(home, 'coding/merged'), [], draft, 'x');
     const read = (name: string) => readFile(join(worktreePath, name), 'utf8');
-    await commit('second', { 'a.x': 'second secret\n', 'c d.x': 'new secret\n' });
+    const merged = { 'a.x': 'second secret\n', 'c d.x': 'new secret\n', 'd.x': 'password=1\n' };
+    await commit('second', merged);
     await testGit(worktreePath, ['merge', '-q', 'main']);
     expect(await read('a.x')).toBe('second secret\n');
     await writeFile(join(worktreePath, 'b.x'), 'the engineer’s own change\n');
+    // Within the same second, git itself only sees a change if its index isn't newer.
+    await writeFile(join(worktreePath, 'd.x'), 'password=2\n');
+    const index = await testGit(worktreePath, ['rev-parse', '--git-path', 'index']);
+    const later = new Date(Date.now() + 5000);
+    await utimes(index.trim(), later, later);
 
     const options = { worktree: worktreePath, sandboxExec: SANDBOX_STANDIN };
     const { command, hideDecrypted } = await openTestSandbox(options);
     await hideDecrypted();
     expect([await read('a.x'), await read('c d.x')]).toEqual(['frpbaq frperg\n', 'arj frperg\n']);
     expect(await read('b.x')).toBe('the engineer’s own change\n');
+    expect(await read('d.x')).toBe('password=2\n');
     expect((await command('git status --short; git add -A')).stdout).toBe('');
     expect(await testGit(worktreePath, ['status', '--short'])).toBe('');
   },

@@ -4,6 +4,7 @@ import { defineTool } from '../../../core/tools/defineTool.ts';
 import type { KelvoTool } from '../../../core/tools/toolTypes.ts';
 import { textField } from '../../../shared/input.ts';
 import type { ToolResult } from '../../../shared/toolResult.ts';
+import { FILE_TIMES } from '../sandbox/fileTimes.ts';
 import type { Workbench } from './workbench.ts';
 
 /**
@@ -11,7 +12,7 @@ import type { Workbench } from './workbench.ts';
  * repositories inside, which git would add as mere links without their files, and what is still open, for example
  * in submodules or outside a sparse checkout.
  */
-const COMMIT = `
+const COMMIT = String.raw`${FILE_TIMES}
 left=$(git -c core.quotePath=false ls-files -o --exclude-standard | sed -n 's|/$||p')
 set -- "$1" .
 while IFS= read -r path; do
@@ -23,21 +24,18 @@ message=$1
 shift
 add() { git add -A -- "$@"; }
 # A file as new as git's index goes through its filter again, which may not work here, although somebody has
-# just staged it. Git trusts a newer index. Files without a filter may have changed since, so they become new too.
+# just staged it. Git trusts a newer index. So what has changed since becomes new too.
 renew() {
-  git ls-files -z | git check-attr -z --stdin filter | perl -0e '
-    my $time = (stat $ARGV[0])[9];
-    chomp(my @fields = <STDIN>);
-    while (my ($file, undef, $filter) = splice @fields, 0, 3) {
-      utime undef, undef, $file if $filter =~ /^(?:unspecified|unset|lfs)$/ && (stat $file)[9] >= $time;
-    }' "$1"
+  file_times | perl -0ne '
+    BEGIN { $written = (stat shift)[9] }
+    utime undef, undef, $3 if /^. (\S+) (.) (.*)\0/s && !$2 && $1 >= $written' "$1"
   touch "$1"
 }
 add "$@" 2> /dev/null || { sleep 1; renew "$(git rev-parse --git-path index)"; add "$@"; } || exit
 files=$(git diff --cached --name-only | wc -l)
 merge=$(git rev-parse --git-path MERGE_HEAD)
 [ "$files" -eq 0 ] && [ ! -e "$merge" ] || git commit -q --no-verify -m "$message" || exit
-printf '%s %d\\n%s\\n' "$(git rev-parse --short HEAD)" "$files" "$left"
+printf '%s %d\n%s\n' "$(git rev-parse --short HEAD)" "$files" "$left"
 git -c core.quotePath=false diff --name-only
 `;
 
