@@ -2,10 +2,14 @@ import { FILE_TIMES } from './fileTimes.ts';
 
 /**
  * Writes files again as the repository stores them, if the engineer's own git has decrypted them in the worktree,
- * for example in a merge. What the engineer has changed themselves stays. Its arguments are the names of the
- * filters. It runs none, and git doesn't look at the files afterwards: it would encrypt them once more.
+ * for example in a merge. What the engineer has changed themselves stays. Its arguments are the commands'
+ * `.gitconfig`, because they can have changed the file, and the names of the filters. It runs none, and git doesn't
+ * look at the files afterwards: it would encrypt them once more.
  */
 export const HIDE_DECRYPTED = String.raw`${FILE_TIMES}
+tmp=$(mktemp -d) && trap 'rm -rf "$tmp"' EXIT && printf %s "$1" > "$tmp/config" || exit
+export GIT_CONFIG_GLOBAL="$tmp/config" XDG_CONFIG_HOME="$ENGINEERS_HOME/.config"
+shift
 for name; do
   for setting in clean smudge process; do
     GIT_CONFIG_PARAMETERS="$GIT_CONFIG_PARAMETERS 'filter.$name.$setting'=''"
@@ -17,9 +21,13 @@ done
 export GIT_CONFIG_PARAMETERS
 index=$(git rev-parse --git-path index)
 [ -e "$index" ] || exit 0
-tmp=$(mktemp -d) && trap 'rm -rf "$tmp"' EXIT || exit
 export GIT_INDEX_FILE="$tmp/index"
 own_index() { GIT_INDEX_FILE=$tmp/own git "$@"; }
+own=$(git rev-parse --absolute-git-dir) && mkdir "$tmp/empty" || exit
+# A command can have lifted the rule in the worktree, but the engineer's git takes it from its index.
+with_filter() {
+  git ls-files -s -z -- "$@" && cd "$tmp/empty" && git --git-dir="$own" --work-tree=. ls-files -s -z -- "$@"
+}
 
 # Lists the files that are decrypted, and those that are as stored but at which git would still look, for example
 # because a command has just merged them. An index of these files alone, which knows nothing about them, makes git
@@ -27,20 +35,21 @@ own_index() { GIT_INDEX_FILE=$tmp/own git "$@"; }
 # else is the engineer's work.
 find_files() {
   rm -f "$tmp/own"
-  git ls-files -s -z -- "$@" | own_index update-index -z --index-info
+  (with_filter "$@") > "$tmp/filtered" && own_index update-index -z --index-info < "$tmp/filtered" || return
   own_index update-index -q --refresh
   own_index diff-files -0 --name-status -z > "$tmp/changed"
-  file_times "$@" | perl -0e '
+  file_times | perl -0e '
     my $written = (stat shift)[9];
-    open my $changed, "<", shift;
-    chomp(my @changed = <$changed>);
-    my %change = reverse @changed;
+    my ($filtered, $changed) = map { open my $file, "<", $_; chomp(my @lines = <$file>); \@lines } @ARGV;
+    my %has_filter = map { s/^.*?\t//sr => 1 } @$filtered;
+    my %change = reverse @$changed;
     while (<STDIN>) {
       my ($tag, $time, $is_noted, $name) = /^(.) (\S+) (.) (.*)\0/s;
+      next if !$has_filter{$name};
       my $change = $change{$name} || "";
       print "decrypted $time $name\0" if $change eq "M" && $is_noted;
       print "stored $time $name\0" if !$change && ($tag eq "H" || $tag eq "S" && (!$is_noted || $time >= $written));
-    }' "$index" "$tmp/changed" > "$tmp/found"
+    }' "$index" "$tmp/filtered" "$tmp/changed" > "$tmp/found"
 }
 
 # Fails if somebody else has used git in the meantime. The time tells git what to read again.

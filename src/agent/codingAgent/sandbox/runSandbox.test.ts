@@ -108,12 +108,15 @@ test('without a sandbox, no program of the worktree runs, also if the search pat
   expect(await run('git --version')).toMatch(/^git version/);
 });
 
-test.skipIf(!HAS_SANDBOX)('a command can’t write into other clones of the repository', async () => {
+test.skipIf(!HAS_SANDBOX)('a command can’t write into other clones of a repository', async () => {
   const { command, worktree } = await openTestSandbox();
   await testGit(worktree, ['commit', '-q', '--allow-empty', '-m', 'first']);
   const other = join(home, 'other');
   await testGit(home, ['clone', '-q', worktree, other]);
-  await command('chmod -R u+w .git/objects; for each in .git/objects/??/*; do : > $each; done');
+  await testGit(home, ['clone', '-q', other, join(worktree, 'inside')]);
+  await command(
+    'for each in .git/objects/??/* */.git/objects/??/*; do chmod u+w $each; : > $each; done',
+  );
   expect(await testGit(other, ['log', '--format=%s'])).toBe('first\n');
 });
 

@@ -223,7 +223,7 @@ export async function openSandbox(options: SandboxOptions): Promise<RunSandbox> 
       const names = filtersIn(settings)
         .filter(changesWorktree)
         .map(({ name }) => name);
-      if (names.length > 0) await sandbox.commit(HIDE_DECRYPTED, ...names);
+      if (names.length > 0) await sandbox.commit(HIDE_DECRYPTED, git.config, ...names);
     },
     async close() {
       closing.abort();
@@ -255,7 +255,7 @@ trap 'sleep 0.2' TERM
  * into such a file changes it everywhere, so each gets a copy. Links within the worktree stay.
  */
 const UNSHARE_FILES = `
-shared() { find . -name .git -prune -o -type f -links +1 "$@"; }
+shared() { find . -type f -links +1 "$@"; }
 [ ! "$(shared -print | head -n 1)" ] || shared -print0 | perl -0 -MFile::Copy -ne '
   chomp;
   my @found = lstat or next;

@@ -176,22 +176,35 @@ test.skipIf(!HAS_SANDBOX)(
   },
 );
 
+/** Opens the sandbox in a worktree whose secrets have changed on the main branch. */
+async function openEncrypted(name: string) {
+  const { folder, git, commit } = await newTestRepository(join(home, name));
+  await writeFile(join(home, '.key'), '');
+  await git('config', 'filter.secrets.clean', '[ -e ~/.key ] && tr a-z n-za-m');
+  await git('config', 'filter.secrets.smudge', '[ -e ~/.key ] && tr a-z n-za-m');
+  await commit('first', { '.gitattributes': '*.x filter=secrets\n', 'a.x': 'secret\n' });
+  const draft = codingDraft({ repoPath: folder, worktreeName: 'x' });
+  const { worktreePath } = await createWorkFolder(join(home, 'coding', name), [], draft, 'x');
+  await commit('second', { 'a.x': 'second secret\n', 'new.x': 'new secret\n' });
+  const options = { worktree: worktreePath, sandboxExec: SANDBOX_STANDIN };
+  return { worktreePath, ...(await openTestSandbox(options)) };
+}
+
+test.skipIf(!HAS_SANDBOX).each([
+  ['settings', 'echo [ > ~/.gitconfig'],
+  ['attributes', 'echo > .gitattributes'],
+])('no command can keep readable what is decrypted next: %s', async (what, attack) => {
+  const { worktreePath, command, hideDecrypted } = await openEncrypted(what);
+  await command(attack);
+  await testGit(worktreePath, ['merge', '-q', 'main']);
+  await hideDecrypted();
+  expect((await command('cat *.x')).stdout).toBe('frpbaq frperg\narj frperg\n');
+});
+
 test.skipIf(!HAS_SANDBOX)(
   'what a command merges is clean for the engineer’s own git, and isn’t encrypted twice',
   async () => {
-    const { folder, git, commit } = await newTestRepository(join(home, 'merging'));
-    await writeFile(join(home, '.key'), '');
-    await git('config', 'filter.secrets.clean', '[ -e ~/.key ] && tr a-z n-za-m');
-    await git('config', 'filter.secrets.smudge', '[ -e ~/.key ] && tr a-z n-za-m');
-    await commit('first', { '.gitattributes': '*.x filter=secrets\n', 'a.x': 'secret\n' });
-    const draft = codingDraft({ repoPath: folder, worktreeName: 'x' });
-    const { worktreePath } = await createWorkFolder(join(home, 'coding/merging'), [], draft, 'x');
-    await commit('second', { 'a.x': 'second secret\n', 'new.x': 'new secret\n' });
-
-    const { command } = await openTestSandbox({
-      worktree: worktreePath,
-      sandboxExec: SANDBOX_STANDIN,
-    });
+    const { worktreePath, command } = await openEncrypted('merging');
     await command('git merge -q main');
     expect(await testGit(worktreePath, ['status', '--short'])).toBe('');
     // Git refuses if it takes one of them for changed.
