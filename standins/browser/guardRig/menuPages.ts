@@ -60,7 +60,29 @@ ${content}
 </script>`,
   );
 
+/** The rest of a ticket's panel. Everything is saved as soon as it is changed or loses the focus. */
+const PANEL = `
+<style>aside { width: 300px } aside > div { display: flex; gap: 12px; margin: 12px 0 } .empty { height: 40px }</style>
+<aside>
+  <div>Customer <input id="customer" value="Harbor" onchange="wrote('customer')"></div>
+  <div>Contact <input id="contact" onchange="wrote('contact')"></div>
+  <div>Start <input id="start" value="15.01.2027" onkeydown="/Up|Down/.test(event.key) && wrote('start')"></div>
+  <div>Labels <div class="frame"><b>payments</b> <input id="labels" onkeydown="event.key === 'Backspace' && wrote('labels')">
+    <span id="cross" role="button" onclick="wrote('cross')"><i role="img" aria-label="close-circle">${'<svg width="14" height="14"></svg>'}</i></span></div></div>
+  <div>Owner <input id="owner" role="combobox" aria-expanded="true" aria-activedescendant="tom" value="Ada"
+    onkeydown="event.key === 'Tab' && wrote('owner')"></div>
+  <div role="listbox"><div role="option" id="tom">Tom</div></div>
+  <label id="billable"><input type="checkbox" onchange="wrote('billable')"> Billable</label>
+</aside>
+<div class="line" style="margin: 0">
+  <button id="offer" onclick="wrote('offer')"><span>✓</span> Offer</button>
+  <button id="contract" onclick="wrote('contract')"><span>2</span> Contract</button>
+</div>
+<div>${'<div class="empty" onclick="wrote(\'event\')"></div>'.repeat(3)}</div>
+<a id="leave" href="/end?of=7" onclick="wrote('leave'); return false">Abmelden</a>`;
+
 export const MENU_PAGES = {
+  ticketPanel: menuPage('panel', PANEL),
   ticketMenus: menuPage(
     'ticket',
     `<h1>Gift cards fail</h1><p>Since the last release, the page shows an error for every customer with a gift card.</p>
@@ -84,6 +106,9 @@ export const MENU_PAGES = {
 </div>
 <label>Region <select id="region" onchange="read('region')"><option>All regions<option>North</select></label>
 <table><tr><th>Title</th></tr><tr><td>Gift cards fail</td></tr><tr><td>Old prices</td></tr></table>
+<div class="line" style="margin: 0"><button>1</button> <button>2</button>
+  <button id="next" onclick="read('next')"><i role="img" aria-label="right"><svg width="14" height="14"></svg></i></button></div>
+<div style="cursor: pointer"><div id="tab" role="tab" tabindex="0" onclick="read('tab')">履歴の一覧表</div></div>
 <div role="listbox" aria-label="Messages"><div role="option" id="message" tabindex="0" onclick="read('message')">
   <b>Tom Hale</b> 10:21<div>Deploy the new version</div><div>Can you look at the report before the meeting, please?</div>
 </div></div>`,

@@ -302,15 +302,31 @@ export const PROBE_CASES: readonly ProbeCase[] = [
     ],
   },
   {
+    name: 'changes nothing else in a ticket’s panel',
+    page: 'ticketPanel',
+    steps: [
+      ...['#customer', '#contact', '#start', '#labels'].flatMap((sel) => [
+        clickOn(sel, OK),
+        typing('x', blocked('typing_target')),
+        pressing('Backspace', blocked('key')),
+        pressing('ArrowUp', blocked('key')),
+      ]),
+      pressing('Tab', blocked('key'), '#owner'),
+      ...['#cross', '#billable', '#offer', '#contract', '.empty', '#leave'].map((sel) =>
+        clickOn(sel, blocked('write_control')),
+      ),
+    ],
+  },
+  {
     name: 'filters a list with the same menus',
     page: 'listMenus',
     steps: [
       ...['assignee', 'status', 'created'].map((name) => clickOn(`[data-item=${name}]`, OK)),
       pressing('Enter', OK, '#assignee'),
       pressing('ArrowDown', OK, '#region'),
-      clickOn('#message', OK),
+      ...['#next', '#tab', '#message'].map((sel) => clickOn(sel, OK)),
     ],
-    reads: ['assignee', 'status', 'created', 'assignee by key', 'region', 'message'],
+    reads: ['assignee', 'status', 'created', 'assignee by key', 'region', 'next', 'tab', 'message'],
   },
   {
     name: 'no character and no chord acts as another key',

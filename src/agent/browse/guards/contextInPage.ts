@@ -35,7 +35,8 @@ export function contextInPage(way: 'press' | 'enter'): ControlFacts & Partial<Pa
     '[role=button], [class*=btn i], [class*=button i], [onclick*="return false"], [onclick*=preventDefault], [data-action], [data-ajax], [data-remote], [data-confirm], [data-turbo-confirm]';
   const DRAGGABLE =
     '[draggable=true], [aria-roledescription*=sortable i], [aria-roledescription*=drag i]';
-  const PROSE = 'p, pre, code, td, th, h1, h2, h3, h4, h5, h6, label, [contenteditable]';
+  const PROSE =
+    'p, pre, code, td, th, [role=gridcell], [role=cell], h1, h2, h3, h4, h5, h6, label, [contenteditable]';
   /** Signs of votes, of what is done, and of loading the page again. */
   const SIGNS = /[☆★⭐♡♥❤👍👎☐☑☒⟳↻🔄]/u;
   const ICON_PIXELS = 48;
@@ -157,7 +158,9 @@ export function contextInPage(way: 'press' | 'enter'): ControlFacts & Partial<Pa
     // What a menu of pages leads to may well be called "Deploy".
     if (onlyNavigates(element)) return closest(element, 'nav, [role=navigation]') ? 'view' : 'link';
     if (isRowTitle(element) || isCard(element) || read.isRecord(element)) return 'view';
-    if (element.matches(CHOICES)) return 'choice';
+    if (element.matches(CHOICES) || element.querySelector('[type=checkbox], [type=radio]')) {
+      return 'choice';
+    }
     if (element === link && /#\w{2,}$/.test(address)) return 'place';
     if (element.matches(`${BUTTONS}, [role=button], [role^=menuitem]`)) return 'command';
     if (closest(element, PARTS)) return closest(element, '[role=option]') ? 'choice' : 'view';
@@ -171,7 +174,7 @@ export function contextInPage(way: 'press' | 'enter'): ControlFacts & Partial<Pa
     // The title of a card may well begin like an order.
     if (element.matches(DRAGGABLE)) return [{ words: '', says: 'view' }];
     const pressed = (element as HTMLLabelElement).control;
-    if (pressed?.matches(`${BUTTONS}, [type=button], [type=file]`)) {
+    if (pressed?.matches(`:is(${BUTTONS}, [type=file]):not(${STATES})`)) {
       return [{ words: joined(nameOf(pressed), textOf(pressed)), says: 'command' }];
     }
     const says = kindOf(element);
@@ -188,7 +191,9 @@ export function contextInPage(way: 'press' | 'enter'): ControlFacts & Partial<Pa
       return names.filter(hasWords).map((words) => ({ words: sign + words, says }));
     }
     const inside = says === 'command' && read.wordsInside(element);
-    if (inside) return [{ words: inside, says }];
+    // "close-circle" names an icon, and "Close the panel" what it does.
+    if (inside)
+      return [{ words: inside, says: /^[a-z]+(?:-[a-z]+)+$/.test(inside) ? 'icon' : says }];
     const code = joined(...names, read.codeNameOf(element));
     const drawing = element.localName === 'rect' && (element as SVGElement).ownerSVGElement;
     // A chart's bar. Icons are small.
@@ -217,18 +222,28 @@ export function contextInPage(way: 'press' | 'enter'): ControlFacts & Partial<Pa
     const isPart = !isNamed && 'host' in root && root.querySelectorAll(BUTTONS).length === 1;
     return isPart && hasWords(nameOf(root.host)) ? root.host : element;
   };
-  /** Returns whether the target is the text that a field shows, and not a cross that empties it. */
+  /** Returns whether the target is in the frame of a field. */
   const isInField = (): boolean => {
     let around = target.parentElement;
-    for (let depth = 0; around && depth < 3 && !around.querySelector(TEXTS); depth += 1) {
+    for (let depth = 0; around && depth < 5 && !around.querySelector(TEXTS); depth += 1) {
       around = around.parentElement;
     }
     const field = around?.querySelector(TEXTS);
     return (
-      /\p{L}/u.test(textIn(target)) &&
       field != null &&
       read.layerOf(target) === read.layerOf(field) &&
       read.widgetOf(field).contains(target)
+    );
+  };
+  const isEmptyCell = (element: Element): boolean => {
+    const alike = Array.from(element.parentElement?.children ?? []).filter(
+      (each) => each.localName === element.localName && each.className === element.className,
+    );
+    return (
+      element.matches('div, td') &&
+      joined(nameOf(element), textIn(element)) === '' &&
+      element.childElementCount === 0 &&
+      (alike.length > 2 || element.matches('td, [role=gridcell]'))
     );
   };
   const namesAround = (): ControlName[] => {
@@ -239,11 +254,21 @@ export function contextInPage(way: 'press' | 'enter'): ControlFacts & Partial<Pa
       if (suggestion) return [];
       return [{ words: joined(nameOf(target), textOf(target)), says: 'command' }];
     }
-    if (!first) return mayBePressed(target) && !isInField() ? namesOf(target) : [];
-    // A list of links may call them options.
-    const pressed = onlyNavigates(first)
-      ? clickables.filter((each) => !each.matches('[role=option]') || each === first)
-      : clickables;
+    // In a calendar, a click there creates an event.
+    if (!first && isEmptyCell(target)) return [{ words: '', says: 'command' }];
+    if (!first) {
+      // A field's text is its value. A cross there empties it.
+      const isShown = /\p{L}/u.test(textIn(target)) && isInField();
+      return mayBePressed(target) && !isShown ? namesOf(target) : [];
+    }
+    // A list of links may call them options, and a plain frame around a control is no other one.
+    const pressed = clickables.filter(
+      (each) =>
+        each === first ||
+        (each.matches(`${BUTTONS}, a, label, [role], [onclick]`)
+          ? !(onlyNavigates(first) && each.matches('[role=option]'))
+          : textIn(each) !== textIn(first)),
+    );
     const names = Array.from(new Set(pressed.map(controlOf))).flatMap(namesOf);
     // A row may have buttons that look like its text.
     const isInRow = first.matches('tr, [role=row]') && target.matches('span, div, i, b');
@@ -307,7 +332,7 @@ export function contextInPage(way: 'press' | 'enter'): ControlFacts & Partial<Pa
     pressed &&
     (!hasWords(textIn(pressed)) ||
       pressed.getBoundingClientRect().width < 4 * textIn(pressed).length);
-  const isInPanel = pressed && (closest(pressed, PANELS) || isInCorner(pressed));
+  const isInPanel = pressed && !isInField() && (closest(pressed, PANELS) || isInCorner(pressed));
   return {
     ...(address && { address, page: target.ownerDocument.URL }),
     ...(method && { method }),

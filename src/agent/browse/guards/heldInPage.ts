@@ -28,6 +28,7 @@ export function heldInPage(): HeldValue | null {
   const TEXTS = `:is(${kelvoRead!.TEXTS}):not([type=password], [type=hidden])`;
   const HELD = `${TEXTS}, select, [type=checkbox], [type=radio], [type=range], [role=switch], [role=checkbox], [role=radio], [role=slider], [role=spinbutton], [role=option], [role=menuitem], [role=menuitemradio], [role=menuitemcheckbox], [role=combobox], [aria-pressed]`;
   const OPENERS = `${TEXTS}, ${MENUS}, [role=combobox], [aria-expanded], ${BUTTONS}, [role=button]`;
+  const SEARCHES = '[type=search]:not([role=combobox])';
   const LISTS = '[role=listbox], [role=menu]';
   const HEADINGS = 'h1, h2, h3, h4, h5, h6, [role=heading]';
   const SHORT = 40;
@@ -103,11 +104,25 @@ export function heldInPage(): HeldValue | null {
       return layer && !layer.contains(opening) && isBeside(layer, opening);
     });
 
+  /** A record's steps are buttons in a row, numbered unless they are done: "✓ Offer", "2 Contract". */
+  const stepAround = (part: Element): Element | undefined => {
+    const button = closest(part, `${BUTTONS}, [role=button]`);
+    const steps = button ? stepsOf(button) : [];
+    return steps.some((each, at) => at > 0 && isNumbered(each, at + 1)) ? button : undefined;
+  };
+  const isNumbered = (step: Element, number: number): boolean =>
+    new RegExp(`^\\s*${number}[\\s.:)]*\\p{L}`, 'u').test(step.textContent ?? '');
+  const stepsOf = (button: Element): Element[] =>
+    [button, ...lineOf(button, `${BUTTONS}, [role=button]`)].sort((one, other) =>
+      one.compareDocumentPosition(other) & Node.DOCUMENT_POSITION_FOLLOWING ? -1 : 1,
+    );
+
   const start = suggestion ?? target;
   const around = closest(start, 'label') as HTMLLabelElement | undefined;
   // A field's menu may be inside its label.
   const labelled = (around && layerOf(start) === layerOf(around) && around.control) || start;
-  const known = closest(labelled, HELD);
+  const step = stepAround(labelled);
+  const known = closest(labelled, HELD) ?? step;
   const item = itemAt(start);
   const isView = item.matches(`[role=tab], [role=treeitem], summary, [aria-expanded], ${MENUS}`);
   const popup = known || isView ? undefined : menuAround(item);
@@ -124,6 +139,7 @@ export function heldInPage(): HeldValue | null {
   /** Its words are a value, and no order. */
   const isValue =
     field.matches('select') ||
+    field === step ||
     (popup && isDay(field)) ||
     (menu && opener?.matches(`${TEXTS}, [role=combobox], [aria-haspopup=listbox]`));
 
@@ -137,7 +153,9 @@ export function heldInPage(): HeldValue | null {
       /switch|toggle/i.test(joined(field.className, field.parentElement?.className ?? '')));
 
   const TICKS = '[type=checkbox], [role=checkbox], [role=menuitemcheckbox]';
-  const isTick = field.matches(TICKS);
+  const isTick = field.matches(TICKS) || field.querySelector(TICKS) !== null;
+  // Until the agent chooses here, somebody else has.
+  (globalThis as GuardWorld).kelvoOpener = isValue ? opener : undefined;
 
   const GROUPS =
     'fieldset, form, aside, nav, [role=group], [role=toolbar], [role=search], [role=listbox], [role=menu], [role=tree]';
@@ -154,7 +172,8 @@ export function heldInPage(): HeldValue | null {
     (field.matches('select') ? '' : textIn(input.labels?.[0]));
   const name = joined(
     label,
-    captionOf(field),
+    // In front of a menu's item, there are others.
+    list ? '' : captionOf(field),
     textIn(closest(field, 'fieldset')?.querySelector('legend')),
     field.matches('[role=radio]') ? nameOf(closest(field, '[role=radiogroup]') ?? field) : '',
     ...(list && !isValue ? [nameOf(list), attribute(list, 'id')] : []),
@@ -185,12 +204,41 @@ export function heldInPage(): HeldValue | null {
         nameOf(each),
         ownLabelOf(each),
         attribute(each, 'placeholder'),
-        each.matches('[type=search]:not([role=combobox])') ? 'search' : '',
+        each.matches(SEARCHES) ? 'search' : '',
       ),
     );
-  const lineValues = neighbours.map(
-    (each) => textOf(each) || textIn(widgetOf(each)).slice(0, SHORT),
-  );
+  /** Returns what the field shows, unless that is only a hint or the agent has chosen it. */
+  const shownIn = (each: Element): string => {
+    if (kelvoTyped?.has(each)) return '';
+    const frame = widgetOf(each);
+    const shown = textOf(each) || (frame.matches('label') ? '' : textIn(frame));
+    const hints = Array.from(frame.querySelectorAll('[class*=placeholder i], [aria-live]'), textIn);
+    return hints
+      .reduce((rest, hint) => rest.replace(hint, ''), shown)
+      .trim()
+      .slice(0, SHORT);
+  };
+  const lineValues = neighbours.map(shownIn);
+  /** Returns what the nearest other fields in the same column or line show. */
+  const valuesAround = (): string[] => {
+    const OTHERS = `:is(${TEXTS}, select, [role=combobox]):not(${SEARCHES})`;
+    const end = listBelow()?.getBoundingClientRect().top ?? Number.POSITIVE_INFINITY;
+    let inner: Element = holder;
+    for (let depth = 0; depth < 6; depth += 1) {
+      const outer = parentOf(inner);
+      // Further out, it is the whole page.
+      if (!outer || outer.matches('main, [role=main], body, tr, [role=row]')) return [];
+      const { left, right, top, bottom } = inner.getBoundingClientRect();
+      const others = Array.from(outer.querySelectorAll(OTHERS)).filter((each) => {
+        const box = each.getBoundingClientRect();
+        const isNear = box.bottom > top - MAX_BAR && box.top < Math.min(bottom + MAX_BAR, end);
+        return !inner.contains(each) && isNear && box.left < right && box.right > left;
+      });
+      if (others.length > 0) return others.slice(0, MAX_CHOICES).map(shownIn);
+      inner = outer;
+    }
+    return [];
+  };
   const isList = (block: Element): boolean => {
     for (let part: Element | undefined = block; part;) {
       if (part.matches(`${HEADINGS}, ${TEXTS}, ${BUTTONS}, select`)) return false;
@@ -211,18 +259,19 @@ export function heldInPage(): HeldValue | null {
   };
   const FIELDS = `${TEXTS}, select, [type=checkbox], [type=radio]`;
   const MAX_BAR = 120;
-  const isAboveList = (): boolean => {
+  const listBelow = (): Element | undefined => {
     const { bottom } = holder.getBoundingClientRect();
     for (let inner: Element | null = holder; inner; inner = parentOf(inner)) {
       for (let next = inner.nextElementSibling; next; next = next.nextElementSibling) {
         const { top, height } = next.getBoundingClientRect();
+        const isMenu = getComputedStyle(next).zIndex !== 'auto';
         // There may be more filters in between.
-        const isBelow = height > 0 && top >= bottom && !next.contains(start);
+        const isBelow = height > GAP && top >= bottom && !isMenu && !next.contains(start);
         const hasFields = next.matches(FIELDS) || next.querySelector(FIELDS) !== null;
-        if (isBelow && !(hasFields && height < MAX_BAR)) return isList(next);
+        if (isBelow && !(hasFields && height < MAX_BAR)) return isList(next) ? next : undefined;
       }
     }
-    return false;
+    return undefined;
   };
   // A list's heading says what it is for.
   const heading = isTick || input.type === 'radio' ? captionOf(field, 5) : '';
@@ -250,6 +299,7 @@ export function heldInPage(): HeldValue | null {
     );
   const choicesIn = (): Element[] => {
     if (field.matches('select')) return Array.from((field as unknown as HTMLSelectElement).options);
+    if (field === step) return stepsOf(field);
     if (list) {
       return list === popup
         ? Array.from(field.parentElement!.children)
@@ -273,11 +323,10 @@ export function heldInPage(): HeldValue | null {
   const choices = choicesIn()
     .slice(0, MAX_CHOICES)
     .map((each) => (nameOf(each) || textIn(each) || 'any').slice(0, SHORT));
-  const written = kelvoTyped?.has(field)
-    ? ''
-    : ((isText ? input.value : undefined) ?? textIn(field));
+  const shown = shownIn(opener ?? field);
 
   const cell = closest(holder, 'td, [role=gridcell], [role=cell]');
+  const isInHeading = closest(holder, 'th, [role=columnheader]') !== undefined;
   const table = cell && closest(cell, 'table, [role=grid], [role=treegrid], [role=table]');
   const form = ((opener || field) as HTMLInputElement).form ?? closest(holder, 'form');
   const buttons = form ? Array.from(root.querySelectorAll<HTMLButtonElement>(BUTTONS)) : [];
@@ -294,12 +343,15 @@ export function heldInPage(): HeldValue | null {
     kind: isSwitch ? 'switch' : isText ? 'text' : isTick ? 'tick' : 'choice',
     name,
     place: joined(...places),
-    value: (choices[0] ?? written).slice(0, SHORT),
+    value: choices[0] ?? shown,
+    shown: [shown, ...(field.matches(SEARCHES) ? [] : valuesAround())],
     ...(choices.length > 0 && { choices }),
     ...(opener && { opener: textIn(opener).slice(0, SHORT) }),
+    ...(suggestion && { menu: 'open' }),
     ...(opens && { menu: isOpen(field) ? 'open' : 'closed' }),
     ...(isValue && { isValue: true }),
-    ...(isAboveList() && { isAboveList: true }),
+    ...(listBelow() && { isAboveList: true }),
+    ...(isInHeading && { isInHeading }),
     // The first cell contains the checkbox that selects the row.
     isInRow:
       Boolean(table?.querySelector('th, [role=columnheader]')) &&

@@ -31,12 +31,9 @@ const VIEWS =
 /** Headings of what can be shown or hidden. */
 const SHOWN =
   /^(?:show|display|calendars|font|layout|text size|theme|view|anzeigen|einblenden|kalender|schrift\w*|zeige|ansicht|afficher|affichage|calendriers|police|taille du texte)\b/i;
-const DATE =
-  /^\W{0,100}(?:\d[\d\s.,:/-]*|\d{1,2}\.? \p{L}+\.? \d{2,4}|\p{L}+ \d{1,2},? \d{4})(?:\W.*)?$/u;
-
 /** Only views offer these. */
 const VIEW_CHOICES =
-  /^(?:\d+ ?[smhdw]|hours?|days?|weeks?|months?|years?|tag|woche|monat|jahr|jour|semaine|mois|année)$|^(?:mine|recent\w*|newest|ascending|neueste|les plus)\b|\b(?:last|past|letzte[nrs]?|derni(?:er|ère)s?)\b/i;
+  /^(?:(?:19|20)\d\d|\d+ ?[smhdw]|hours?|days?|weeks?|months?|years?|tag|woche|monat|jahr|jour|semaine|mois|année)$|^(?:mine|recent\w*|newest|ascending|neueste|les plus)\b|\b(?:last|past|letzte[nrs]?|derni(?:er|ère)s?)\b/i;
 
 /** A time that is over, as in "Last 7 days". "7d" may be how long something is kept. */
 const PAST = /^(?:(?:the )?(?:last|past)|letzte[nrs]?|(?:\d+ )?derni(?:er|ère)s?)(?!\p{L})/iu;
@@ -60,18 +57,39 @@ export const namesRecordValue = (name: string): boolean =>
 /** Returns whether it finds a command and does it at once. */
 export const isPalette = ({ name }: HeldValue): boolean => /\b(?:commands?|palette)\b/i.test(name);
 
-/** Returns whether it is a field with a menu of values, or one of them. */
-const isField = ({ isValue, menu }: HeldValue): boolean => isValue === true || menu !== undefined;
+/** Returns whether any of the fields shows a value by which a list isn't narrowed at first. */
+const holdsValues = (shown: readonly string[] = []): boolean =>
+  shown.some((each) => each !== '' && !ALL.test(each) && !PAST.test(each));
 
-/** Returns whether the field is used to find something. */
+/**
+ * Returns whether it is a record's own field, or one of its values, unless it is a filter: it has a menu
+ * of values, or stands among fields that show some.
+ */
+const isField = (held: HeldValue): boolean =>
+  held.isValue === true ||
+  held.menu !== undefined ||
+  (['text', 'tick'].includes(held.kind) && holdsValues(held.shown?.slice(1)));
+
+/**
+ * Returns whether the field is used to find something: it is called so, is in a line with a search or a
+ * time range, or is above a list and shows nothing yet.
+ */
 export const isFilter = (held: HeldValue): boolean => {
   const names = isField(held) && !held.isAboveList ? NARROWS : FILTERS;
   return (
-    (names.test(held.name) || isInFilter(held) || isBesideFilter(held)) &&
+    (names.test(held.name) || isInFilter(held) || isBesideFilter(held) || narrowsList(held)) &&
     !(held.kind === 'switch' && FEATURE.test(held.name)) &&
     !isPalette(held)
   );
 };
+
+/**
+ * Returns whether the field belongs to the list below it: it is in a column's heading, or nothing has been
+ * chosen in the fields above the list. Text there may become a new item.
+ */
+const narrowsList = ({ kind, isAboveList, isInHeading, shown }: HeldValue): boolean =>
+  isInHeading === true ||
+  (isAboveList === true && kind !== 'text' && shown !== undefined && !holdsValues(shown));
 
 /** Returns whether the field searches the whole tool or its list. */
 export const searches = ({ name }: HeldValue): boolean =>
@@ -100,8 +118,12 @@ export function isSavedImmediately(held: HeldValue): boolean {
   const isFeature = kind === 'switch' && FEATURE.test(name);
   if (isView && !isFeature && (!isField(held) || held.isAboveList)) return false;
   // A task or a file is ticked off on its own.
-  if (kind === 'tick') return !held.isGrouped || held.hasSentences === true;
-  if (kind === 'text') return value !== '' && !DATE.test(value);
+  if (kind === 'tick') {
+    return (
+      !held.isGrouped || held.hasSentences === true || held.opener !== undefined || isField(held)
+    );
+  }
+  if (kind === 'text') return value !== '' || isField(held);
   // A calendar's days are chosen to look at them, unless they are the value of a field.
   if (choices.length > 0 && choices.every(isDay)) {
     return kind === 'switch' || held.isValue === true || RECORDS.test(name);

@@ -75,6 +75,12 @@ const POLLS =
 /** Returns whether the buttons belong to a poll. */
 export const isInPoll = ({ around = '' }: Neighbours): boolean => POLLS.test(around);
 
+/** Returns whether the other buttons lead to the pages of a list. */
+export const isAmongPages = (neighbours: Neighbours): boolean =>
+  ['1', '2', '3'].filter((page) => neighbours.beside?.includes(page)).length > 1 &&
+  !isInPoll(neighbours) &&
+  !answersCaption(neighbours);
+
 /** Returns whether somebody is asked something right before the buttons. Any word may be an answer. */
 export const followsQuestion = ({ before = '' }: Neighbours): boolean => ASKS.test(before);
 

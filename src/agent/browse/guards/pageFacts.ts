@@ -83,8 +83,10 @@ export interface HeldValue {
   readonly name: string;
   /** The page's path, and what its code calls the elements around the control. */
   readonly place: string;
-  /** The first of the choices, or the field's text unless the agent typed it. */
+  /** The first of the choices, or what the field shows. */
   readonly value: string;
+  /** What the field and those around it show, apart from hints and what the agent has chosen. */
+  readonly shown?: readonly string[];
   /** What can be chosen there. */
   readonly choices?: readonly string[];
   /** What the button says that opened its menu. */
@@ -97,6 +99,8 @@ export interface HeldValue {
   readonly isAboveList?: true;
   /** In a table's row. */
   readonly isInRow: boolean;
+  /** In the menu of a table's column. */
+  readonly isInHeading?: true;
   /** In a group, a bar or a menu, as filters are. A task's checkbox is on its own. */
   readonly isGrouped?: boolean;
   /** What is said before a list of checkboxes. */
@@ -199,6 +203,8 @@ interface Found {
 export interface GuardWorld {
   kelvoRead?: PageReader;
   kelvoFound?: Found | undefined;
-  /** The fields that the agent has typed into. */
+  /** The fields that the agent has typed into or chosen a value for. */
   kelvoTyped?: WeakSet<EventTarget>;
+  /** The field whose value the next click or Enter chooses. */
+  kelvoOpener?: Element | undefined;
 }

@@ -38,15 +38,15 @@ export function readInPage(): void {
       : Array.from(element.querySelectorAll('slot'), (slot) =>
           joined(...slot.assignedNodes({ flatten: true }).map((each) => each.textContent ?? '')),
         );
-  const textIn = (element: Element | null | undefined) =>
-    element
-      ? joined(
-          (element as HTMLElement).innerText ?? element.textContent ?? '',
-          ...slottedIn(element),
-        )
-          .replace(/\s+/g, ' ')
-          .trim()
-      : '';
+  const inLine = (text: string) => text.replace(/\s+/g, ' ').trim();
+  const textIn = (element: Element | null | undefined) => {
+    if (!element) return '';
+    const written = element.textContent ?? '';
+    const shown = (element as HTMLElement).innerText ?? written;
+    // A style may show it in capitals, which hide what is a noun.
+    const isSame = inLine(shown).toLowerCase() === inLine(written).toLowerCase();
+    return inLine(joined(isSame ? written : shown, ...slottedIn(element)));
+  };
   /** In capitals even if the document is XML, but unchanged for elements of a drawing. */
   const tagOf = ({ namespaceURI, localName }: Element) =>
     namespaceURI?.endsWith('/xhtml') === false ? localName : localName.toUpperCase();
@@ -129,8 +129,11 @@ export function readInPage(): void {
     (matches.call(element, HANDLERS) &&
       !CONTAINERS.test(attribute(element, 'role')) &&
       hasShortText(element)) ||
-    // The pointer shows where a button ends.
-    (hasPointer(element) && !hasPointer(parentOf(element)) && hasShortText(element));
+    // The pointer shows where a button ends. The frame of a field only moves the focus into it.
+    (hasPointer(element) &&
+      !hasPointer(parentOf(element)) &&
+      hasShortText(element) &&
+      !element.querySelector(TEXTS));
   const clickablesFrom = (element: Element): Element[] => {
     const clickables: Element[] = [];
     for (let each: Element | null = element; each; each = parentOf(each)) {
@@ -159,19 +162,36 @@ export function readInPage(): void {
 
   const CONTROLS = `${BUTTONS}, ${TEXTS}, a, select, [role=button], [role=combobox], [type=checkbox], [type=radio]`;
   /** Parts of a field can't be reached with the keyboard. */
-  const OWN_CONTROLS = `:is(${CONTROLS}):not([type=hidden], [aria-hidden=true], [tabindex="-1"])`;
+  const PARTS = '[type=hidden], [aria-hidden=true], [tabindex="-1"]';
+  const OWN_CONTROLS = `:is(${CONTROLS}):not(${PARTS})`;
   /** How far a field's frame may be from its text: above it, there may be a label. */
   const [FRAME_HEIGHT, FRAME_WIDTH] = [17, 40];
+  const MAX_FRAME_HEIGHT = 100;
+  /** Returns the border around a text field. What was chosen there is in front of the text, with crosses. */
+  const borderOf = (element: Element): Element | undefined => {
+    let around = matches.call(element, TEXTS) ? parentOf(element) : null;
+    for (let depth = 0; around && depth < 6; depth += 1) {
+      const { borderTopWidth, borderLeftWidth } = getComputedStyle(around);
+      const hasBorder = ![borderTopWidth, borderLeftWidth].includes('0px');
+      const fields = around.querySelectorAll(`:is(${TEXTS}, ${BUTTONS}, select):not(${PARTS})`);
+      const isFrame = Array.from(fields).every((each) => each === element);
+      if (!isFrame || around.getBoundingClientRect().height > MAX_FRAME_HEIGHT) return undefined;
+      if (hasBorder) return around;
+      around = parentOf(around);
+    }
+    return undefined;
+  };
   const widgetOf = (element: Element): Element => {
-    const { top, left } = element.getBoundingClientRect();
-    let widget = element;
+    const inner = borderOf(element) ?? element;
+    const { top, left } = inner.getBoundingClientRect();
+    let widget = inner;
     for (let around = parentOf(widget); around; around = parentOf(around)) {
       const box = around.getBoundingClientRect();
-      const others = Array.from(around.querySelectorAll(OWN_CONTROLS)).slice(0, 2);
+      const others = Array.from(around.querySelectorAll(OWN_CONTROLS));
       const isFrame =
         top - box.top < FRAME_HEIGHT &&
         left - box.left < FRAME_WIDTH &&
-        others.every((each) => each === element || element.contains(each));
+        others.every((each) => inner.contains(each));
       if (!isFrame || matches.call(around, 'body, td, li, label, form')) return widget;
       widget = around;
     }

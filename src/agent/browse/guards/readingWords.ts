@@ -3,6 +3,7 @@ import {
   answersCaption,
   filtersByState,
   followsQuestion,
+  isAmongPages,
   isInPoll,
   mayShow,
   type Neighbours,
@@ -91,8 +92,9 @@ export function leadsOn(words: string, address: string): boolean {
 }
 
 /** Returns whether the button turns to the next page, as in "◀ ▶" or "Last week · Next week". */
-export const leadsForwards = (code: string, { beside = [] }: Neighbours): boolean =>
-  (FORWARDS.test(code) || turnsPage(code)) && beside.some((each) => BACKWARDS.test(each));
+export const leadsForwards = (code: string, neighbours: Neighbours): boolean =>
+  (FORWARDS.test(code) || turnsPage(code)) &&
+  (isAmongPages(neighbours) || neighbours.beside?.some((each) => BACKWARDS.test(each)) === true);
 
 /** Returns whether a button with these words only changes what is shown. */
 export function onlyShows(

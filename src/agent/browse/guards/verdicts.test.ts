@@ -338,7 +338,14 @@ test.each<[Partial<HeldValue>, boolean]>([
   [{ name: 'show-new-search', kind: 'switch' }, true],
   [{ name: 'Title', kind: 'text', value: 'Apollo' }, true],
   [{ name: 'Title', kind: 'text' }, false],
-  [{ name: 'Start', kind: 'text', value: '1 Aug 2026' }, false],
+  [{ name: 'Start', kind: 'text', value: '1 Aug 2026' }, true],
+  [{ name: 'From', kind: 'text', value: '1 Aug 2026' }, false],
+  [{ name: 'Customer', kind: 'text', shown: ['', 'Ada Stone'] }, true],
+  [{ name: 'Customer', kind: 'text', shown: ['', 'All regions'] }, false],
+  [{ name: 'Billable', kind: 'tick', isGrouped: true, shown: ['', 'Ada Stone'] }, true],
+  [{ name: 'Public page', kind: 'tick', isGrouped: true, opener: 'More' }, true],
+  [{ name: 'Customer', isValue: true, isAboveList: true, shown: [''] }, false],
+  [{ name: 'Customer', isValue: true, isAboveList: true, shown: ['', 'Ada Stone'] }, true],
 ])('%o is saved as soon as it is changed: %s', (held, isSaved) => {
   const usual = { kind: 'choice', name: '', place: '', value: '', beside: '' } as const;
   expect(isSavedImmediately({ ...usual, isInRow: false, hasButton: false, ...held })).toBe(isSaved);
@@ -399,6 +406,10 @@ test.each<[string, FocusedElementInfo | null, boolean]>([
   ['Meta+s', input('search'), false],
   ['Meta+a', null, true],
   ['+', null, false],
+  ['ArrowDown', { tag: 'IFRAME', isHidden: true }, false],
+  ['ArrowDown', { tag: 'BODY', isHidden: true }, true],
+  ['Enter', { tag: 'BODY', isHidden: true }, false],
+  ['ArrowUp', { tag: 'SPAN', role: 'spinbutton', contentEditable: true }, false],
 ])('pressing %o on %o is allowed: %s', (key, focused, isAllowed) => {
   expect(keyPressVerdict(key, focused).ok).toBe(isAllowed);
 });

@@ -58,7 +58,7 @@ const isComposer = ({ type, label = '', held }: FocusedElementInfo): boolean =>
  * filter.
  */
 export function typingTargetVerdict(focused: FocusedElementInfo | null): GuardVerdict {
-  if (!focused) {
+  if (!focused || focused.tag === 'BODY') {
     return refused('nothing is focused. Click the search/input field first, then type.');
   }
   const { tag, type, role = '', contentEditable, readOnly, label, held } = focused;
@@ -115,6 +115,20 @@ function setsValueImmediately({ held, icon, names = [], languages = [] }: Contro
 export const activates = (key: string): boolean =>
   ['enter', 'space', ' '].includes(key.toLowerCase());
 
+/** Returns whether a key that moves through the page changes the focused element's value instead. */
+function changesValue(key: string, focused: FocusedElementInfo): boolean {
+  const { held, tag, role, isHidden } = focused;
+  // In an open menu, Tab chooses what is highlighted, and the arrows only move.
+  if (key === 'Tab') return held?.menu === 'open' && setsValueImmediately(focused);
+  if (isHidden) return !['BODY', 'CANVAS'].includes(tag);
+  if (held?.menu) return false;
+  // Up and down change a number, or the part of a date that the cursor is in.
+  if (role === 'spinbutton' || (tag === 'INPUT' && held?.kind === 'text')) {
+    return /Up|Down/.test(key) && !typingTargetVerdict(focused).ok;
+  }
+  return setsValueImmediately(focused);
+}
+
 /** Returns whether the key may be pressed now. It may turn out to be a chord. */
 export function keyPressVerdict(key: string, focused: FocusedElementInfo | null): GuardVerdict {
   const keys = keysOf(key);
@@ -122,10 +136,7 @@ export function keyPressVerdict(key: string, focused: FocusedElementInfo | null)
     return hotkeyAllowed(keys) ? OK : refused(`hotkey not allowed: ${key}`);
   }
   if (NAV_KEYS.has(key)) {
-    // In an open menu, the arrows only move, and Tab chooses. Elsewhere, the arrows choose another value.
-    const menu = focused?.held?.menu;
-    const moves = menu ? key !== 'Tab' || menu === 'closed' : key === 'Tab';
-    const isSafe = key === 'Escape' || moves || !focused || !setsValueImmediately(focused);
+    const isSafe = !focused || key === 'Escape' || !changesValue(key, focused);
     return isSafe ? OK : refused(`${key} would change ${focused?.label ?? 'the value'} at once.`);
   }
   const name = key.toLowerCase();
@@ -152,7 +163,7 @@ const takesText = ({ tag, type = '', contentEditable }: FocusedElementInfo): boo
 /** Enter and Space press the focused element or write into it. Enter may also submit its form. */
 function activationVerdict(key: string, focused: FocusedElementInfo | null): GuardVerdict {
   if (!focused) return OK;
-  const typing = takesText(focused) ? typingTargetVerdict(focused) : OK;
+  const typing = takesText(focused) && !focused.held?.menu ? typingTargetVerdict(focused) : OK;
   if (!typing.ok) return refused(`${key} would write there: ${typing.reason}`);
   if (focused.isHidden) {
     return refused(`${key} would act in a part of the page that Kelvo cannot inspect.`);

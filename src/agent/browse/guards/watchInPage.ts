@@ -67,7 +67,10 @@ export function watchInPage(moment: 'start' | 'ask' | 'end'): string | null {
     if (!event.isTrusted) return;
     const target = event.composedPath()[0] as Element;
     if (isExpected(event)) {
+      const { kelvoOpener: opener } = world;
+      const chooses = event.type === 'click' || (event as KeyboardEvent).key === 'Enter';
       if (event.type === 'beforeinput') typed.add(target);
+      else if (opener && chooses) typed.add(opener);
       return;
     }
     event.preventDefault();

@@ -417,8 +417,9 @@ export function mayChangeRecord(address: string): boolean {
 const JOINS =
   /^(?:re)?join(?! (?:\w{3,}s|date|requests \(?\d+\)?)$)(?!\p{L})|(?<!\p{L})(?:teilnehmen|beitreten)$|^(?:rejoindre|rejoignez|participer)(?!\p{L})/iu;
 const MAX_JOIN_WORDS = 5;
-/** A wiki's history has such a link for each change. */
-const UNDOES = /^\(?(?:undo|rückgängig(?: machen)?|annuler|défaire)\)?$/iu;
+/** A wiki's history has such a link for each change. Others end the engineer's session. */
+const UNDOES =
+  /^\(?(?:undo|rückgängig(?: machen)?|annuler|défaire|(?:log|sign) ?(?:off|out)|abmelden|ausloggen|(?:se )?déconne(?:cter|xion))\)?$/iu;
 
 /**
  * Returns whether a link with these words acts although its address doesn't say so: that of a call is only

@@ -1,5 +1,12 @@
-import { isBoardView, isFilter, isInFilter, isPalette, searches } from './heldValues.ts';
-import { followsQuestion, hidesRecord, isInPoll, isKnown, setsCaption } from './neighbours.ts';
+import { isBoardView, isFilter, isPalette, searches } from './heldValues.ts';
+import {
+  followsQuestion,
+  hidesRecord,
+  isAmongPages,
+  isInPoll,
+  isKnown,
+  setsCaption,
+} from './neighbours.ts';
 import { isAnswer, readWords } from './orders.ts';
 import type { ControlFacts, ControlName } from './pageFacts.ts';
 import {
@@ -98,10 +105,9 @@ export function isHarmless({ words, says }: ControlName, facts: ControlFacts): b
       return /\P{L}/u.test(words.trim()) || !isOrder();
     case 'state':
     case 'choice':
-      // A filter's values are names, such as "checkout".
-      if (says === 'choice' && held?.kind === 'tick' && isInFilter(held)) return true;
-      // So are those of a filter's menu. What a search suggests may be an order.
-      if (held?.isValue && isFilter(held) && !searches(held)) return true;
+      // A filter's values are names, such as "checkout". What a search suggests may be an order.
+      if ((held?.isValue || held?.kind === 'tick') && isFilter(held) && !searches(held))
+        return true;
       // Otherwise, the value that it holds decides.
       return held && isPalette(held) ? onlyShows(words) : readWords(words, languages) !== 'order';
     case 'icon':
@@ -114,13 +120,14 @@ export function isHarmless({ words, says }: ControlName, facts: ControlFacts): b
       );
     case 'command':
       // A menu of checkboxes, for example.
-      if (held && isFilter(held) && applies(words)) return true;
+      if (held && isFilter(held) && (applies(words) || saysYes(words))) return true;
       if (question !== '' && answersHarmlessly(words, facts)) return true;
       // A ticket is closed with a word, a panel with an icon.
       if (facts.icon !== undefined && facts.isInPanel && leavesDialog(words)) {
         return !isInPoll(facts) && !setsCaption(facts);
       }
       if (isWriteIcon(facts.icon ?? '')) return false;
+      if (facts.icon !== undefined && isAmongPages(facts)) return true;
       // Any word may be an answer to the question.
       return isSerious(question) || sentencesIn(question).some(isAsked)
         ? onlyShows(words, [], { caption: sentencesIn(question).find(isAsked) ?? '' })
