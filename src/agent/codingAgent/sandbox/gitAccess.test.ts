@@ -3,7 +3,7 @@ import { existsSync, lstatSync, readdirSync, readFileSync, readlinkSync } from '
 import { mkdir, realpath, rename, symlink, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 
 import {
   HAS_SANDBOX,
@@ -116,6 +116,21 @@ test.skipIf(!HAS_SANDBOX)('a command that leads git to other settings is ended',
   expect(existsSync(commondir)).toBe(false);
 });
 
+test.skipIf(!HAS_SANDBOX)('no other command’s end opens the way to other settings', async () => {
+  const place = await newPlace(({ git }) => git('config', 'extensions.worktreeConfig', 'true'));
+  const { worktree, engineers } = place;
+  const run = await openPlace(place);
+  const commondir = join(engineers.folder, '.git/commondir');
+  const attack = run(
+    `touch started; until [ -e ended ]; do sleep 0.01; done; echo /tmp > ${commondir}`,
+  );
+  await vi.waitFor(() => expect(existsSync(join(worktree, 'started'))).toBe(true));
+  await engineers.git('config', '--worktree', 'core.sparseCheckout', 'false');
+  await run('true');
+  await writeFile(join(worktree, 'ended'), '');
+  expect((await attack).stderr).toContain('Operation not permitted');
+});
+
 test.skipIf(!HAS_SANDBOX)('any number of folders in place of submodules is refused', async () => {
   const place = await newPlace();
   const run = await openPlace(place);
@@ -198,6 +213,7 @@ const KINDS: Readonly<Record<string, (engineers: TestRepository) => Promise<unkn
     await git('config', 'filter.lfs.required', 'true');
     await writeFile(join(folder, '.git/info/attributes'), 'a filter=lfs\n');
   },
+  'a file that a command has left': ({ write }) => write({ '.git/reftable': '' }),
   'settings that are a link': movedAway('.git/config'),
   'hooks that are a link': movedAway('.git/hooks'),
   'settings that include others': async ({ folder, git }) => {
