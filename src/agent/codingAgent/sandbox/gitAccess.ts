@@ -60,12 +60,14 @@ export async function gitAccess(
     isNew ? [] : repositoriesIn(join(common, 'modules')),
     repositoriesIn(join(own, 'modules')),
   ]);
+  const hasReftable = valueOf(settings, 'extensions.refstorage') === 'reftable';
   const largeFiles = resolve(common, valueOf(settings, 'lfs.storage') ?? 'lfs');
   const folders = [
     own,
     objects,
     info,
-    await place(join(common, existsSync(join(common, 'reftable')) ? 'reftable' : 'refs')),
+    // A command can leave a file with that name.
+    await place(join(common, hasReftable ? 'reftable' : 'refs')),
     await place(join(common, 'logs')),
     ...(isWithin(common, largeFiles) ? [await place(largeFiles)] : await realPlaces([largeFiles])),
     // The session's submodules use the same ones as the engineer's.
