@@ -85,9 +85,8 @@ export async function gitAccess(
     join(own, isNew ? 'config' : 'gitdir'),
     ...(await realPlaces(inClones)).filter((path) => inClones.includes(path)),
   ];
-  const lenders = isNew ? [] : [objects, ...theirs.map((each) => join(each, 'objects'))];
   const included = settings.filter(isOfRepository).map(({ file }) => resolve(worktree, file));
-  const borrowed = [...(await alternatesOf(lenders)), ...(await places(included))];
+  const borrowed = [...(isNew ? [] : await alternatesOf(objects)), ...(await places(included))];
   const keys = [common, own, ...theirs, ...clones].flatMap((each) =>
     KEYS.map((name) => join(each, name)),
   );
@@ -146,9 +145,9 @@ async function repositoriesIn(folder: string): Promise<string[]> {
   return found;
 }
 
-/** Returns the folders from which these borrow objects, which may themselves borrow some. */
-async function alternatesOf(folders: readonly string[]): Promise<string[]> {
-  const found = new Set(folders);
+/** Returns the folders from which this one borrows objects, which may themselves borrow some. */
+async function alternatesOf(objects: string): Promise<string[]> {
+  const found = new Set([objects]);
   for (const folder of found) {
     const text = await readFile(join(folder, 'info', 'alternates'), 'utf8').catch(() => '');
     const paths = text.split('\n').filter((line) => line && !line.startsWith('#'));

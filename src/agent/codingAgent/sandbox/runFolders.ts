@@ -41,7 +41,7 @@ export async function makeRunFolders({
   sandboxExec = SANDBOX_EXEC,
 }: RunPlace): Promise<RunFolders> {
   const isGuarded = await canStart(sandboxExec, engineersHome);
-  if (!isGuarded && existsSync(commandsMark(engineersHome, worktree))) {
+  if (!isGuarded && haveCommandsWorked(engineersHome, worktree)) {
     throw new Error(
       "Commands have worked in this session before, and Kelvo's sandbox doesn't start any more. What they have left could do anything without it, so Kelvo can't go on here. You can still open the session, hand it off or delete it.",
     );
@@ -85,6 +85,10 @@ const WORKTREE = 'worktree';
 /** A file that is there once commands have worked in the worktree. Unlike the caches, nobody clears these. */
 const commandsMark = (engineersHome: string, worktree: string) =>
   join(engineersHome, 'Kelvo', 'coding', '.commands', nameOf(worktree));
+
+/** Returns whether commands have ever worked in a folder. Its path has to be without links. */
+export const haveCommandsWorked = (engineersHome: string, folder: string): boolean =>
+  existsSync(commandsMark(engineersHome, folder));
 
 /** Has to be called before the first command. */
 export async function noteCommands({ engineersHome, worktree }: RunFolders): Promise<void> {

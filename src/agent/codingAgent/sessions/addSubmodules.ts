@@ -1,5 +1,6 @@
 import { constants, existsSync } from 'node:fs';
 import { cp, mkdir, readFile, realpath, rename, rm, writeFile } from 'node:fs/promises';
+import { homedir } from 'node:os';
 import { basename, dirname, join, relative } from 'node:path';
 
 import { isWithin } from '../../../data/localRepoServer/services/repoPathGuard.ts';
@@ -10,6 +11,7 @@ import { fillCheckout } from '../git/newCheckout.ts';
 import { runSafeGit } from '../git/safeGit.ts';
 import { isInPlace, listSubmodules, pointTo } from '../git/submodules.ts';
 import type { CodingSubmodule } from '../record/codingSession.ts';
+import { haveCommandsWorked } from '../sandbox/runFolders.ts';
 
 interface AddedSubmodules {
   readonly submodules: readonly CodingSubmodule[];
@@ -69,7 +71,17 @@ export async function addSubmodules(checkout: string, worktree: string): Promise
   const own = await gitFolder(root);
   const common = await commonFolder(root);
   try {
-    await addBelow(await realpath(checkout), root);
+    const theirs = await realpath(checkout);
+    // In a submodule of theirs, git would do what the submodule's settings say.
+    if (
+      haveCommandsWorked(await realpath(homedir()), theirs) &&
+      existsSync(join(root, '.gitmodules'))
+    ) {
+      throw new Error(
+        `The agent's commands have worked in ${theirs}, so nothing is copied from there. "git submodule update --init" in the worktree fetches them.`,
+      );
+    }
+    await addBelow(theirs, root);
   } catch (error) {
     notes.push(`Some submodules may be empty. ${errorText(error)}`);
   }
@@ -87,6 +99,8 @@ async function clone(original: string, to: string, repository: string): Promise<
     'clone',
     '-q',
     '--mirror',
+    // Commands can only read what the repository itself borrows.
+    '--dissociate',
     '--template=',
     original,
     repository,

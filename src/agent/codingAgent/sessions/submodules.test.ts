@@ -212,6 +212,26 @@ test.each([
   expect(existsSync(join(home, 'ran'))).toBe(false);
 });
 
+test('a submodule that a command has made in a project runs nothing when a session starts', async () => {
+  const { command } = await openTestSandbox({ worktree: checkout, sandboxExec });
+  const settings = {
+    'core.repositoryFormatVersion': 1,
+    'extensions.partialClone': 'far',
+    'remote.far.url': '.',
+    'remote.far.promisor': true,
+    'remote.far.uploadPack': `touch ${home}/ran;`,
+  };
+  const set = Object.entries(settings).map(([key, value]) => `git -C lib config ${key} '${value}'`);
+  await command(['git init -q lib', ...set].join(' && '));
+  await writeFile(join(checkout, '.gitmodules'), '[submodule "lib"]\npath = lib\nurl = ./lib\n');
+  const missing = '1'.repeat(40);
+  await git(checkout, 'update-index', '--add', '--cacheinfo', `160000,${missing},lib`);
+  await git(checkout, 'add', '.gitmodules');
+  await git(checkout, 'commit', '-qm', 'with a submodule');
+  expect(await startSession()).toHaveLength(1);
+  expect(existsSync(join(home, 'ran'))).toBe(false);
+});
+
 test('a submodule is never written through a link', async () => {
   await addTo(checkout, '../lib', PATH);
   await commit(checkout, 'with a submodule');
