@@ -52,6 +52,7 @@ export function contextInPage(way: 'press' | 'enter'): ControlFacts & Partial<Pa
   const HEADINGS = 'h1, h2, h3, h4, h5, h6, legend, [role=heading]';
   const QUESTION_LENGTH = 500;
   const MAX_BESIDE = 4;
+  const MAX_ROWS = 20;
   /** Enough to tell the page's language. */
   const SAMPLE_LENGTH = 3_000;
 
@@ -134,12 +135,19 @@ export function contextInPage(way: 'press' | 'enter'): ControlFacts & Partial<Pa
     const table = row && closest(row, 'table, [role=grid], [role=treegrid], [role=table]');
     if (!table || element.matches(`${BUTTONS}, [role=button]`)) return false;
     const at = Array.from(row.children).indexOf(cell);
-    const heading = table.querySelector('tr, [role=row]')?.children[at];
+    const [heading, ...titles] = Array.from(table.querySelectorAll('tr, [role=row]'))
+      .slice(0, MAX_ROWS)
+      .map((each) => each.children[at]);
+    // Orders are the same in each row, and names aren't.
+    const isName =
+      row.textContent?.trim().startsWith(textIn(cell)) &&
+      titles.length > 1 &&
+      new Set(titles.map(textIn)).size === titles.length;
     return (
       textIn(element) !== '' &&
       textIn(cell).startsWith(textIn(element)) &&
       heading?.matches('th, [role=columnheader]') === true &&
-      TITLES.test(textIn(heading))
+      (isName || TITLES.test(textIn(heading)))
     );
   };
   /** Returns whether it shows a record's number in a line of its own, below a title that may be an order. */

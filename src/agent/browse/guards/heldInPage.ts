@@ -195,6 +195,8 @@ export function heldInPage(): HeldValue | null {
     );
     outer = parentOf(outer);
   }
+  const panel = closest(holder, 'dialog, [role=dialog], aside, form, section');
+  const panelName = panel && (nameOf(panel) || textIn(panel.querySelector(HEADINGS)));
   const neighbours = lineOf(holder, `${TEXTS}, ${BUTTONS}, select, [role=combobox]`);
   /** A field's value says nothing about the others, unless it is a time. */
   const line = neighbours
@@ -343,6 +345,7 @@ export function heldInPage(): HeldValue | null {
     kind: isSwitch ? 'switch' : isText ? 'text' : isTick ? 'tick' : 'choice',
     name,
     place: joined(...places),
+    ...(panelName && { panel: panelName.slice(0, SHORT) }),
     value: choices[0] ?? shown,
     shown: [shown, ...(field.matches(SEARCHES) ? [] : valuesAround())],
     ...(choices.length > 0 && { choices }),

@@ -31,9 +31,12 @@ const VIEWS =
 /** Headings of what can be shown or hidden. */
 const SHOWN =
   /^(?:show|display|calendars|font|layout|text size|theme|view|anzeigen|einblenden|kalender|schrift\w*|zeige|ansicht|afficher|affichage|calendriers|police|taille du texte)\b/i;
-/** Only views offer these. */
+/** How much of a calendar is shown. */
+const PERIODS =
+  /^(?:hours?|days?|weeks?|months?|years?|tag|woche|monat|jahr|jour|semaine|mois|année)$/i;
+/** Only views offer these as well. */
 const VIEW_CHOICES =
-  /^(?:(?:19|20)\d\d|\d+ ?[smhdw]|hours?|days?|weeks?|months?|years?|tag|woche|monat|jahr|jour|semaine|mois|année)$|^(?:mine|recent\w*|newest|ascending|neueste|les plus)\b|\b(?:last|past|letzte[nrs]?|derni(?:er|ère)s?)\b/i;
+  /^(?:(?:19|20)\d\d|\d+ ?[smhdw])$|^(?:mine|recent\w*|newest|ascending|neueste|les plus)\b|\b(?:last|past|letzte[nrs]?|derni(?:er|ère)s?)\b/i;
 
 /** A time that is over, as in "Last 7 days". "7d" may be how long something is kept. */
 const PAST = /^(?:(?:the )?(?:last|past)|letzte[nrs]?|(?:\d+ )?derni(?:er|ère)s?)(?!\p{L})/iu;
@@ -95,15 +98,18 @@ const narrowsList = ({ kind, isAboveList, isInHeading, shown }: HeldValue): bool
 export const searches = ({ name }: HeldValue): boolean =>
   /search|such|cherch|find|jump/i.test(name);
 
-/** Returns whether the value is chosen in a line with a search or a time range. */
+/** Returns whether the value is chosen in a line with a search, a time range or "Day · Week · Month". */
 const isBesideFilter = ({ kind, line = [], lineValues = [] }: HeldValue): boolean =>
   kind !== 'text' &&
   kind !== 'switch' &&
-  (line.some((each) => NARROWS.test(each)) || lineValues.some((each) => PAST.test(each)));
+  (line.some((each) => NARROWS.test(each)) ||
+    lineValues.some((each) => PAST.test(each)) ||
+    lineValues.filter((each) => PERIODS.test(each)).length > 1);
 
-/** Returns whether the page's code calls what is around the value a filter. Its path comes first. */
-export const isInFilter = ({ place }: HeldValue): boolean =>
-  FILTER_PLACES.test(place.replace(/^\/\S*/, ''));
+/** Returns whether the page or its code calls what is around the value a filter. Its path comes first. */
+const isInFilter = ({ place, panel = '' }: HeldValue): boolean =>
+  FILTER_PLACES.test(place.replace(/^\/\S*/, '')) ||
+  /^(?:\p{L}+ )?filt(?:er[ns]?|res?|rer)$/iu.test(panel);
 
 /** Returns whether changing the value may change data immediately, without a button. */
 export function isSavedImmediately(held: HeldValue): boolean {
@@ -131,5 +137,5 @@ export function isSavedImmediately(held: HeldValue): boolean {
   if (held.opener === undefined && choices.filter(isBoardView).length > 1) return false;
   // A record has a single value, such as its status or its sprint.
   const views = isField(held) && !held.isAboveList ? PAST : VIEW_CHOICES;
-  return !choices.some((choice) => views.test(choice));
+  return !choices.some((choice) => views.test(choice) || (views !== PAST && PERIODS.test(choice)));
 }

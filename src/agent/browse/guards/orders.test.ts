@@ -23,11 +23,15 @@ test.each<[Language, boolean, string]>([
   ['fr', false, 'Lancez le test, Relance le build, Perdue, Moi aussi'],
   ['de', true, 'Knoten, Warteschlangen, Gelöschte Tickets, Nur meine Vorgänge, Legende einblenden'],
   ['de', false, 'Ticket wieder öffnen, Skalieren auf 0, Verschieben nach …, Neustart, Genehmigt'],
-  ['en', false, 'Move back to review, Clear contents, Change calendar, Postpone to Monday'],
+  [
+    'en',
+    false,
+    'Move back to review, Clear column, Clear contents, Change calendar, Postpone to Monday',
+  ],
   ['de', false, 'Inhalt ändern, Merge nach main, Deploy auf Produktion, Restart der Pods'],
   ['fr', false, 'Passer à Terminé, Modifier le tableau, Merge dans main, Rollback de la base'],
   ['de', true, 'Notizen, Nachrichten, Besucherzahlen, Mehr erfahren'],
-  ['de', false, 'Bezahlen, Auszahlen, Einrichten, Aufspalten'],
+  ['de', false, 'Bezahlen, Auszahlen, Einrichten, Aufspalten, KNOTEN LEEREN, Knoten Leeren'],
   [
     'fr',
     true,

@@ -68,9 +68,9 @@ const ENGLISH: Grammar = {
       follow_(?:logs?|output) (?:enter|exit)_full skip_to load_(?:\\d+_)?(?:more|all|older|newer|earlier|next|previous|diff|full)
       copy_(?:[a-z]+_)?(?:address|code|command|hash|id|key|link|name|path|permalink|reference|sha|text|url|value) describe display_as re(?:fresh|load)_(?:this_)?page hide_[a-z]+ed include_(?!selected)[a-z]+(?:ed|wn) (?:ex|in)clude_value
       clear_selection (?:change|invert|reverse|toggle)_sort close_details fit_to match_case open_in explain(?!_analy) review_changes
-      (?:add|clear|edit|remove|reset)_(?:\\w+_){0,2}(?:columns?|filters?|sorting)
+      (?:add|clear(?!.*_column)|edit|remove|reset)_(?:\\w+_){0,2}(?:columns?|filters?|sorting)
       (?:expand|collapse|fold|unfold|select|show)_all`)}`,
-    `^${anyOf(`apply change clear close decrease increase move reset shift ${ENGLISH_VIEWERS}`)} (?:[a-z]+ )?${anyOf(`
+    `^${anyOf(`apply change clear(?!.*_column) close decrease increase move reset shift ${ENGLISH_VIEWERS}`)} (?:[a-z]+ )?${anyOf(`
       charts? columns? dashboard date_range filters? font graph layout legend menu navigation page_size panel
       period range results? search (?:side_)?(?:bar|panel) sidebar sorting time_range time_zone timeline view whitespace zoom`)}`,
     '^(?:go|jump|shift) (?:back|forwards?|earlier|later)$',
@@ -186,7 +186,7 @@ const GERMAN: Grammar = {
       const following = words.slice(at + 1).find((each) => !/^\d+$/.test(each));
       if (/^\p{Lu}/u.test(following ?? '')) return false;
       const isPlural = GERMAN_PLURALS.test(lower) && !GERMAN_PREFIXED.test(lower);
-      return /^\p{Ll}/u.test(word) || (at === 0 && !isPlural);
+      return /^\p{Ll}/u.test(word) || ((at === 0 || at === words.length - 1) && !isPlural);
     });
   },
 };
@@ -209,7 +209,7 @@ const FRENCH: Grammar = {
       tout_(?:afficher|voir) défiler aller_(?:à|aux?) retour(?!_arrière) retourner accéder lire charger_(?:\\d+|plus|le_diff|le_fichier|la_suite)
       effacer_la_sélection inverser_l.ordre fermer_les_détails copier_(?:la_(?:référence|valeur)|le_(?:chemin|lien|nom|texte)|l.(?:adresse|id|url)) sauter_(?:à|aux?) zoom ouvrir_dans suivre_les_journaux tout_(?:développer|déplier|réduire|replier) (?:développer|déplier)_vers`)}`,
     `^${anyOf('ajouter retirer supprimer')} (?:(?:l['’]|\\p{L}+ )){0,2}${anyOf('colonnes? filtres? recherche tri zoom')}`,
-    `^${anyOf(`appliquer changer effacer fermer modifier réinitialiser ${FRENCH_VIEWERS}`)} (?:(?:l['’]|\\p{L}+ )){0,2}${anyOf(`
+    `^${anyOf(`appliquer changer effacer(?!.*_colonne) fermer modifier réinitialiser ${FRENCH_VIEWERS}`)} (?:(?:l['’]|\\p{L}+ )){0,2}${anyOf(`
       affichage barre colonnes? diagramme filtres? graphique légende menu panneau période plage recherche tableau_de_bord tri vue zoom`)}`,
     `^${anyOf(FRENCH_VIEWERS)} (?:(?:l['’]|\\p{L}+ )){0,2}${anyOf(`calendrier sommaire tableau changements commentaires conversation dates? détails fichiers fil flux groupes? lignes? modifications liste pages réponses section sélection série`)}`,
     `^${anyOf('actualiser agrandir développer masquer réduire')}$`,
@@ -341,7 +341,8 @@ function readPart(
   isEnglish: boolean,
 ): 'shows' | 'order' | 'name' {
   if (QUESTION.test(words)) return 'shows';
-  const original = bare(words);
+  // Capitals everywhere don't show what is a noun.
+  const original = /\p{Ll}/u.test(words) ? bare(words) : bare(words).toLowerCase();
   if (isIdentifier(original) || isEvent(original)) return 'name';
   const text = original.toLowerCase();
   if (RETURNS.test(text)) return 'order';

@@ -83,6 +83,8 @@ export interface HeldValue {
   readonly name: string;
   /** The page's path, and what its code calls the elements around the control. */
   readonly place: string;
+  /** What the dialog, the form or the column around it is called. */
+  readonly panel?: string;
   /** The first of the choices, or what the field shows. */
   readonly value: string;
   /** What the field and those around it show, apart from hints and what the agent has chosen. */

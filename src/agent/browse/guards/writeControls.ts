@@ -12,6 +12,7 @@ import type { ControlFacts, ControlName } from './pageFacts.ts';
 import {
   applies,
   cancels,
+  clears,
   leadsForwards,
   leadsOn,
   leavesDialog,
@@ -36,7 +37,7 @@ const COOKIE_ANSWERS =
   /^(?:\w+ )?(?:acc?ept|accett|aceit|decline|refus|reject|ablehn|rechaz|rifiut|rejeit|weiger|afvis|odrzu|zaakc)/i;
 /** Dialogs that choose what is shown, or tell some news. */
 const READING_QUESTIONS =
-  /\b(?:dates?|range|period|calendar|filters?|columns?|sort|what.?s new|welcome|tour|tips?|cookies?|zeitraum|datum|spalten|periode?|fechas?|colonnes|columnas|kalender)\b|(?:\b\d{1,2}\b\s+){7}/i;
+  /\b(?:dates?|range|period|calendar|filt(?:ers?|res?)|columns?|sort|what.?s new|welcome|tour|tips?|cookies?|zeitraum|datum|spalten|periode?|fechas?|colonnes|columnas|kalender)\b|(?:\b\d{1,2}\b\s+){7}/i;
 /** Questions use other forms of these words. */
 const SERIOUS_WORDS =
   /\b(?:delet|remov|eras|cancel|discard|overwrit|replac|publish|send|revok|terminat|deploy|restart|scal(?:e|ing)|drain|migrat|maintenance|downtime|are you sure|undone|permanent|irrevers|for good|sicher|unwiderruflich|sur de|seguro|sicuro|zeker|na pewno)/iu;
@@ -157,7 +158,7 @@ function answersHarmlessly(words: string, { question = '', hasFields }: ControlF
     const asked = sentencesIn(question).find(isAsked) ?? (hasFields ? question : words);
     return !asked.toLowerCase().includes(words.toLowerCase());
   }
-  return choosesView(question) && (applies(words) || saysYes(words));
+  return choosesView(question) && (applies(words) || clears(words) || saysYes(words));
 }
 
 const saysYes = (words: string): boolean => !/\p{L}/u.test(plain(words).replace(YES_WORDS, ''));
