@@ -75,8 +75,10 @@ export function sandboxProfile(options: ProfileOptions): string {
   const { engineersHome, writable: own, macFolders: mac = [], git, mayCommit = false } = options;
   const writable = [...own, ...mac];
   const checkouts = git?.checkouts.filter((path) => !isWithin(path, engineersHome)) ?? [];
-  const hidden = [engineersHome, ...(options.hidden ?? []), ...checkouts];
-  const readable = [...own, ...(options.readable ?? []), ...(git?.readable ?? [])];
+  // Other programs' temporary files are next to the commands' own. Kelvo's contain meetings.
+  const systemTmp = mac.slice(-1).map((path) => dirname(path));
+  const hidden = [engineersHome, ...(options.hidden ?? []), ...checkouts, ...systemTmp];
+  const readable = [...writable, ...(options.readable ?? []), ...(git?.readable ?? [])];
   const closed = subpaths(hidden);
   const open = subpaths(readable);
   const above = literals(foldersAbove(readable, hidden));
