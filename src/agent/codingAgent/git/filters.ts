@@ -119,7 +119,7 @@ const FILTER_SCRIPT = `!filter() {
   stored=$(git ls-files -s -- ":(top,literal)$file" | cut -d ' ' -f 2; git rev-parse -q --verify "HEAD:$file")
   case $stored in *"$now"*) cat "$kept"; exit ;; esac
   (sh -c "$3") < "$kept" && exit
-  echo "$file can't be added: its filter \\"$2\\" doesn't work here, and may be there to encrypt it. Undo the change, or add only other files." >&2
+  echo "$file can't be added: its filter \\"$2\\" doesn't work here, and may be there to encrypt it. Add only other files, or undo the change if it is yours." >&2
   exit 1
 }
 filter`;

@@ -275,6 +275,11 @@ test('a commit contains the newest text, also if somebody else uses git at that 
   await rm(join(folder, '.git/index.lock'));
   expect(await committed).toMatch(/^Committed/);
   expect(await git('show', 'HEAD:x')).toBe('2');
+
+  // Git's own advice would be to delete the lock.
+  await writeFile(join(folder, 'x'), '3');
+  await writeFile(join(folder, '.git/index.lock'), '');
+  expect(await call('commit', { message: 'x' })).toMatch(/^refused: Not committed: the engineer /);
 });
 
 test('a file that has changed since the last step is only overwritten by whoever knows that', async () => {

@@ -2,10 +2,11 @@ import * as z from 'zod';
 
 import { defineTool } from '../../../core/tools/defineTool.ts';
 import type { KelvoTool } from '../../../core/tools/toolTypes.ts';
+import { errorText } from '../../../shared/errors.ts';
 import { textField } from '../../../shared/input.ts';
 import type { ToolResult } from '../../../shared/toolResult.ts';
 import { FILE_TIMES } from '../sandbox/fileTimes.ts';
-import type { Workbench } from './workbench.ts';
+import { refusal, type Workbench } from './workbench.ts';
 
 /**
  * Its argument is the message. Prints the commit's name, the number of files in it, and what is left out: new
@@ -39,14 +40,27 @@ printf '%s %d\n%s\n' "$(git rev-parse --short HEAD)" "$files" "$left"
 git -c core.quotePath=false diff --name-only
 `;
 
-export function commitTool({ sandbox, record, changes, queue }: Workbench): KelvoTool {
+/** Git would advise the agent to remove the lock, also while the engineer writes a message for their own commit. */
+const IS_LOCKED = /\/index\.lock': File exists/;
+
+export function commitTool(bench: Workbench): KelvoTool {
+  const { sandbox, record, changes, queue, engineer } = bench;
   return defineTool({
     name: 'mcp__kelvo__commit',
     description: 'Commits every change of the worktree on its branch. Never pushes.',
     input: { message: z.string().describe('The commit message.') },
     async run(args): Promise<ToolResult> {
       const message = textField(args, 'message') ?? '';
-      const [result = '', ...left] = (await sandbox.commit(COMMIT, message)).split('\n');
+      const output = await sandbox.commit(COMMIT, message).catch((error: unknown) => {
+        if (!IS_LOCKED.test(errorText(error))) throw error;
+        return undefined;
+      });
+      if (output === undefined) {
+        return refusal(
+          `Not committed: ${engineer} seems to be using git in the worktree. Try again later. If it still fails, tell them, but leave git's lock alone.`,
+        );
+      }
+      const [result = '', ...left] = output.split('\n');
       const [sha = '', count] = result.split(' ');
       const files = Number(count);
       const paths = left.filter(Boolean);
