@@ -4,7 +4,8 @@
  * what comes out is checked like anything from a server.
  */
 import { existsSync } from 'node:fs';
-import { mkdir } from 'node:fs/promises';
+import { mkdir, realpath } from 'node:fs/promises';
+import { homedir } from 'node:os';
 import { dirname, join, resolve } from 'node:path';
 
 import { errorText } from '../../../shared/errors.ts';
@@ -12,6 +13,7 @@ import { runSafeGit } from '../git/safeGit.ts';
 import { findWorktree, repositoryOf } from '../git/worktrees.ts';
 import type { CodingSessionRecord, CodingSubmodule } from '../record/codingSession.ts';
 import type { InWorktree } from '../sandbox/inWorktree.ts';
+import { haveCommandsWorked } from '../sandbox/runFolders.ts';
 
 const MAX_PACK_BYTES = 256 * 1024 * 1024;
 const PACK_MS = 5 * 60_000;
@@ -28,6 +30,9 @@ export async function passOnCommits(
   try {
     const common = await repositoryOf(repoPath);
     const submodules = await submodulesOf(session, repoPath, own);
+    // For what a repository lacks, git may start a program that its settings name.
+    const isSafe = !haveCommandsWorked(await realpath(homedir()), await realpath(repoPath));
+    const env = isSafe ? {} : { GIT_ALLOW_PROTOCOL: 'none' };
     const repositories = submodules.map(({ repository }) => repository);
     const found = await inWorktree(worktreePath, LIST, { args: repositories });
     for (const [at, { path, repository, original }] of submodules.entries()) {
@@ -38,7 +43,7 @@ export async function passOnCommits(
       const place = resolve(common, original);
       const pack = (wanted: string, known: string) =>
         packOf(inWorktree, worktreePath, [repository, wanted], known);
-      await takeCommits(place, branch, tips, pack).catch((error: unknown) =>
+      await takeCommits(place, env, branch, tips, pack).catch((error: unknown) =>
         notes.push(
           `Commits in the submodule ${path} are only in the worktree. ${errorText(error)}`,
         ),
@@ -115,13 +120,14 @@ interface Tip {
 /** Brings the commits that the engineer's repository lacks there, and keeps each on a branch. */
 async function takeCommits(
   original: string,
+  env: Readonly<Record<string, string>>,
   session: string,
   tips: readonly Tip[],
   packOf: (wanted: string, known: string) => Promise<Buffer>,
 ): Promise<void> {
   if (!existsSync(join(original, 'HEAD'))) await createRepository(original);
   const git = (args: readonly string[], input?: Buffer) =>
-    runSafeGit(original, ['--git-dir', original, ...args], { input, timeoutMs: PACK_MS });
+    runSafeGit(original, ['--git-dir', original, ...args], { env, input, timeoutMs: PACK_MS });
   const known = await git(['for-each-ref', '--format=%(objectname)']);
   const isLost = (commit: string) =>
     git(['rev-list', '-n', '1', commit, '--not', '--all', '--']).then(

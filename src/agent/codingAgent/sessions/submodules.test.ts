@@ -212,7 +212,7 @@ test.each([
   expect(existsSync(join(home, 'ran'))).toBe(false);
 });
 
-test('a submodule that a command has made in a project runs nothing when a session starts', async () => {
+test('no program runs that a command has named in a project’s submodules', async () => {
   const { command } = await openTestSandbox({ worktree: checkout, sandboxExec });
   const settings = {
     'core.repositoryFormatVersion': 1,
@@ -222,13 +222,20 @@ test('a submodule that a command has made in a project runs nothing when a sessi
     'remote.far.uploadPack': `touch ${home}/ran;`,
   };
   const set = Object.entries(settings).map(([key, value]) => `git -C lib config ${key} '${value}'`);
-  await command(['git init -q lib', ...set].join(' && '));
-  await writeFile(join(checkout, '.gitmodules'), '[submodule "lib"]\npath = lib\nurl = ./lib\n');
-  const missing = '1'.repeat(40);
+  await command(
+    ['git init -q lib', ...set, 'mkdir .git/modules', 'cp -r lib/.git .git/modules/lib'].join('&&'),
+  );
+  const url = join(home, 'lib');
+  const missing = (await git(url, 'rev-parse', 'HEAD')).trim();
+  await git(checkout, 'config', '--file', '.gitmodules', 'submodule.lib.path', 'lib');
+  await git(checkout, 'config', '--file', '.gitmodules', 'submodule.lib.url', url);
   await git(checkout, 'update-index', '--add', '--cacheinfo', `160000,${missing},lib`);
   await git(checkout, 'add', '.gitmodules');
   await git(checkout, 'commit', '-qm', 'with a submodule');
   expect(await startSession()).toHaveLength(1);
+  await git(worktree, 'submodule', '--quiet', 'update', '--init');
+  await commit(join(worktree, 'lib'), 'third');
+  await passOn();
   expect(existsSync(join(home, 'ran'))).toBe(false);
 });
 
