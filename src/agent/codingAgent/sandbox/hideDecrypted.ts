@@ -61,6 +61,11 @@ replace_index() {
   return 1
 }
 
+# Otherwise, git would take a file of another length for changed, without comparing its content.
+forget_times() {
+  xargs -0 git --literal-pathspecs ls-files -s -z -- | git update-index -z --index-info
+}
+
 # At each moment, whatever the engineer's git adds is right, and what they save stays.
 hide() {
   cp -p "$index" "$tmp/index" && cp "$tmp/index" "$tmp/before" && find_files "$@" || return
@@ -68,7 +73,7 @@ hide() {
   perl -0pe 's/^\S+ \S+ //' "$tmp/found" > "$tmp/names"
   perl -0ne 'print if s/^decrypted \S+ //' "$tmp/found" > "$tmp/decrypted"
   git update-index --skip-worktree -z --stdin < "$tmp/names" && replace_index &&
-    git update-index --no-skip-worktree -z --stdin < "$tmp/names" &&
+    forget_times < "$tmp/names" &&
     git checkout-index --temp -z --stdin < "$tmp/decrypted" > "$tmp/new" || return
   perl -MTime::HiRes=lstat -0e '
     my ($found, $new) = map { open my $file, "<", $_; chomp(my @lines = <$file>); \@lines } @ARGV;

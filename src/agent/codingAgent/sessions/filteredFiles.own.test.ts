@@ -173,6 +173,10 @@ test.skipIf(!HAS_SANDBOX)(
     expect(await read('d.x')).toBe('password=2\n');
     expect((await command('git status --short; git add -A')).stdout).toBe('');
     expect(await testGit(worktreePath, ['status', '--short'])).toBe('');
+    // Git refuses if it takes the file for changed.
+    await commit('third', { 'a.x': 'third secret\n' });
+    await command('git merge -q main');
+    expect(await read('a.x')).toBe('guveq frperg\n');
   },
 );
 
