@@ -1,6 +1,5 @@
 import { constants, existsSync } from 'node:fs';
 import { cp, mkdir, readFile, realpath, rename, rm, writeFile } from 'node:fs/promises';
-import { homedir } from 'node:os';
 import { basename, dirname, join, relative } from 'node:path';
 
 import { isWithin } from '../../../data/localRepoServer/services/repoPathGuard.ts';
@@ -11,7 +10,7 @@ import { fillCheckout } from '../git/newCheckout.ts';
 import { runSafeGit } from '../git/safeGit.ts';
 import { isInPlace, listSubmodules, pointTo } from '../git/submodules.ts';
 import type { CodingSubmodule } from '../record/codingSession.ts';
-import { haveCommandsWorked } from '../sandbox/runFolders.ts';
+import { mayBeMadeByCommands } from './madeByCommands.ts';
 
 interface AddedSubmodules {
   readonly submodules: readonly CodingSubmodule[];
@@ -72,11 +71,7 @@ export async function addSubmodules(checkout: string, worktree: string): Promise
   const common = await commonFolder(root);
   try {
     const theirs = await realpath(checkout);
-    // In a submodule of theirs, git would do what the submodule's settings say.
-    if (
-      haveCommandsWorked(await realpath(homedir()), theirs) &&
-      existsSync(join(root, '.gitmodules'))
-    ) {
+    if (existsSync(join(root, '.gitmodules')) && (await mayBeMadeByCommands(theirs))) {
       throw new Error(
         `The agent's commands have worked in ${theirs}, so nothing is copied from there. "git submodule update --init" in the worktree fetches them.`,
       );

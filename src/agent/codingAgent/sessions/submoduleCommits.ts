@@ -4,8 +4,7 @@
  * what comes out is checked like anything from a server.
  */
 import { existsSync } from 'node:fs';
-import { mkdir, realpath } from 'node:fs/promises';
-import { homedir } from 'node:os';
+import { mkdir } from 'node:fs/promises';
 import { dirname, join, resolve } from 'node:path';
 
 import { errorText } from '../../../shared/errors.ts';
@@ -13,7 +12,7 @@ import { runSafeGit } from '../git/safeGit.ts';
 import { findWorktree, repositoryOf } from '../git/worktrees.ts';
 import type { CodingSessionRecord, CodingSubmodule } from '../record/codingSession.ts';
 import type { InWorktree } from '../sandbox/inWorktree.ts';
-import { haveCommandsWorked } from '../sandbox/runFolders.ts';
+import { mayBeMadeByCommands } from './madeByCommands.ts';
 
 const MAX_PACK_BYTES = 256 * 1024 * 1024;
 const PACK_MS = 5 * 60_000;
@@ -31,8 +30,7 @@ export async function passOnCommits(
     const common = await repositoryOf(repoPath);
     const submodules = await submodulesOf(session, repoPath, own);
     // For what a repository lacks, git may start a program that its settings name.
-    const isSafe = !haveCommandsWorked(await realpath(homedir()), await realpath(repoPath));
-    const env = isSafe ? {} : { GIT_ALLOW_PROTOCOL: 'none' };
+    const env = (await mayBeMadeByCommands(repoPath)) ? { GIT_ALLOW_PROTOCOL: 'none' } : {};
     const repositories = submodules.map(({ repository }) => repository);
     const found = await inWorktree(worktreePath, LIST, { args: repositories });
     for (const [at, { path, repository, original }] of submodules.entries()) {

@@ -18,8 +18,8 @@ import { createInWorktree } from '../sandbox/inWorktree.ts';
 import { openTestSandbox } from '../sandbox/testRunSandbox.ts';
 import { addSubmodules } from './addSubmodules.ts';
 import { passOnCommits, relinkSubmodules } from './submoduleCommits.ts';
-import { codingSession } from './testSessions.ts';
-import { removeWorkFolder } from './workFolder.ts';
+import { codingDraft, codingSession } from './testSessions.ts';
+import { createWorkFolder, removeWorkFolder } from './workFolder.ts';
 
 const newRepository = testRepositories(async ({ commit }) => {
   await commit('first', { file: 'first\n' });
@@ -212,8 +212,13 @@ test.each([
   expect(existsSync(join(home, 'ran'))).toBe(false);
 });
 
-test('no program runs that a command has named in a project’s submodules', async () => {
-  const { command } = await openTestSandbox({ worktree: checkout, sandboxExec });
+test.each([
+  ['a project', 'coding/scratch/x'],
+  ['a project that has moved', 'x'],
+])('no program runs that a command has named in submodules of %s', async (_what, place) => {
+  const draft = codingDraft({ target: 'scratch', repoPath: null, worktreeName: 'x' });
+  const { worktreePath } = await createWorkFolder(join(home, 'coding'), [], draft, 'x');
+  const { command } = await openTestSandbox({ worktree: worktreePath, sandboxExec });
   const settings = {
     'core.repositoryFormatVersion': 1,
     'extensions.partialClone': 'far',
@@ -225,6 +230,8 @@ test('no program runs that a command has named in a project’s submodules', asy
   await command(
     ['git init -q lib', ...set, 'mkdir .git/modules', 'cp -r lib/.git .git/modules/lib'].join('&&'),
   );
+  checkout = join(home, place);
+  await rename(worktreePath, checkout);
   const url = join(home, 'lib');
   const missing = (await git(url, 'rev-parse', 'HEAD')).trim();
   await git(checkout, 'config', '--file', '.gitmodules', 'submodule.lib.path', 'lib');
