@@ -1,6 +1,7 @@
 import { existsSync, realpathSync } from 'node:fs';
 import { chmod, copyFile, mkdir, mkdtemp, readFile, rm, utimes, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
+import { setTimeout } from 'node:timers/promises';
 
 import { afterAll, beforeAll, expect, test } from 'vitest';
 
@@ -145,9 +146,9 @@ test.skipIf(!HAS_SANDBOX)(
   async () => {
     const { folder, git, commit } = await newTestRepository(join(home, 'merged'));
     await writeFile(join(home, '.key'), '');
-    const translate = '[ -e ~/.key ] && tr a-z n-za-m';
-    await git('config', 'filter.secrets.clean', translate);
-    await git('config', 'filter.secrets.smudge', translate);
+    // What is encrypted has another length.
+    await git('config', 'filter.secrets.clean', '[ -e ~/.key ] && tr a-z n-za-m | sed s/^/-/');
+    await git('config', 'filter.secrets.smudge', '[ -e ~/.key ] && tr n-za-m a-z | sed s/^-//');
     await git('config', 'filter.secrets.required', 'true');
     const secrets = { 'a.x': 'secret\n', 'b.x': 'secret\n', 'd.x': 'secret\n' };
     await commit('first', { '.gitattributes': '*.x filter=secrets\n', ...secrets });
@@ -162,13 +163,13 @@ test.skipIf(!HAS_SANDBOX)(
     // Within the same second, git itself only sees a change if its index isn't newer.
     await writeFile(join(worktreePath, 'd.x'), 'password=2\n');
     const index = await testGit(worktreePath, ['rev-parse', '--git-path', 'index']);
-    const later = new Date(Date.now() + 5000);
-    await utimes(index.trim(), later, later);
+    await setTimeout(1100);
+    await utimes(index.trim(), new Date(), new Date());
 
     const options = { worktree: worktreePath, sandboxExec: SANDBOX_STANDIN };
     const { command, hideDecrypted } = await openTestSandbox(options);
     await hideDecrypted();
-    expect([await read('a.x'), await read('c d.x')]).toEqual(['frpbaq frperg\n', 'arj frperg\n']);
+    expect([await read('a.x'), await read('c d.x')]).toEqual(['-frpbaq frperg\n', '-arj frperg\n']);
     expect(await read('b.x')).toBe('the engineer’s own change\n');
     expect(await read('d.x')).toBe('password=2\n');
     expect((await command('git status --short; git add -A')).stdout).toBe('');
@@ -176,7 +177,7 @@ test.skipIf(!HAS_SANDBOX)(
     // Git refuses if it takes the file for changed.
     await commit('third', { 'a.x': 'third secret\n' });
     await command('git merge -q main');
-    expect(await read('a.x')).toBe('guveq frperg\n');
+    expect(await read('a.x')).toBe('-guveq frperg\n');
   },
 );
 
