@@ -266,7 +266,9 @@ test.skipIf(!HAS_SANDBOX)(
       'cd .git; mv objects x; mv objects/info objects/x; cd ..; mv .git x; git config user.name evil',
     );
     expect(obeyed()).toEqual(before);
-    await run('cd .git; mkfifo x; ln -s /tmp logs/x; ln -sf /tmp COMMIT_EDITMSG; ln -s x ../link');
+    await run(
+      'ln -s x link; cd .git; mkfifo x; ln -s /tmp logs/x; ln -sf /tmp COMMIT_EDITMSG',
+    );
     expect(await run('find . ! -type f ! -type d')).toMatchObject({ stdout: './link\n' });
     expect(
       await run(
@@ -293,13 +295,14 @@ test.skipIf(!HAS_SANDBOX)('a shell that can’t commit still reads everything', 
 });
 
 test.skipIf(!HAS_SANDBOX)(
-  'other checkouts and the keys of encrypted files are hidden',
+  'other checkouts, the keys of encrypted files and what git has copied of the engineer’s are hidden',
   async () => {
     const disk = newTestHome();
     const place = await newPlace(async ({ git, write }) => {
       await git('worktree', 'add', '-q', join(disk, 'other'));
       await write({
         '.git/git-crypt/keys/default': 'secret',
+        '.git/rr-cache/x/postimage': 'secret',
         '.git/modules/lib/HEAD': '',
         '.git/modules/lib/git-crypt/keys/default': 'secret',
       });

@@ -18,7 +18,7 @@ export interface GitAccess {
   /** The repository's other checkouts. They are hidden. */
   readonly checkouts: readonly string[];
   /** What can't be read although it is in a readable folder. */
-  readonly keys: readonly string[];
+  readonly secrets: readonly string[];
   /** The folders to which git writes commits. None of them can be moved. */
   readonly folders: readonly string[];
   /** The only files that it writes elsewhere. */
@@ -38,8 +38,11 @@ const FILES = [
 ];
 /** What git obeys in any repository. */
 const OBEYED = ['config', 'hooks', 'info'];
-/** Where git-crypt and git-annex store them. */
-const KEYS = ['git-crypt', 'annex/creds'];
+/**
+ * Where git-crypt and git-annex store keys, and where git copies files of the engineer's after a conflict, also
+ * decrypted ones. A command can name any file for that.
+ */
+const SECRETS = ['git-crypt', 'annex/creds', 'rr-cache'];
 
 /**
  * Rejects with a message for the engineer if there is no repository, or if its folders can't be protected.
@@ -87,14 +90,15 @@ export async function gitAccess(
   ];
   const included = settings.filter(isOfRepository).map(({ file }) => resolve(worktree, file));
   const borrowed = [...(isNew ? [] : await alternatesOf(objects)), ...(await places(included))];
-  const keys = [common, own, ...theirs, ...clones].flatMap((each) =>
-    KEYS.map((name) => join(each, name)),
-  );
+  const secretsIn = (folder: string) => SECRETS.map((name) => join(folder, name));
+  const secrets = await realPlaces([own, ...theirs, ...clones].flatMap(secretsIn));
+  // Some may only be there later in the run.
+  for (const path of secretsIn(common)) secrets.push(await realpath(path).catch(() => path));
   return {
     entry: join(worktree, '.git'),
     readable: [common, ...[...folders, ...borrowed].filter((path) => !isWithin(common, path))],
     checkouts: isNew ? [] : await otherCheckouts(worktree, common, settings),
-    keys: await realPlaces(keys),
+    secrets,
     folders: [...new Set(folders)],
     files: isNew ? [] : FILES.map((name) => join(common, name)),
     obeyed,

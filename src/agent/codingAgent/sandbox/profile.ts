@@ -101,7 +101,7 @@ export function sandboxProfile(options: ProfileOptions): string {
     `(if (defined? 'file-link) (begin (deny file-link) ${rule('allow file-link', subpaths(writable))} ${rule('deny file-link', kept)}))`,
     // What is typed into a terminal can be read there. A command may use those that it has opened
     // itself.
-    rule('deny file-read* file-write*', [TERMINALS, ...subpaths(git?.keys ?? [])]),
+    rule('deny file-read* file-write*', [TERMINALS, ...subpaths(git?.secrets ?? [])]),
     `(allow file-read* file-write* (require-all ${TERMINALS} (extension "com.apple.sandbox.pty")))`,
     // The keychain, the clipboard and whoever mounts disks are reached through services, not as files.
     '(deny mach-lookup (global-name "com.apple.SecurityServer") (global-name "com.apple.pasteboard.1") (global-name "com.apple.DiskArbitration.diskarbitrationd"))',
