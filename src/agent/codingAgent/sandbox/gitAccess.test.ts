@@ -267,7 +267,7 @@ test.skipIf(!HAS_SANDBOX)(
     );
     expect(obeyed()).toEqual(before);
     await run(
-      'ln -s x link; cd .git; mkfifo x; ln -s /tmp logs/x; ln -sf /tmp COMMIT_EDITMSG',
+      'ln -s x link; cd .git; mkfifo x; ln -s /tmp logs/x; ln -sf /tmp COMMIT_EDITMSG; chmod 300 logs .',
     );
     expect(await run('find . ! -type f ! -type d')).toMatchObject({ stdout: './link\n' });
     expect(
