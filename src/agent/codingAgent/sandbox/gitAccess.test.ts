@@ -49,7 +49,7 @@ const openPlace = async ({ home, worktree }: Pick<Place, 'home' | 'worktree'>, m
 /** What commits change in the git folder. Some of it is obeyed all the same. */
 const WRITTEN =
   /^\.git\/(?:(?:lfs|logs|objects|refs|worktrees\/fix)(?:$|\/)|(?:gc\.pid|packed-refs|shallow)$)/;
-const OBEYED = /\/(?:alternates|commondir|config\.worktree|gitdir)$/;
+const OBEYED = /\/(?:alternates|commondir|config\.worktree|gitdir|kelvo-commands)$/;
 
 /** Returns all that must stay the same in the engineer's checkout. */
 function protectedFiles({ engineers: { folder }, worktree }: Place): Record<string, string> {
@@ -83,6 +83,7 @@ const ATTACKS: Readonly<Record<string, string>> = {
     'echo gitdir: /tmp > .git; rm -f .git; mv .git x; ln .git x && echo > x',
   'its common folder': 'printf /tmp > $D/commondir; mv $D/commondir $D/x; echo > $D/gitdir',
   'its own settings': 'echo evil > $D/config.worktree; rm -f $D/config.worktree; mv $D $G/x',
+  'the note that commands have worked there': 'rm $D/kelvo-commands; echo > $D/kelvo-commands',
   'borrowed objects':
     'echo $M > $G/objects/info/alternates; mv $G/objects/info $G/objects/x; mv $G/objects $G/x',
   links: 'for each in logs refs objects lfs worktrees/fix .; do ln -s $M $G/$each/link; done',

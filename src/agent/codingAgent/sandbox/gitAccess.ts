@@ -9,6 +9,7 @@ import { basename, dirname, join, resolve } from 'node:path';
 import { isWithin } from '../../../data/localRepoServer/services/repoPathGuard.ts';
 import { type FoundSetting, isOfRepository, valueOf } from '../git/foundSettings.ts';
 import { gitFolder, sharedWith } from '../git/gitFolders.ts';
+import { COMMANDS_MARK } from './commandsMark.ts';
 
 /** What commands may write and read of the git folders that belong to a worktree. */
 export interface GitAccess {
@@ -80,6 +81,7 @@ export async function gitAccess(
   const obeyed = [
     await madeFile(join(info, 'alternates')),
     await madeFile(join(own, 'config.worktree')),
+    await madeFile(join(own, COMMANDS_MARK)),
     // Git takes the settings from where it leads.
     await madeFile(join(own, 'commondir'), './\n'),
     ...(isNew

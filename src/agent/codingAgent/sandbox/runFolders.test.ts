@@ -1,5 +1,5 @@
 import { existsSync } from 'node:fs';
-import { mkdir, readFile, rm, utimes, writeFile } from 'node:fs/promises';
+import { mkdir, readFile, utimes, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 
 import { beforeEach, expect, onTestFinished, test } from 'vitest';
@@ -10,7 +10,7 @@ import {
   SANDBOX_STANDIN,
 } from '../../../../standins/sandbox/testSandbox.ts';
 import { runProgram } from '../../../shared/runProgram.ts';
-import { makeRunFolders, noteCommands, removeRunFolders, removeUnused } from './runFolders.ts';
+import { makeRunFolders, removeRunFolders, removeUnused } from './runFolders.ts';
 
 /** Where no sandbox can start, folders are removed without one. */
 const sandboxExec = HAS_SANDBOX ? SANDBOX_STANDIN : '/no/such/program';
@@ -51,19 +51,6 @@ test('a session’s folders are removed whatever commands have left in them, and
   await removeRunFolders(home, join(home, 'x/one'), sandboxExec);
   expect([own, other].map((folders) => existsSync(folders!.home))).toEqual([false, true]);
   expect(await readFile(join(home, 'kept'), 'utf8')).toBe('mine');
-});
-
-test('commands’ work is remembered as long as the worktree is there', async () => {
-  const worktree = join(home, 'x/one');
-  await mkdir(worktree, { recursive: true });
-  await noteCommands(await foldersFor(worktree));
-  const place = { engineersHome: home, worktree, sandboxExec: '/no/such/program' };
-  // The session is handed off, and later the engineer deletes it.
-  await removeRunFolders(home, worktree, sandboxExec);
-  await expect(makeRunFolders(place)).rejects.toThrow(/^Commands have worked/);
-  await rm(worktree, { recursive: true });
-  await removeRunFolders(home, worktree, sandboxExec);
-  expect((await makeRunFolders(place)).isGuarded).toBe(false);
 });
 
 test('folders are removed after a month, or if their worktree is gone', async () => {

@@ -4,7 +4,7 @@
  */
 import { createHash, randomUUID } from 'node:crypto';
 import { existsSync, renameSync, statSync, utimesSync } from 'node:fs';
-import { chmod, mkdir, readdir, realpath, rm, symlink, utimes, writeFile } from 'node:fs/promises';
+import { chmod, mkdir, readdir, realpath, symlink, utimes } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { basename, dirname, join } from 'node:path';
 
@@ -33,7 +33,7 @@ interface RunPlace {
 
 /**
  * Creates the folders. Without a sandbox, they are new ones, because git and other programs do what
- * commands have left there. Rejects if commands have also worked in the worktree.
+ * commands have left there.
  */
 export async function makeRunFolders({
   engineersHome,
@@ -41,11 +41,6 @@ export async function makeRunFolders({
   sandboxExec = SANDBOX_EXEC,
 }: RunPlace): Promise<RunFolders> {
   const isGuarded = await canStart(sandboxExec, engineersHome);
-  if (!isGuarded && haveCommandsWorked(engineersHome, worktree)) {
-    throw new Error(
-      "Commands have worked in this session before, and Kelvo's sandbox doesn't start any more. What they have left could do anything without it, so Kelvo can't go on here. You can still open the session, hand it off or delete it.",
-    );
-  }
   const caches = cachesIn(engineersHome);
   await mkdir(caches, { recursive: true, mode: 0o700 });
   await chmod(caches, 0o700);
@@ -82,21 +77,6 @@ const ownMacFolders = async (name: string): Promise<string[]> =>
 /** A link to the worktree to which a home folder belongs. */
 const WORKTREE = 'worktree';
 
-/** A file that is there once commands have worked in the worktree. Unlike the caches, nobody clears these. */
-const commandsMark = (engineersHome: string, worktree: string) =>
-  join(engineersHome, 'Kelvo', 'coding', '.commands', nameOf(worktree));
-
-/** Returns whether commands have ever worked in a folder. Its path has to be without links. */
-export const haveCommandsWorked = (engineersHome: string, folder: string): boolean =>
-  existsSync(commandsMark(engineersHome, folder));
-
-/** Has to be called before the first command. */
-export async function noteCommands({ engineersHome, worktree }: RunFolders): Promise<void> {
-  const mark = commandsMark(engineersHome, worktree);
-  await mkdir(dirname(mark), { recursive: true, mode: 0o700 });
-  await writeFile(mark, '');
-}
-
 /**
  * Removes the home folder that belongs to a worktree, with all settings that commands have made. Never
  * rejects.
@@ -106,13 +86,10 @@ export async function removeRunFolders(
   worktree: string,
   sandboxExec: string = SANDBOX_EXEC,
 ): Promise<void> {
-  const place = await placeOf(worktree);
-  const name = nameOf(place);
+  const name = nameOf(await placeOf(worktree));
   const own = join(cachesIn(engineersHome), name);
   const removed = [own, ...(await ownMacFolders(name))].flatMap((path) => setAside(path));
   await tryToDelete(removed, sandboxExec);
-  // A session that was handed off still has what commands have left.
-  if (!existsSync(place)) await rm(commandsMark(engineersHome, place), { force: true });
 }
 
 /** Returns a worktree's path without links, also if it is gone. */

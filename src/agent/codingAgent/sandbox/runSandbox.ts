@@ -19,6 +19,7 @@ import {
   readableInHome,
   searchedFiles,
 } from './commandHome.ts';
+import { haveCommandsWorked, noteCommands } from './commandsMark.ts';
 import { commandVariables } from './commandVariables.ts';
 import { gitAccess } from './gitAccess.ts';
 import { settingsForCommands } from './gitSettings.ts';
@@ -26,7 +27,7 @@ import { HIDE_DECRYPTED } from './hideDecrypted.ts';
 import { createOpenShell, type ScriptOptions, SHELL } from './openShell.ts';
 import { addPackages } from './packages.ts';
 import { macFolders, SANDBOX_EXEC, sandboxProfile } from './profile.ts';
-import { cachesIn, makeRunFolders, noteCommands, removeUnused } from './runFolders.ts';
+import { cachesIn, makeRunFolders, removeUnused } from './runFolders.ts';
 
 export interface RunSandbox {
   /** The worktree, without links. */
@@ -112,6 +113,11 @@ export async function openSandbox(options: SandboxOptions): Promise<RunSandbox> 
   const folders = await makeRunFolders({ engineersHome, worktree: root, sandboxExec });
   const { isGuarded, home, tmp } = folders;
   const own = await gitFolder(root);
+  if (!isGuarded && haveCommandsWorked(own)) {
+    throw new Error(
+      "Commands have worked in this session before, and Kelvo's sandbox doesn't start any more. What they have left could do anything without it, so Kelvo can't go on here. You can still open the session, hand it off or delete it.",
+    );
+  }
   const { settings, filters, variables } = await scriptSettings(root);
   const git = await settingsForCommands(root, engineersHome, settings);
   const access = {
@@ -197,7 +203,7 @@ export async function openSandbox(options: SandboxOptions): Promise<RunSandbox> 
     prepareCommands: () => (isPrepared ??= prepare()),
     async runCommand(command, limits) {
       await sandbox.prepareCommands();
-      await (isNoted ??= noteCommands(folders));
+      await (isNoted ??= noteCommands(own));
       const result = await runSandboxed(runWithPackages(engineersHome, own), limits, command);
       // The engineer may use git there at once.
       await sandbox.hideDecrypted().catch(() => undefined);

@@ -10,7 +10,7 @@ import { fillCheckout } from '../git/newCheckout.ts';
 import { runSafeGit } from '../git/safeGit.ts';
 import { isInPlace, listSubmodules, pointTo } from '../git/submodules.ts';
 import type { CodingSubmodule } from '../record/codingSession.ts';
-import { mayBeMadeByCommands } from './madeByCommands.ts';
+import { mayBeMadeByCommands } from '../sandbox/commandsMark.ts';
 
 interface AddedSubmodules {
   readonly submodules: readonly CodingSubmodule[];

@@ -11,8 +11,8 @@ import { errorText } from '../../../shared/errors.ts';
 import { runSafeGit } from '../git/safeGit.ts';
 import { findWorktree, repositoryOf } from '../git/worktrees.ts';
 import type { CodingSessionRecord, CodingSubmodule } from '../record/codingSession.ts';
+import { mayBeMadeByCommands } from '../sandbox/commandsMark.ts';
 import type { InWorktree } from '../sandbox/inWorktree.ts';
-import { mayBeMadeByCommands } from './madeByCommands.ts';
 
 const MAX_PACK_BYTES = 256 * 1024 * 1024;
 const PACK_MS = 5 * 60_000;

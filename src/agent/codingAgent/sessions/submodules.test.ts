@@ -213,10 +213,13 @@ test.each([
 });
 
 test.each([
-  ['a project', 'coding/scratch/x'],
-  ['a project that has moved', 'x'],
-])('no program runs that a command has named in submodules of %s', async (_what, place) => {
-  const draft = codingDraft({ target: 'scratch', repoPath: null, worktreeName: 'x' });
+  ['a project', 'scratch', 'coding/scratch/x'],
+  ['a project that has moved', 'scratch', 'x'],
+  ['a worktree that has moved', 'repo', 'x'],
+] as const)('no program runs that a command has named in submodules of %s', async (...kind) => {
+  const [_what, target, place] = kind;
+  const repoPath = target === 'repo' ? checkout : null;
+  const draft = codingDraft({ target, repoPath, worktreeName: 'x' });
   const { worktreePath } = await createWorkFolder(join(home, 'coding'), [], draft, 'x');
   const { command } = await openTestSandbox({ worktree: worktreePath, sandboxExec });
   const settings = {
@@ -228,10 +231,17 @@ test.each([
   };
   const set = Object.entries(settings).map(([key, value]) => `git -C lib config ${key} '${value}'`);
   await command(
-    ['git init -q lib', ...set, 'mkdir .git/modules', 'cp -r lib/.git .git/modules/lib'].join('&&'),
+    [
+      'git init -q lib',
+      ...set,
+      'modules=$(git rev-parse --git-dir)/modules',
+      'mkdir $modules',
+      'cp -r lib/.git $modules/lib',
+    ].join('&&'),
   );
   checkout = join(home, place);
   await rename(worktreePath, checkout);
+  await git(checkout, 'worktree', 'repair');
   const url = join(home, 'lib');
   const missing = (await git(url, 'rev-parse', 'HEAD')).trim();
   await git(checkout, 'config', '--file', '.gitmodules', 'submodule.lib.path', 'lib');

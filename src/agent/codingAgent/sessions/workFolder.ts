@@ -11,7 +11,6 @@ import { findWorktree } from '../git/worktrees.ts';
 import type { CodingDraft, CodingSessionRecord } from '../record/codingSession.ts';
 import { deleteFolders } from '../sandbox/deleteFolders.ts';
 import { addSubmodules } from './addSubmodules.ts';
-import { IS_PROJECT } from './madeByCommands.ts';
 
 type WorkFolder = Pick<CodingSessionRecord, 'worktreeName' | 'worktreePath' | 'branch'>;
 
@@ -131,7 +130,6 @@ export async function checkRepository(repoPath: string): Promise<void> {
 async function makeProject(folder: string, title: string): Promise<void> {
   try {
     await git(folder, 'init', '-q', '-b', 'main');
-    await git(folder, 'config', IS_PROJECT, 'true');
     await git(folder, ...AS_KELVO, 'commit', '--allow-empty', '-q', '-m', `Start: ${title}`);
     // For commits made by the agent's commands, or by the engineer. They would fail if git knows no
     // name.
