@@ -40,10 +40,11 @@ export const isForLfs = ({ commands }: Filter) =>
   [...commands.values()].every((command) => LFS.test(command));
 
 /** Returns whether git stores the files in another form than people use, for example encrypted. */
-export const changesWorktree = (filter: Filter): boolean =>
+export const isForStorage = (filter: Filter): boolean =>
   !isForLfs(filter) &&
   (Boolean(filter.commands.get('process')) ||
-    !['', 'cat'].includes(filter.commands.get('smudge')?.trim() ?? ''));
+    !['', 'cat'].includes(filter.commands.get('smudge')?.trim() ?? '') ||
+    Boolean(filter.commands.get('clean')?.startsWith(UNLESS_STORED)));
 
 /**
  * Git LFS takes files from the engineer's own store. If one isn't there, its pointer takes its place. The
@@ -80,32 +81,48 @@ const settingOf = (filter: string, kind: string, value: string): GitSetting => (
 });
 
 /**
+ * Returns the settings of a worktree in which files stay as they are stored, whoever uses git there. What is new
+ * goes through its filter.
+ */
+export const filtersForStorage = (filters: readonly Filter[]): GitSetting[] =>
+  filters.flatMap((filter) =>
+    withClean(filter, `${UNLESS_STORED} (${filter.commands.get('clean') || 'cat'}) < "$kept"`),
+  );
+
+/** Git replaces `%f` with the file's path in quotes. */
+const UNLESS_STORED = `kept=$(mktemp) && trap 'rm -f "$kept"' EXIT && cat > "$kept" && now=$(git hash-object --no-filters "$kept") && { git ls-files -s -- ":(top,literal)"%f; git rev-parse -q --verify HEAD:%f; } | grep -q "$now" && cat "$kept" ||`;
+
+/**
  * Returns the settings for the git that commands use in the sandbox. It writes files as they are stored. If one is
  * added whose filter fails, git stops and names it.
  */
-export const filtersForCommands = (filters: readonly Filter[]): GitSetting[] => [
-  { key: 'lfs.skipDownloadErrors', value: 'true' },
-  { key: 'alias.kelvo-filter', value: FILTER_SCRIPT },
-  ...filters.flatMap((filter) => [
-    settingOf(filter.name, 'required', 'true'),
-    ...(isForLfs(filter) ? [] : guard(filter)),
-  ]),
-];
-
-function guard({ name, commands }: Filter): GitSetting[] {
-  // Git would ignore the others, and stop without a name if this one fails. So it refuses all such files.
-  if (commands.has('process')) return [settingOf(name, 'process', '')];
+export function filtersForCommands(filters: readonly Filter[]): GitSetting[] {
+  const others = filters.filter((filter) => !isForLfs(filter));
   return [
-    settingOf(name, 'clean', guardedCommand(name, commands.get('clean') || 'cat')),
-    settingOf(name, 'smudge', 'cat'),
-    // Whatever shows the differences in an encrypted file needs the key too, and git stops if it fails.
-    { key: `diff.${name}.textconv`, value: 'git hash-object --no-filters' },
+    { key: 'lfs.skipDownloadErrors', value: 'true' },
+    ...filters.filter(isForLfs).map(({ name }) => settingOf(name, 'required', 'true')),
+    { key: 'alias.kelvo-filter', value: FILTER_SCRIPT },
+    ...others.flatMap((filter) => [
+      ...withClean(filter, guardedCommand(filter)),
+      // Whatever shows the differences in an encrypted file needs the key too, and git stops if it fails.
+      { key: `diff.${filter.name}.textconv`, value: 'git hash-object --no-filters' },
+    ]),
   ];
 }
 
-/** Git replaces `%f` with the file's path in quotes, which would end the quotes around the command. */
-const guardedCommand = (name: string, command: string): string =>
-  `git kelvo-filter %f ${shellWord(name)} ${shellWord(command.replaceAll('%f', '"$file"'))}`;
+const withClean = ({ name, commands }: Filter, clean: string): GitSetting[] => [
+  // Git then ignores the others, and refuses to read or write such a file.
+  ...(commands.has('process') ? [settingOf(name, 'process', '')] : []),
+  settingOf(name, 'clean', clean),
+  settingOf(name, 'smudge', 'cat'),
+  settingOf(name, 'required', 'true'),
+];
+
+/** The path's quotes would end those around the command. */
+function guardedCommand({ name, commands }: Filter): string {
+  const clean = commands.get('clean') || 'cat';
+  return `git kelvo-filter %f ${shellWord(name)} ${shellWord(clean.replaceAll('%f', '"$file"'))}`;
+}
 
 /**
  * A command for git that runs a filter. If that fails, a file can only be added as it is stored already. If

@@ -1,41 +1,73 @@
-/** New checkouts, in which the engineer's own git finds no changes, whatever filters it runs. */
+/** New checkouts, in which all files but large ones are as git stores them, so nobody there reads secrets. */
 import { existsSync } from 'node:fs';
-import { lstat, lutimes, readFile, rm } from 'node:fs/promises';
+import { appendFile, lstat, lutimes, readFile, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 
-import { changesWorktree, type Filter, isForLfs, withoutFilters } from './filters.ts';
-import { findFilters, runSafeGit } from './safeGit.ts';
+import {
+  type Filter,
+  filtersForStorage,
+  filtersIn,
+  isForLfs,
+  isForStorage,
+  withoutFilters,
+} from './filters.ts';
+import { valueOf } from './foundSettings.ts';
+import { gitFolder, sharedWith } from './gitFolders.ts';
+import { settingText } from './gitSetting.ts';
+import { runSafeGit, scriptSettings } from './safeGit.ts';
+import { withoutPasswords } from './secretSettings.ts';
 
 /** For repositories that are large or on a slow disk. */
 const WRITE_MS = 15 * 60_000;
 
 /**
- * Runs the git command in `cwd` that fills a new checkout. Its files stay as git stores them, so nobody who
- * works there reads what the repository encrypts. Only files in Git LFS are written as the engineer has
- * them.
+ * Runs the git command in `cwd` that fills a new checkout. Its files stay as git stores them, also if anybody's git
+ * writes them again later. Only files in Git LFS are written as the engineer has them.
  */
 export async function fillCheckout(
   cwd: string,
   args: readonly string[],
   checkout: string,
 ): Promise<void> {
-  const filters = await findFilters(cwd);
+  const found = await scriptSettings(cwd);
+  const filters = filtersIn(withoutPasswords(found.settings));
   const env = withoutFilters(filters);
   await runSafeGit(cwd, args, { env, timeoutMs: WRITE_MS });
   if (filters.length === 0) return;
   const filesOf = await findFiltered(checkout);
   const filesWith = (isWanted: (filter: Filter) => boolean) =>
     filters.filter(isWanted).flatMap(({ name }) => filesOf.get(name) ?? []);
-  await markUnchanged(
-    checkout,
-    filesWith((filter) => !isForLfs(filter)),
-    env,
+  const others = filesWith((filter) => !isForLfs(filter));
+  await markUnchanged(checkout, others, env);
+  // The engineer may have others for other repositories.
+  const used = filters.filter(
+    (filter) => isForStorage(filter) && (filter.isOfRepository || filesOf.has(filter.name)),
   );
-  // Git would otherwise compare them with what their filter makes of them.
-  const hidden = filesWith(changesWorktree);
-  const skip = ['update-index', '--skip-worktree', '-z', '--stdin'];
-  if (hidden.length > 0) await runSafeGit(checkout, skip, { env, input: hidden.join('\0') });
+  if (used.length > 0) {
+    const settings = filtersForStorage(used).map(settingText).join('');
+    await appendFile(await ownSettings(checkout), settings);
+  }
   await writeLfsFiles(checkout, filesWith(isForLfs));
+}
+
+/** Returns the file with git's settings for this checkout alone. */
+async function ownSettings(checkout: string): Promise<string> {
+  const own = await gitFolder(checkout);
+  const common = await sharedWith(own);
+  if (own === common) return join(own, 'config');
+  const git = (...args: string[]) => runSafeGit(checkout, ['config', ...args]);
+  const { settings } = await scriptSettings(checkout);
+  if (valueOf(settings, 'extensions.worktreeconfig') === undefined) {
+    // Git would otherwise apply these two to all checkouts.
+    for (const key of ['core.bare', 'core.worktree']) {
+      const value = await git('--file', join(common, 'config'), key).catch(() => 'false\n');
+      if (value === 'false\n') continue;
+      await git('--file', join(common, 'config.worktree'), key, value.replace(/\n$/, ''));
+      await git('--file', join(common, 'config'), '--unset', key);
+    }
+    await git('--file', join(common, 'config'), 'extensions.worktreeConfig', 'true');
+  }
+  return join(own, 'config.worktree');
 }
 
 /** Returns the files that have a filter, by its name. */

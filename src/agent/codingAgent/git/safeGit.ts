@@ -9,7 +9,7 @@ import { absoluteSearchPath, childEnvironment } from '../../../shared/childEnvir
 import type { Env } from '../../../shared/env.ts';
 import { type ProgramOptions, type ProgramResult, runProgram } from '../../../shared/runProgram.ts';
 import { terminalVariables } from '../../../shared/terminalPath.ts';
-import { type Filter, filtersForReading, filtersIn, isForLfs } from './filters.ts';
+import { filtersForReading, filtersIn, isForLfs } from './filters.ts';
 import { findSettings, type FoundSetting } from './foundSettings.ts';
 import { settingVariables } from './gitSetting.ts';
 
@@ -167,10 +167,6 @@ export async function scriptSettings(cwd: string): Promise<ScriptSettings> {
     settings,
   };
 }
-
-/** Returns the filters that the engineer's git runs in this folder. */
-export const findFilters = async (cwd: string): Promise<Filter[]> =>
-  filtersIn((await scriptSettings(cwd)).settings);
 
 interface ExecOptions {
   readonly cwd?: string | undefined;

@@ -4,7 +4,7 @@ import { expect, it } from 'vitest';
 
 import { newTestFolder } from '../../../shared/testFolder.ts';
 import { testRepositories } from '../../../shared/testRepository.ts';
-import { isSecret } from './gitSettings.ts';
+import { isSecret } from '../git/secretSettings.ts';
 import { openTestSandbox } from './testRunSandbox.ts';
 
 const newRepository = testRepositories(({ commit }) => commit('first'));

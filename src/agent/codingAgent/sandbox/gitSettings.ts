@@ -4,9 +4,10 @@ import { dirname, join, resolve, sep } from 'node:path';
 
 import { isWithin } from '../../../data/localRepoServer/services/repoPathGuard.ts';
 import { KELVO, knowsEngineer } from '../git/authorship.ts';
-import { changesWorktree, filtersForCommands, filtersIn, isForLfs } from '../git/filters.ts';
+import { isForStorage, filtersForCommands, filtersIn, isForLfs } from '../git/filters.ts';
 import { type FoundSetting, isOfRepository, valueOf } from '../git/foundSettings.ts';
 import { type GitSetting, settingText, settingVariables } from '../git/gitSetting.ts';
+import { hasPassword, isSecret, withoutPasswords } from '../git/secretSettings.ts';
 
 export interface GitSettings {
   /** What belongs in the commands' `~/.gitconfig`. */
@@ -55,13 +56,6 @@ const USED =
   /^(?:author|blame|commit|committer|core|diff|fetch|filter|i18n|init|lfs|mailmap|merge|protocol|pull|rebase|safe|submodule|url|user)\.|^http\.(?:.*\.)?(?:proxy|ssl(?:cainfo|verify))$/;
 /** Nobody could answer an editor, and the monitor would go on running after the command. */
 const INTERACTIVE = /^core\.(?:askpass|editor|fsmonitor)$/;
-/**
- * Logins, and what needs the engineer's keys. A proxy's address may have no scheme before the login, and
- * some people keep a password next to their name.
- */
-const SECRET =
-  /^url\..*@|:\/\/[^/\s]*@|proxy\n.*@|^core\.(?:gitproxy|sshcommand)$|^\w+\.(?:gpgsign|signingkey)$|^user\.(?!(?:email|name|useconfigonly)$)/m;
-
 const NAMES_FILE =
   /^(?:blame\.ignorerevsfile|commit\.template|core\.(?:attributes|excludes)file|diff\.orderfile|http\.(?:.*\.)?sslcainfo|mailmap\.file)$/;
 
@@ -118,31 +112,18 @@ export async function settingsForCommands(
   if (!(await knowsEngineer(worktree, settings))) {
     config.push(...Object.entries(KELVO).map(([key, value]) => settingText({ key, value })));
   }
-  // Without its key, a filter leaves files as they are stored.
-  const withoutKeys = settings.map((each) => (isSecret(each) ? { ...each, value: 'false' } : each));
   return {
     config: [...config, ...PUSH_BREAKERS.map(settingText)].join(''),
     files: [...files],
-    variables: settingVariables([...FOR_COMMANDS, ...filtersForCommands(filtersIn(withoutKeys))]),
+    variables: settingVariables([
+      ...FOR_COMMANDS,
+      ...filtersForCommands(filtersIn(withoutPasswords(settings))),
+    ]),
   };
 }
 
 const isForCommands = (key: string, value: string | undefined) =>
   USED.test(key) && !INTERACTIVE.test(key) && !isSecret({ key, value });
-
-/** An option or a variable that is named after a password or a key. */
-const NAMES_SECRET = /(?:pass(?:phrase|wd|word)?|pwd|secret|token|key)(?:=|$)/i;
-
-/** Some people's filters contain the password that encrypts their files. */
-function hasPassword(command: string): boolean {
-  const encrypts = /\b(?:openssl|7z\w?|zip)\s/.test(command);
-  return command
-    .split(/[\s"'();&|]+/)
-    .some(
-      (word) =>
-        (/^(?:-|\w+=)/.test(word) && NAMES_SECRET.test(word)) || (encrypts && /^-[kp]/i.test(word)),
-    );
-}
 
 /** Returns the setting of the repository's own that contains the password of a filter. */
 function passwordOfFilters(settings: readonly FoundSetting[]): FoundSetting | undefined {
@@ -157,11 +138,8 @@ function passwordOfFilters(settings: readonly FoundSetting[]): FoundSetting | un
 /** Returns the name of a filter whose files git shows decrypted, and notes what it has shown. */
 const decryptedInCache = (settings: readonly FoundSetting[]): string | undefined =>
   filtersIn(settings)
-    .filter(changesWorktree)
+    .filter(isForStorage)
     .map(({ name }) => name)
     .find((name) =>
       /^(?:true|yes|on|1)$/i.test(valueOf(settings, `diff.${name}.cachetextconv`) ?? ''),
     );
-
-export const isSecret = ({ key, value = '' }: GitSetting): boolean =>
-  SECRET.test(`${key}\n${value}`) || hasPassword(value);

@@ -8,7 +8,6 @@ import { absoluteSearchPath } from '../../../shared/childEnvironment.ts';
 import { type ProgramOptions, type ProgramResult, runProgram } from '../../../shared/runProgram.ts';
 import { shellWord } from '../../../shared/shellWord.ts';
 import { cutText } from '../../../shared/text.ts';
-import { changesWorktree, filtersIn } from '../git/filters.ts';
 import { gitFolder } from '../git/gitFolders.ts';
 import { scriptSettings } from '../git/safeGit.ts';
 import {
@@ -23,7 +22,6 @@ import { haveCommandsWorked, noteCommands } from './commandsMark.ts';
 import { commandVariables } from './commandVariables.ts';
 import { gitAccess } from './gitAccess.ts';
 import { settingsForCommands } from './gitSettings.ts';
-import { HIDE_DECRYPTED } from './hideDecrypted.ts';
 import { createOpenShell, type ScriptOptions, SHELL } from './openShell.ts';
 import { addPackages } from './packages.ts';
 import { macFolders, SANDBOX_EXEC, sandboxProfile } from './profile.ts';
@@ -45,11 +43,6 @@ export interface RunSandbox {
   run(script: string, options?: ScriptOptions): Promise<string>;
   /** The same, in a sandbox of its own where the script can commit. No file is added without its filter. */
   commit(script: string, ...args: string[]): Promise<string>;
-  /**
-   * Makes files unreadable again that the engineer's own git has decrypted there, and keeps it from encrypting
-   * others once more.
-   */
-  hideDecrypted(): Promise<void>;
   /** Ends everything that is still running there. */
   close(): Promise<void>;
 }
@@ -204,10 +197,7 @@ export async function openSandbox(options: SandboxOptions): Promise<RunSandbox> 
     async runCommand(command, limits) {
       await sandbox.prepareCommands();
       await (isNoted ??= noteCommands(own));
-      const result = await runSandboxed(runWithPackages(engineersHome, own), limits, command);
-      // The engineer may use git there at once.
-      await sandbox.hideDecrypted().catch(() => undefined);
-      return result;
+      return await runSandboxed(runWithPackages(engineersHome, own), limits, command);
     },
     run,
     async commit(script, ...args) {
@@ -224,12 +214,6 @@ export async function openSandbox(options: SandboxOptions): Promise<RunSandbox> 
       const { code, stdout, stderr } = await runSandboxed(script, limits, 'sh', ...args);
       if (code !== 0) throw new Error(messageOf(stderr, code));
       return stdout;
-    },
-    async hideDecrypted() {
-      const names = filtersIn(settings)
-        .filter(changesWorktree)
-        .map(({ name }) => name);
-      if (names.length > 0) await sandbox.commit(HIDE_DECRYPTED, git.config, ...names);
     },
     async close() {
       closing.abort();

@@ -1,7 +1,6 @@
 import { existsSync, realpathSync } from 'node:fs';
-import { chmod, copyFile, mkdir, mkdtemp, readFile, rm, utimes, writeFile } from 'node:fs/promises';
+import { chmod, copyFile, mkdir, mkdtemp, readFile, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
-import { setTimeout } from 'node:timers/promises';
 
 import { afterAll, beforeAll, expect, test } from 'vitest';
 
@@ -141,78 +140,46 @@ test.skipIf(!HAS_SANDBOX).each(REPOSITORIES)(
   },
 );
 
-test.skipIf(!HAS_SANDBOX)(
-  'what the engineer’s own git decrypts in a worktree is hidden from the next run',
-  async () => {
-    const { folder, git, commit } = await newTestRepository(join(home, 'merged'));
-    await writeFile(join(home, '.key'), '');
-    // What is encrypted has another length.
-    await git('config', 'filter.secrets.clean', '[ -e ~/.key ] && tr a-z n-za-m | sed s/^/-/');
-    await git('config', 'filter.secrets.smudge', '[ -e ~/.key ] && tr n-za-m a-z | sed s/^-//');
-    await git('config', 'filter.secrets.required', 'true');
-    const secrets = { 'a.x': 'secret\n', 'b.x': 'secret\n', 'd.x': 'secret\n' };
-    await commit('first', { '.gitattributes': '*.x filter=secrets\n', ...secrets });
-    const draft = codingDraft({ repoPath: folder, worktreeName: 'x' });
-    const { worktreePath } = await createWorkFolder(join(home, 'coding/merged'), [], draft, 'x');
-    const read = (name: string) => readFile(join(worktreePath, name), 'utf8');
-    const merged = { 'a.x': 'second secret\n', 'c d.x': 'new secret\n', 'd.x': 'password=1\n' };
-    await commit('second', merged);
-    await testGit(worktreePath, ['merge', '-q', 'main']);
-    expect(await read('a.x')).toBe('second secret\n');
-    await writeFile(join(worktreePath, 'b.x'), 'the engineer’s own change\n');
-    // Within the same second, git itself only sees a change if its index isn't newer.
-    await writeFile(join(worktreePath, 'd.x'), 'password=2\n');
-    const index = await testGit(worktreePath, ['rev-parse', '--git-path', 'index']);
-    await setTimeout(1100);
-    await utimes(index.trim(), new Date(), new Date());
-
-    const options = { worktree: worktreePath, sandboxExec: SANDBOX_STANDIN };
-    const { command, hideDecrypted } = await openTestSandbox(options);
-    await hideDecrypted();
-    expect([await read('a.x'), await read('c d.x')]).toEqual(['-frpbaq frperg\n', '-arj frperg\n']);
-    expect(await read('b.x')).toBe('the engineer’s own change\n');
-    expect(await read('d.x')).toBe('password=2\n');
-    expect((await command('git status --short; git add -A')).stdout).toBe('');
-    expect(await testGit(worktreePath, ['status', '--short'])).toBe('');
-    // Git refuses if it takes the file for changed.
-    await commit('third', { 'a.x': 'third secret\n' });
-    await command('git merge -q main');
-    expect(await read('a.x')).toBe('-guveq frperg\n');
-  },
-);
-
 /** Opens the sandbox in a worktree whose secrets have changed on the main branch. */
 async function openEncrypted(name: string) {
   const { folder, git, commit } = await newTestRepository(join(home, name));
   await writeFile(join(home, '.key'), '');
-  await git('config', 'filter.secrets.clean', '[ -e ~/.key ] && tr a-z n-za-m');
-  await git('config', 'filter.secrets.smudge', '[ -e ~/.key ] && tr a-z n-za-m');
+  // What is encrypted has another length.
+  await git('config', 'filter.secrets.clean', '[ -e ~/.key ] && tr a-z n-za-m | sed s/^/-/');
+  await git('config', 'filter.secrets.smudge', '[ -e ~/.key ] && tr n-za-m a-z | sed s/^-//');
+  await git('config', 'filter.secrets.required', 'true');
   await commit('first', { '.gitattributes': '*.x filter=secrets\n', 'a.x': 'secret\n' });
   const draft = codingDraft({ repoPath: folder, worktreeName: 'x' });
   const { worktreePath } = await createWorkFolder(join(home, 'coding', name), [], draft, 'x');
   await commit('second', { 'a.x': 'second secret\n', 'new.x': 'new secret\n' });
   const options = { worktree: worktreePath, sandboxExec: SANDBOX_STANDIN };
-  return { worktreePath, ...(await openTestSandbox(options)) };
+  const engineers = (...args: string[]) => testGit(worktreePath, args);
+  return { folder, worktreePath, engineers, ...(await openTestSandbox(options)) };
 }
 
-test.skipIf(!HAS_SANDBOX).each([
-  ['settings', 'echo [ > ~/.gitconfig'],
-  ['attributes', 'echo > .gitattributes'],
-])('no command can keep readable what is decrypted next: %s', async (what, attack) => {
-  const { worktreePath, command, hideDecrypted } = await openEncrypted(what);
-  await command(attack);
-  await testGit(worktreePath, ['merge', '-q', 'main']);
-  await hideDecrypted();
-  expect((await command('cat *.x')).stdout).toBe('frpbaq frperg\narj frperg\n');
-});
-
 test.skipIf(!HAS_SANDBOX)(
-  'what a command merges is clean for the engineer’s own git, and isn’t encrypted twice',
+  'whoever merges encrypted files, nobody reads them there, and none is encrypted twice',
   async () => {
-    const { worktreePath, command } = await openEncrypted('merging');
-    await command('git merge -q main');
-    expect(await testGit(worktreePath, ['status', '--short'])).toBe('');
-    // Git refuses if it takes one of them for changed.
-    await testGit(worktreePath, ['reset', '-q', '--hard', 'HEAD~1']);
+    for (const who of ['engineer', 'agent']) {
+      const { folder, engineers, command } = await openEncrypted(who);
+      if (who === 'engineer') await engineers('merge', '-q', 'main');
+      else await command('git merge -q main');
+      expect((await command('cat *.x')).stdout).toBe('-frpbaq frperg\n-arj frperg\n');
+      expect((await command('touch *; git status --short; git add -A')).stdout).toBe('');
+      expect(await engineers('status', '--short')).toBe('');
+      await engineers('reset', '-q', '--hard', 'HEAD~1');
+      // In their own checkout, everything is as before.
+      expect(await readFile(join(folder, 'a.x'), 'utf8')).toBe('second secret\n');
+      expect(await testGit(folder, ['status', '--short'])).toBe('');
+    }
   },
 );
+
+test.skipIf(!HAS_SANDBOX)('what the engineer adds in a worktree is encrypted', async () => {
+  const { worktreePath, engineers } = await openEncrypted('added');
+  await writeFile(join(worktreePath, 'a.x'), 'changed there\n');
+  await writeFile(join(worktreePath, 'b.x'), 'added there\n');
+  await engineers('add', '-A');
+  expect(await engineers('cat-file', '-p', ':a.x')).toBe('-punatrq gurer\n');
+  expect(await engineers('cat-file', '-p', ':b.x')).toBe('-nqqrq gurer\n');
+});

@@ -90,7 +90,6 @@ export async function createWorkbench(options: CodingToolOptions): Promise<Workb
       changes.report((diff) => record({ type: 'diff_block', source, ...diffFields(diff) })),
     useFiles: (work) =>
       queue.inTurn(async () => {
-        await sandbox.hideDecrypted();
         try {
           return await work();
         } finally {
