@@ -5,7 +5,6 @@ import type { KelvoTool } from '../../../core/tools/toolTypes.ts';
 import { errorText } from '../../../shared/errors.ts';
 import { textField } from '../../../shared/input.ts';
 import type { ToolResult } from '../../../shared/toolResult.ts';
-import { FILE_TIMES } from '../sandbox/fileTimes.ts';
 import { refusal, type Workbench } from './workbench.ts';
 
 /**
@@ -13,7 +12,7 @@ import { refusal, type Workbench } from './workbench.ts';
  * repositories inside, which git would add as mere links without their files, and what is still open, for example
  * in submodules or outside a sparse checkout.
  */
-const COMMIT = String.raw`${FILE_TIMES}
+const COMMIT = String.raw`
 left=$(git -c core.quotePath=false ls-files -o --exclude-standard | sed -n 's|/$||p')
 set -- "$1" .
 while IFS= read -r path; do
@@ -25,11 +24,15 @@ message=$1
 shift
 add() { git add -A -- "$@"; }
 # A file as new as git's index goes through its filter again, which may not work here, although somebody has
-# just staged it. Git trusts a newer index. So what has changed since becomes new too.
+# just staged it. Git trusts a newer index. It only compares seconds, so what has changed since becomes new too.
 renew() {
-  file_times | perl -0ne '
-    BEGIN { $written = (stat shift)[9] }
-    utime undef, undef, $3 if /^. (\S+) (.) (.*)\0/s && !$2 && $1 >= $written' "$1"
+  git ls-files --debug -z | perl -MTime::HiRes=lstat -0777 -ne '
+    BEGIN { $written = (lstat shift)[9] }
+    while (/\G(.*?)\0(?:  [^\n]*\n)  mtime: (\d+):(\d+)\n(?:  [^\n]*\n){3}/gs) {
+      my ($name, $noted) = ($1, $2 + $3 / 1e9);
+      my $time = (lstat $name)[9] or next;
+      utime undef, undef, $name if int $time >= int $written && abs($time - $noted) > 1e-6;
+    }' "$1"
   touch "$1"
 }
 add "$@" 2> /dev/null || { sleep 1; renew "$(git rev-parse --git-path index)"; add "$@"; } || exit
