@@ -253,10 +253,13 @@ shared() { find . -type f -links +1 "$@"; }
   push @{ $names{$file} }, $_;
   $found{$file} = \\@found;
   END {
+    my $new;
+    $SIG{TERM} = sub { unlink $new; exit };
     for my $file (grep { @{ $names{$_} } < $found{$_}[3] } keys %names) {
       my @found = @{ $found{$file} };
       for my $name (@{ $names{$file} }) {
-        my $new = "$name.kelvo-new";
+        # Another session may copy the same one. If this is killed, git removes files with such a name.
+        $new = $name =~ s{[^/]*\\z}{"tmp_obj_" . rand}er;
         copy($name, $new) && utime(@found[8, 9], $new) && chmod($found[2] & 0777, $new) && rename $new, $name
           or unlink $new;
       }
