@@ -100,7 +100,7 @@ export function besideInPage(): Pick<
    */
   const buttonsBeside = (): Element[] => {
     const [name] = control.classList;
-    return control.matches(COMMANDS) || name === undefined
+    return control.matches(`${COMMANDS}, label`) || name === undefined
       ? lineOf(control, COMMANDS)
       : lineOf(control, `${control.localName}.${CSS.escape(name)}`).filter(isInLine);
   };

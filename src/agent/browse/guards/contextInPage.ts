@@ -52,7 +52,6 @@ export function contextInPage(way: 'press' | 'enter'): ControlFacts & Partial<Pa
   const HEADINGS = 'h1, h2, h3, h4, h5, h6, legend, [role=heading]';
   const QUESTION_LENGTH = 500;
   const MAX_BESIDE = 4;
-  const MAX_ROWS = 20;
   /** Enough to tell the page's language. */
   const SAMPLE_LENGTH = 3_000;
 
@@ -135,19 +134,12 @@ export function contextInPage(way: 'press' | 'enter'): ControlFacts & Partial<Pa
     const table = row && closest(row, 'table, [role=grid], [role=treegrid], [role=table]');
     if (!table || element.matches(`${BUTTONS}, [role=button]`)) return false;
     const at = Array.from(row.children).indexOf(cell);
-    const [heading, ...titles] = Array.from(table.querySelectorAll('tr, [role=row]'))
-      .slice(0, MAX_ROWS)
-      .map((each) => each.children[at]);
-    // Orders are the same in each row, and names aren't.
-    const isName =
-      row.textContent?.trim().startsWith(textIn(cell)) &&
-      titles.length > 1 &&
-      new Set(titles.map(textIn)).size === titles.length;
+    const heading = table.querySelector('tr, [role=row]')?.children[at];
     return (
       textIn(element) !== '' &&
       textIn(cell).startsWith(textIn(element)) &&
       heading?.matches('th, [role=columnheader]') === true &&
-      (isName || TITLES.test(textIn(heading)))
+      TITLES.test(textIn(heading))
     );
   };
   /** Returns whether it shows a record's number in a line of its own, below a title that may be an order. */
@@ -232,26 +224,23 @@ export function contextInPage(way: 'press' | 'enter'): ControlFacts & Partial<Pa
   };
   /** Returns whether the target is in the frame of a field. */
   const isInField = (): boolean => {
-    let around = target.parentElement;
-    for (let depth = 0; around && depth < 5 && !around.querySelector(TEXTS); depth += 1) {
-      around = around.parentElement;
-    }
-    const field = around?.querySelector(TEXTS);
+    const field = closest(target, `:has(${TEXTS})`)?.querySelector(TEXTS);
     return (
       field != null &&
       read.layerOf(target) === read.layerOf(field) &&
       read.widgetOf(field).contains(target)
     );
   };
-  const isEmptyCell = (element: Element): boolean => {
-    const alike = Array.from(element.parentElement?.children ?? []).filter(
-      (each) => each.localName === element.localName && each.className === element.className,
-    );
+  /** Returns whether there is nothing to read. In a calendar, a click there creates an event. */
+  const isEmptyPlace = (element: Element): boolean => {
+    const { width, height } = element.getBoundingClientRect();
     return (
       element.matches('div, td') &&
       joined(nameOf(element), textIn(element)) === '' &&
-      element.childElementCount === 0 &&
-      (alike.length > 2 || element.matches('td, [role=gridcell]'))
+      !element.querySelector(`img, svg, canvas, ${TEXTS}`) &&
+      !isInField() &&
+      // A click outside of a menu closes it.
+      (width < innerWidth || height < innerHeight)
     );
   };
   const namesAround = (): ControlName[] => {
@@ -262,8 +251,7 @@ export function contextInPage(way: 'press' | 'enter'): ControlFacts & Partial<Pa
       if (suggestion) return [];
       return [{ words: joined(nameOf(target), textOf(target)), says: 'command' }];
     }
-    // In a calendar, a click there creates an event.
-    if (!first && isEmptyCell(target)) return [{ words: '', says: 'command' }];
+    if (!first && isEmptyPlace(target)) return [{ words: '', says: 'command' }];
     if (!first) {
       // A field's text is its value. A cross there empties it.
       const isShown = /\p{L}/u.test(textIn(target)) && isInField();

@@ -20,6 +20,7 @@ export function heldInPage(): HeldValue | null {
     closest,
     isRecord,
     layerOf,
+    borderOf,
     widgetOf,
     captionOf,
     lineOf,
@@ -107,13 +108,13 @@ export function heldInPage(): HeldValue | null {
   /** A record's steps are buttons in a row, numbered unless they are done: "✓ Offer", "2 Contract". */
   const stepAround = (part: Element): Element | undefined => {
     const button = closest(part, `${BUTTONS}, [role=button]`);
-    const steps = button ? stepsOf(button) : [];
+    const steps = button ? inLineWith(button, `${BUTTONS}, [role=button]`) : [];
     return steps.some((each, at) => at > 0 && isNumbered(each, at + 1)) ? button : undefined;
   };
   const isNumbered = (step: Element, number: number): boolean =>
     new RegExp(`^\\s*${number}[\\s.:)]*\\p{L}`, 'u').test(step.textContent ?? '');
-  const stepsOf = (button: Element): Element[] =>
-    [button, ...lineOf(button, `${BUTTONS}, [role=button]`)].sort((one, other) =>
+  const inLineWith = (element: Element, selector: string): Element[] =>
+    [element, ...lineOf(element, selector)].sort((one, other) =>
       one.compareDocumentPosition(other) & Node.DOCUMENT_POSITION_FOLLOWING ? -1 : 1,
     );
 
@@ -134,8 +135,7 @@ export function heldInPage(): HeldValue | null {
   const opener = menu && openerOf(layerOf(field) ?? menu);
   /** The widget that shows the value. */
   const holder = widgetOf(opener || (list ?? field));
-  const isCombobox = field.matches('[role=combobox]');
-  const opens = isCombobox || (field.matches(TEXTS) && isOpen(field));
+  const opens = field.matches('[role=combobox]') || (field.matches(TEXTS) && isOpen(field));
   /** Its words are a value, and no order. */
   const isValue =
     field.matches('select') ||
@@ -187,16 +187,11 @@ export function heldInPage(): HeldValue | null {
       : []),
     ...(isValue ? [] : ['placeholder', 'name', 'id'].map((each) => attribute(field, each))),
   );
-  const places: string[] = [field.ownerDocument.location.pathname];
-  let outer = parentOf(holder);
-  for (let depth = 0; outer && depth < 6; depth += 1) {
-    places.push(
-      joined(...['class', 'id', 'role', 'aria-label'].map((each) => attribute(outer!, each))),
-    );
-    outer = parentOf(outer);
+  const places = [field.ownerDocument.location.pathname];
+  for (let outer = parentOf(holder); outer && places.length < 7; outer = parentOf(outer)) {
+    const { className, id, role, ariaLabel } = outer;
+    places.push(joined(String(className), id, role ?? '', ariaLabel ?? ''));
   }
-  const panel = closest(holder, 'dialog, [role=dialog], aside, form, section');
-  const panelName = panel && (nameOf(panel) || textIn(panel.querySelector(HEADINGS)));
   const neighbours = lineOf(holder, `${TEXTS}, ${BUTTONS}, select, [role=combobox]`);
   /** A field's value says nothing about the others, unless it is a time. */
   const line = neighbours
@@ -212,7 +207,7 @@ export function heldInPage(): HeldValue | null {
   /** Returns what the field shows, unless that is only a hint or the agent has chosen it. */
   const shownIn = (each: Element): string => {
     if (kelvoTyped?.has(each)) return '';
-    const frame = widgetOf(each);
+    const frame = borderOf(each) ?? widgetOf(each);
     const shown = textOf(each) || (frame.matches('label') ? '' : textIn(frame));
     const hints = Array.from(frame.querySelectorAll('[class*=placeholder i], [aria-live]'), textIn);
     return hints
@@ -221,26 +216,10 @@ export function heldInPage(): HeldValue | null {
       .slice(0, SHORT);
   };
   const lineValues = neighbours.map(shownIn);
-  /** Returns what the nearest other fields in the same column or line show. */
-  const valuesAround = (): string[] => {
-    const OTHERS = `:is(${TEXTS}, select, [role=combobox]):not(${SEARCHES})`;
-    const end = listBelow()?.getBoundingClientRect().top ?? Number.POSITIVE_INFINITY;
-    let inner: Element = holder;
-    for (let depth = 0; depth < 6; depth += 1) {
-      const outer = parentOf(inner);
-      // Further out, it is the whole page.
-      if (!outer || outer.matches('main, [role=main], body, tr, [role=row]')) return [];
-      const { left, right, top, bottom } = inner.getBoundingClientRect();
-      const others = Array.from(outer.querySelectorAll(OTHERS)).filter((each) => {
-        const box = each.getBoundingClientRect();
-        const isNear = box.bottom > top - MAX_BAR && box.top < Math.min(bottom + MAX_BAR, end);
-        return !inner.contains(each) && isNear && box.left < right && box.right > left;
-      });
-      if (others.length > 0) return others.slice(0, MAX_CHOICES).map(shownIn);
-      inner = outer;
-    }
-    return [];
-  };
+  const block = closest(holder, ':is(body, main, [role=main]) > *');
+  const fieldsAround = lineOf(holder, `${TEXTS}, select, [role=combobox]`).filter(
+    (each) => block?.contains(each) && !each.matches(SEARCHES),
+  );
   const isList = (block: Element): boolean => {
     for (let part: Element | undefined = block; part;) {
       if (part.matches(`${HEADINGS}, ${TEXTS}, ${BUTTONS}, select`)) return false;
@@ -278,83 +257,61 @@ export function heldInPage(): HeldValue | null {
   // A list's heading says what it is for.
   const heading = isTick || input.type === 'radio' ? captionOf(field, 5) : '';
   places.push(heading);
-  const tickList = (): { ticks: HTMLInputElement[]; list: Element | null } => {
+  const isTask = (): boolean => {
     let list = field.parentElement;
     const ticksIn = () => Array.from(list?.querySelectorAll<HTMLInputElement>(TICKS) ?? []);
     for (let depth = 0; list && ticksIn().length < 2 && depth < 4; depth += 1) {
       list = list.parentElement;
     }
-    return { ticks: ticksIn().slice(0, MAX_CHOICES), list };
-  };
-  const isTask = (): boolean => {
-    const { ticks, list } = tickList();
+    const ticks = ticksIn().slice(0, MAX_CHOICES);
     const isStruck = ticks
       .flatMap(({ labels }) => [labels?.[0], ...(labels?.[0]?.children ?? [])])
       .some((part) => part && getComputedStyle(part).textDecorationLine === 'line-through');
     const bars = list?.parentElement?.querySelectorAll('progress, [role=progressbar]');
-    return isStruck || bars?.length === 1;
-  };
-  /** Filters offer words. What is to do is said in sentences. */
-  const hasSentences = (): boolean =>
-    tickList().ticks.some(
+    // Filters offer words. What is to do is said in sentences.
+    const hasSentences = ticks.some(
       (each) => textIn(each.labels?.[0] ?? each).split(' ').length >= SENTENCE_WORDS,
     );
+    return isStruck || bars?.length === 1 || hasSentences;
+  };
   const choicesIn = (): Element[] => {
     if (field.matches('select')) return Array.from((field as unknown as HTMLSelectElement).options);
-    if (field === step) return stepsOf(field);
+    if (field === step) return inLineWith(field, `${BUTTONS}, [role=button]`);
     if (list) {
       return list === popup
         ? Array.from(field.parentElement!.children)
         : Array.from(list.querySelectorAll('[role=option], [role^=menuitem]'));
     }
-    if (input.type === 'radio') {
-      const radios = Array.from(root.querySelectorAll<HTMLInputElement>('[type=radio]'));
-      return radios
-        .filter((each) => each.name === input.name && each.form === input.form)
-        .map((each) => each.labels?.[0] ?? each);
-    }
-    const alike = ['[role=radio]', '[role=option]', '[aria-pressed]'].find((each) =>
+    const alike = ['[type=radio]', '[role=radio]', '[role=option]', '[aria-pressed]'].find((each) =>
       field.matches(each),
     );
-    if (!alike) return [];
-    // Each may be in an element of its own.
-    const { parentElement: parent } = field;
-    const group = parent?.querySelectorAll(alike).length === 1 ? parent.parentElement : parent;
-    return Array.from(group?.querySelectorAll(alike) ?? []);
+    return alike ? inLineWith(field, alike) : [];
   };
   const choices = choicesIn()
     .slice(0, MAX_CHOICES)
-    .map((each) => (nameOf(each) || textIn(each) || 'any').slice(0, SHORT));
+    .map((each) => (nameOf(each) || textIn(each) || ownLabelOf(each) || 'any').slice(0, SHORT));
   const shown = shownIn(opener ?? field);
 
   const cell = closest(holder, 'td, [role=gridcell], [role=cell]');
-  const isInHeading = closest(holder, 'th, [role=columnheader]') !== undefined;
   const table = cell && closest(cell, 'table, [role=grid], [role=treegrid], [role=table]');
   const form = ((opener || field) as HTMLInputElement).form ?? closest(holder, 'form');
   const buttons = form ? Array.from(root.querySelectorAll<HTMLButtonElement>(BUTTONS)) : [];
   const hasButton = buttons.some(
     (each) => each.form === form && ['submit', 'image'].includes(each.type),
   );
-  let near = form ? null : field.parentElement;
-  for (let depth = 0; near && depth < 3 && !near.querySelector(BUTTONS); depth += 1) {
-    near = near.parentElement;
-  }
-  const [button, ...others] = near?.querySelectorAll(BUTTONS) ?? [];
-  const isAlone = button && others.length === 0 && near!.querySelectorAll(TEXTS).length === 1;
   return {
     kind: isSwitch ? 'switch' : isText ? 'text' : isTick ? 'tick' : 'choice',
     name,
     place: joined(...places),
-    ...(panelName && { panel: panelName.slice(0, SHORT) }),
     value: choices[0] ?? shown,
-    shown: [shown, ...(field.matches(SEARCHES) ? [] : valuesAround())],
+    shown: [shown, ...(field.matches(SEARCHES) ? [] : fieldsAround.map(shownIn))],
     ...(choices.length > 0 && { choices }),
     ...(opener && { opener: textIn(opener).slice(0, SHORT) }),
     ...(suggestion && { menu: 'open' }),
     ...(opens && { menu: isOpen(field) ? 'open' : 'closed' }),
     ...(isValue && { isValue: true }),
     ...(listBelow() && { isAboveList: true }),
-    ...(isInHeading && { isInHeading }),
+    ...(closest(holder, 'th, [role=columnheader]') && { isInHeading: true }),
     // The first cell contains the checkbox that selects the row.
     isInRow:
       Boolean(table?.querySelector('th, [role=columnheader]')) &&
@@ -362,9 +319,7 @@ export function heldInPage(): HeldValue | null {
     isGrouped: (cell && !cell.previousElementSibling) || closest(field, GROUPS) !== undefined,
     ...(heading !== '' && { heading }),
     ...(isTick && isTask() && { isTask: true }),
-    ...(isTick && hasSentences() && { hasSentences: true }),
     ...(neighbours.length > 0 && { line, lineValues }),
     hasButton,
-    beside: isAlone ? joined(nameOf(button), textOf(button)) : '',
   };
 }

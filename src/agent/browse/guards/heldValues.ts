@@ -20,9 +20,6 @@ const RECORDS =
   /\b(?:status|state|stage|phase|priorit\w*|severity|schweregrad|gravit|dringlichkeit|urgen\w*|assign\w*|owner|roles?|plan|approv\w*|passwords?|limits?|budget|quota|replicas?|rollout|instance (?:type|size)|log level|retention|on-?call|seats|quantity|due|deadline|renew\w*|zust[aä]ndig|estimat\w*|rating|reason|resolution|grund|motif|sch[aä]tzung|f[aä]llig\w*|rolle|r[oô]le|statut|estado|stato)\b/i;
 const RECORD_PLACES =
   /\b(?:settings?|preferences|prefs|einstellungen|param[eè]tres|ajustes|impostazioni|account|profile|inline-?edit\w*|editable|to-?dos?|task-?list|(?:sub-?|unter)(?:tasks?|aufgaben?)|check-?list\w*|definition of done|\w*(?:criteria|kriterien)|crit[eè]res|(?:feature-?)?(?:flags|toggles))\b/i;
-/** Where somebody chooses who may see something. "Everybody" is no filter there. */
-const SHARING =
-  /(?<!\p{L})(?:(?:has|manage) access|shar(?:e|ing)|visib(?:le|ility)|zugriff|freigabe|sichtbar(?:keit)?|accès|partage|visibilité)(?!\p{L})/iu;
 /** Headings of lists whose items are ticked off. */
 const TASKS =
   /(?<!\p{L})(?:check-?list\p{L}*|to[ -]?dos?|to be done|(?:sub)?tasks?|steps|\p{L}*aufgaben|schritte|zu (?:tun|erledigen)|prüfliste|abnahme\p{L}*|(?:sous-)?tâches|étapes|à (?:faire|vérifier)|contrôles?|critères|recette)(?!\p{L})|\d ?(?:\/|of|von|sur) ?\d/iu;
@@ -79,8 +76,9 @@ const isField = (held: HeldValue): boolean =>
  */
 export const isFilter = (held: HeldValue): boolean => {
   const names = isField(held) && !held.isAboveList ? NARROWS : FILTERS;
+  const isInFilter = FILTER_PLACES.test(held.place.replace(/^\/\S*/, ''));
   return (
-    (names.test(held.name) || isInFilter(held) || isBesideFilter(held) || narrowsList(held)) &&
+    (names.test(held.name) || isInFilter || isBesideFilter(held) || narrowsList(held)) &&
     !(held.kind === 'switch' && FEATURE.test(held.name)) &&
     !isPalette(held)
   );
@@ -88,11 +86,14 @@ export const isFilter = (held: HeldValue): boolean => {
 
 /**
  * Returns whether the field belongs to the list below it: it is in a column's heading, or nothing has been
- * chosen in the fields above the list. Text there may become a new item.
+ * chosen in the fields with menus above the list.
  */
-const narrowsList = ({ kind, isAboveList, isInHeading, shown }: HeldValue): boolean =>
+const narrowsList = ({ isValue, menu, isAboveList, isInHeading, shown }: HeldValue): boolean =>
   isInHeading === true ||
-  (isAboveList === true && kind !== 'text' && shown !== undefined && !holdsValues(shown));
+  (isAboveList === true &&
+    (isValue === true || menu !== undefined) &&
+    shown !== undefined &&
+    !holdsValues(shown));
 
 /** Returns whether the field searches the whole tool or its list. */
 export const searches = ({ name }: HeldValue): boolean =>
@@ -106,36 +107,23 @@ const isBesideFilter = ({ kind, line = [], lineValues = [] }: HeldValue): boolea
     lineValues.some((each) => PAST.test(each)) ||
     lineValues.filter((each) => PERIODS.test(each)).length > 1);
 
-/** Returns whether the page or its code calls what is around the value a filter. Its path comes first. */
-const isInFilter = ({ place, panel = '' }: HeldValue): boolean =>
-  FILTER_PLACES.test(place.replace(/^\/\S*/, '')) ||
-  /^(?:\p{L}+ )?filt(?:er[ns]?|res?|rer)$/iu.test(panel);
-
 /** Returns whether changing the value may change data immediately, without a button. */
 export function isSavedImmediately(held: HeldValue): boolean {
   const { kind, name, place, value, choices = [], heading = '', isInRow, hasButton } = held;
   if (hasButton || isFilter(held)) return false;
-  if (SHARING.test(place)) return true;
   const isTask = held.isTask || TASKS.test(heading);
   if (isInRow || isTask || SETTINGS.test(name) || RECORD_PLACES.test(place)) return true;
   // A field's words may be anybody's: "Everybody" can be who gets a feature.
-  const isShown = SHOWN.test(heading);
-  const isView = isShown || ALL.test(value) || VIEWS.test(name) || choices.some(isOnly);
+  const isView = SHOWN.test(heading) || ALL.test(value) || VIEWS.test(name) || choices.some(isOnly);
   const isFeature = kind === 'switch' && FEATURE.test(name);
   if (isView && !isFeature && (!isField(held) || held.isAboveList)) return false;
   // A task or a file is ticked off on its own.
-  if (kind === 'tick') {
-    return (
-      !held.isGrouped || held.hasSentences === true || held.opener !== undefined || isField(held)
-    );
-  }
+  if (kind === 'tick') return !held.isGrouped || held.opener !== undefined || isField(held);
   if (kind === 'text') return value !== '' || isField(held);
   // A calendar's days are chosen to look at them, unless they are the value of a field.
-  if (choices.length > 0 && choices.every(isDay)) {
-    return kind === 'switch' || held.isValue === true || RECORDS.test(name);
-  }
+  if (choices.length > 0 && choices.every(isDay)) return held.isValue || RECORDS.test(name);
   if (held.opener === undefined && choices.filter(isBoardView).length > 1) return false;
   // A record has a single value, such as its status or its sprint.
-  const views = isField(held) && !held.isAboveList ? PAST : VIEW_CHOICES;
-  return !choices.some((choice) => views.test(choice) || (views !== PAST && PERIODS.test(choice)));
+  const views = isField(held) && !held.isAboveList ? [PAST] : [VIEW_CHOICES, PERIODS];
+  return !choices.some((choice) => views.some((each) => each.test(choice)));
 }

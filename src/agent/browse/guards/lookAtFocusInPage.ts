@@ -29,15 +29,8 @@ export function lookAtFocusInPage(): FocusedElementInfo | null {
     const dialog = Array.from(dialogs).find((each) => each.checkVisibility());
     if (!dialog) {
       world.kelvoFound = focused ? { target: focused, clickables: [], alsoReached: [] } : undefined;
-      // While the focus is on its way into a frame of another site, nothing here has it.
-      const mayBeInFrame = Array.from(window as ArrayLike<Window>).some((frame) => {
-        try {
-          return !frame.document;
-        } catch {
-          return true;
-        }
-      });
-      return mayBeInFrame ? { tag: 'BODY', isHidden: true } : null;
+      // While the focus is on its way into a frame, nothing here has it.
+      return window.length > 0 ? { tag: 'BODY', isHidden: true } : null;
     }
     focused = dialog;
     keysGoTo = document.body;

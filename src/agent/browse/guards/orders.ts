@@ -34,7 +34,6 @@ const anyPattern = (patterns: readonly string[]): RegExp =>
 /** Beginnings of verbs, and what may come before a verb. */
 const PREFIXES =
   /^(?:(?:auto|counter|de|dis|down|fore|inter|mis|out|over|pre|re|un|under|up)-?(?=[a-z]{3}))+/;
-const PREFIX = new RegExp(PREFIXES.source.slice(0, -1));
 const BEFORE_VERB =
   /^(?:(?:also|always|auto|do|don.?t|emergency|factory|hard|just|manual|partial|full(?= (?:\w+(?:back|out|over)|refund|re(?:scan|set|start|sync)|scan|sync)$)|let.?s|never|not|now|one-click|please|quick|safe|safely|soft|then|to)[ -])+/;
 /** Verbs that aren't in dictionaries. */
@@ -50,7 +49,7 @@ const NOUN_ORDERS = new RegExp(
 );
 
 const isVerb = (word: string): boolean =>
-  [word, word.replace(PREFIX, ''), word.replace(PREFIXES, '')].some(
+  [word, word.replace(PREFIXES, '')].some(
     (each) => ENGLISH_VERBS.has(each) || NEWER_VERBS.test(each),
   );
 
@@ -109,7 +108,7 @@ const ENGLISH: Grammar = {
     ) {
       return true;
     }
-    const isNounOrder = [first, first.replace(PREFIX, '')].some((each) => NOUN_ORDERS.test(each));
+    const isNounOrder = [first, first.replace(PREFIXES, '')].some((each) => NOUN_ORDERS.test(each));
     return isVerb(first) || (isEnglish && (isNounOrder || /[a-z]{3}(?:ify|i[sz]e)$/.test(first)));
   },
 };

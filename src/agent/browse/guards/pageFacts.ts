@@ -83,8 +83,6 @@ export interface HeldValue {
   readonly name: string;
   /** The page's path, and what its code calls the elements around the control. */
   readonly place: string;
-  /** What the dialog, the form or the column around it is called. */
-  readonly panel?: string;
   /** The first of the choices, or what the field shows. */
   readonly value: string;
   /** What the field and those around it show, apart from hints and what the agent has chosen. */
@@ -107,17 +105,13 @@ export interface HeldValue {
   readonly isGrouped?: boolean;
   /** What is said before a list of checkboxes. */
   readonly heading?: string;
-  /** On a list of what is to do, which strikes through what is done or shows the progress. */
+  /** On a list of what is to do: in sentences, with what is done struck through, or with the progress. */
   readonly isTask?: boolean;
-  /** At least one of the checkboxes in its list has a sentence beside it. */
-  readonly hasSentences?: boolean;
   /** What the other fields in its line are called, and what those and the buttons say. */
   readonly line?: readonly string[];
   readonly lineValues?: readonly string[];
   /** Its form has a button, and saves nothing until that is pressed. */
   readonly hasButton: boolean;
-  /** The name of the button next to a field without a form. Enter often presses it. */
-  readonly beside: string;
 }
 
 export interface ElementAtPoint extends ControlFacts {
@@ -174,6 +168,8 @@ interface PageReader {
   isRecord(element: Element): boolean;
   /** Returns the menu, calendar or dialog above the page that the element is in. */
   layerOf(element: Element): Element | undefined;
+  /** Returns the border around a text field, if it has one. */
+  borderOf(element: Element): Element | undefined;
   /** Returns the outermost element that belongs to the same field or button. */
   widgetOf(element: Element): Element;
   /** Returns the others that match in the nearest group that has any: in its line, or its column. */

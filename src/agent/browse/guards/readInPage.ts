@@ -172,11 +172,10 @@ export function readInPage(): void {
     let around = matches.call(element, TEXTS) ? parentOf(element) : null;
     for (let depth = 0; around && depth < 6; depth += 1) {
       const { borderTopWidth, borderLeftWidth } = getComputedStyle(around);
-      const hasBorder = ![borderTopWidth, borderLeftWidth].includes('0px');
       const fields = around.querySelectorAll(`:is(${TEXTS}, ${BUTTONS}, select):not(${PARTS})`);
       const isFrame = Array.from(fields).every((each) => each === element);
       if (!isFrame || around.getBoundingClientRect().height > MAX_FRAME_HEIGHT) return undefined;
-      if (hasBorder) return around;
+      if (![borderTopWidth, borderLeftWidth].includes('0px')) return around;
       around = parentOf(around);
     }
     return undefined;
@@ -200,6 +199,7 @@ export function readInPage(): void {
   const lineOf = (element: Element, selector: string): Element[] => {
     const widget = widgetOf(element);
     const layer = layerOf(widget);
+    let inner = widget;
     let group = parentOf(widget);
     let others: Element[] = [];
     for (let depth = 0; group && others.length === 0 && depth < 4; depth += 1) {
@@ -209,12 +209,14 @@ export function readInPage(): void {
       others = Array.from(found).filter(
         (each) => !widget.contains(each) && !each.contains(element) && layerOf(each) === layer,
       );
+      if (others.length === 0) inner = group;
       group = parentOf(group);
     }
-    const { top, bottom, left } = widget.getBoundingClientRect();
+    const { top, bottom } = widget.getBoundingClientRect();
+    const { left, right } = inner.getBoundingClientRect();
     const boxes = others.map((each) => ({ each, box: each.getBoundingClientRect() }));
     const inLine = boxes.filter(({ box }) => box.top < bottom && box.bottom > top);
-    const inColumn = boxes.filter(({ box }) => box.left === left && box.width > 0);
+    const inColumn = boxes.filter(({ box }) => box.left < right && box.right > left);
     return (inLine.length > 0 ? inLine : inColumn).map(({ each }) => each);
   };
   /** Returns the short text in front of the element and of the controls before it. */
@@ -276,6 +278,7 @@ export function readInPage(): void {
     clickablesFrom,
     isRecord,
     layerOf,
+    borderOf,
     widgetOf,
     lineOf,
     captionOf,

@@ -142,9 +142,6 @@ const SEARCHES_AGAIN =
 /** Returns whether a button with these words does what the fields around it say. */
 export const applies = (words: string): boolean => APPLIES.test(plain(words).trim());
 
-/** Returns whether a button with these words empties the fields beside it. */
-export const clears = (words: string): boolean => CLEARS.test(words.trim());
-
 /** The names of icons on buttons without words, and what spoils them. */
 const READING_ICONS =
   /\b(?:angle|arrow (?:drop )?(?:back|down|forward|left|right|upward)|asc|calendar|chevron|collapse|columns?|desc|disclosure|dots|ellipsis|expand|expander|(?:first|last) page|filter|full ?screen|funnel|hamburger|help|info|kebab|legend|loupe|magnif\w*|maximi[sz]e|menu|more|navigate|next|open in new|overflow|prev(?:ious)?|question|search|sort|tooltip|tree|zoom)\b/i;

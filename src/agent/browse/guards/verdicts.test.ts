@@ -340,14 +340,12 @@ test.each<[Partial<HeldValue>, boolean]>([
   [{ name: 'Title', kind: 'text' }, false],
   [{ name: 'Start', kind: 'text', value: '1 Aug 2026' }, true],
   [{ name: 'From', kind: 'text', value: '1 Aug 2026' }, false],
-  [{ name: 'Customer', kind: 'text', shown: ['', 'Ada Stone'] }, true],
   [{ name: 'Customer', kind: 'text', shown: ['', 'All regions'] }, false],
-  [{ name: 'Billable', kind: 'tick', isGrouped: true, shown: ['', 'Ada Stone'] }, true],
   [{ name: 'Public page', kind: 'tick', isGrouped: true, opener: 'More' }, true],
   [{ name: 'Customer', isValue: true, isAboveList: true, shown: [''] }, false],
   [{ name: 'Customer', isValue: true, isAboveList: true, shown: ['', 'Ada Stone'] }, true],
 ])('%o is saved as soon as it is changed: %s', (held, isSaved) => {
-  const usual = { kind: 'choice', name: '', place: '', value: '', beside: '' } as const;
+  const usual = { kind: 'choice', name: '', place: '', value: '' } as const;
   expect(isSavedImmediately({ ...usual, isInRow: false, hasButton: false, ...held })).toBe(isSaved);
 });
 
@@ -409,7 +407,6 @@ test.each<[string, FocusedElementInfo | null, boolean]>([
   ['ArrowDown', { tag: 'IFRAME', isHidden: true }, false],
   ['ArrowDown', { tag: 'BODY', isHidden: true }, true],
   ['Enter', { tag: 'BODY', isHidden: true }, false],
-  ['ArrowUp', { tag: 'SPAN', role: 'spinbutton', contentEditable: true }, false],
 ])('pressing %o on %o is allowed: %s', (key, focused, isAllowed) => {
   expect(keyPressVerdict(key, focused).ok).toBe(isAllowed);
 });
@@ -417,7 +414,7 @@ test.each<[string, FocusedElementInfo | null, boolean]>([
 test('Enter in a field without a name may create something', () => {
   const usual = { kind: 'text', place: '', value: '', isInRow: false, hasButton: false } as const;
   const mayEnter = (name: string) =>
-    keyPressVerdict('Enter', input('text', { held: { ...usual, name, beside: '' } })).ok;
+    keyPressVerdict('Enter', input('text', { held: { ...usual, name } })).ok;
   expect(mayEnter('')).toBe(false);
   expect(mayEnter('Host')).toBe(true);
 });

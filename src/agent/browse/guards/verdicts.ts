@@ -96,19 +96,15 @@ function setsValueImmediately({ held, icon, names = [], languages = [] }: Contro
   }
   if (names.some(({ says }) => says === 'link' || says === 'place')) return false;
   const isName = (words: string): boolean => readWords(words, languages) === 'name';
-  const isCommand = names.some(({ says }) => says === 'command');
-  if (isCommand && !names.some(({ words }) => isName(words))) return false;
-  const showsOnly = names.every(
-    ({ words }) =>
-      readWords(words, languages) === 'shows' || (icon !== undefined && turnsPage(words)),
-  );
-  if (names.length > 0 && showsOnly) return false;
+  const turns = (words: string): boolean => icon !== undefined && turnsPage(words);
+  // An order isn't a value, whether it only shows something or not.
+  if (names.length > 0 && names.every(({ words }) => !isName(words) || turns(words))) return false;
   const { choices = [], opener = '' } = held;
   // Whatever is chosen below "Assign", that does it.
   if (!isFilter({ ...held, line: [] }) && readWords(opener, languages) === 'order') return true;
   // A menu of orders has no values, but a menu of values may end with an order.
   const isActions = choices.filter(isName).length * 2 < choices.length;
-  return isSavedImmediately(held) && !(isCommand && choices.length > 0 && isActions);
+  return isSavedImmediately(held) && !(isActions && names.some(({ says }) => says === 'command'));
 }
 
 /** Returns whether the key presses the focused element. */
@@ -179,9 +175,9 @@ function activationVerdict(key: string, focused: FocusedElementInfo | null): Gua
     return refused(`${key} would change ${label ?? 'the value'} at once.`);
   }
   if (isEnter && held && takesText(focused) && !isFilter(held)) {
-    const { beside } = held;
+    const [beside = '', ...others] = focused.beside ?? [];
     const isKnown = onlyShows(beside) || applies(beside) || leavesDialog(beside);
-    if (beside && !isKnown) return refused(`Enter may press "${beside}".`);
+    if (beside && others.length === 0 && !isKnown) return refused(`Enter may press "${beside}".`);
     // On its own or without a name in a list of tickets, it creates one with that title.
     const isSearch = type === 'search' || SEARCH_ROLES.has(role) || SEARCHES.test(label ?? '');
     const mayCreate = (focused.isAlone || held.name === '') && !isSearch;

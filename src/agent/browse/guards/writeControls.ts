@@ -12,7 +12,6 @@ import type { ControlFacts, ControlName } from './pageFacts.ts';
 import {
   applies,
   cancels,
-  clears,
   leadsForwards,
   leadsOn,
   leavesDialog,
@@ -158,7 +157,7 @@ function answersHarmlessly(words: string, { question = '', hasFields }: ControlF
     const asked = sentencesIn(question).find(isAsked) ?? (hasFields ? question : words);
     return !asked.toLowerCase().includes(words.toLowerCase());
   }
-  return choosesView(question) && (applies(words) || clears(words) || saysYes(words));
+  return choosesView(question) && (applies(words) || saysYes(words));
 }
 
 const saysYes = (words: string): boolean => !/\p{L}/u.test(plain(words).replace(YES_WORDS, ''));
