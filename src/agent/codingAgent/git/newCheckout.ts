@@ -65,7 +65,9 @@ async function ownSettings(checkout: string): Promise<string> {
       await git('--file', join(common, 'config.worktree'), key, value.replace(/\n$/, ''));
       await git('--file', join(common, 'config'), '--unset', key);
     }
-    await git('--file', join(common, 'config'), 'extensions.worktreeConfig', 'true');
+    // Git would replace the file, and whatever command is running in another session could then write it.
+    const text = settingText({ key: 'extensions.worktreeConfig', value: 'true' });
+    await appendFile(join(common, 'config'), `\n${text}`);
   }
   return join(own, 'config.worktree');
 }

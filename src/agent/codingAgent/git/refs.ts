@@ -60,6 +60,16 @@ export async function kelvoBranches(folder: string): Promise<string[]> {
   return [...entries, ...Array.from(names, ([, name = '']) => name)];
 }
 
+/**
+ * Deletes a branch that isn't checked out and, if `commit` is given, leads there. `git branch -d` would also replace
+ * the file with git's settings, and whatever command is running in another session could then write them.
+ */
+export async function deleteBranch(folder: string, branch: string, commit = ''): Promise<void> {
+  const ref = `refs/heads/${branch}`;
+  const checkout = await ask(folder, 'for-each-ref', '--format=%(worktreepath)', ref);
+  if (checkout === undefined) await ask(folder, 'update-ref', '--no-deref', '-d', ref, commit);
+}
+
 const KELVO = 'refs/heads/kelvo';
 
 async function readHead(folder: string) {

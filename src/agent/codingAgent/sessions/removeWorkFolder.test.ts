@@ -1,5 +1,5 @@
 import { execFile } from 'node:child_process';
-import { existsSync } from 'node:fs';
+import { existsSync, statSync } from 'node:fs';
 import { chmod, mkdir, readdir, readFile, rename, rm, symlink, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { promisify } from 'node:util';
@@ -16,7 +16,11 @@ import { testRepositories } from '../../../shared/testRepository.ts';
 import { codingDraft, codingSession } from './testSessions.ts';
 import { createWorkFolder, removeWorkFolder } from './workFolder.ts';
 
-const newRepository = testRepositories(({ commit }) => commit('first', { a: 'a\n' }));
+const newRepository = testRepositories(async ({ git, commit }) => {
+  await git('config', 'filter.own.smudge', 'cat -v');
+  await commit('first', { a: 'a\n', '.gitattributes': 'a filter=own\n' });
+  await git('branch', 'theirs');
+});
 
 /** What a command, or the engineer, can leave in a worktree. `record` is where git keeps what belongs to it. */
 const LEFT: Readonly<Record<string, (worktree: string, record: string) => Promise<unknown>>> = {
@@ -37,6 +41,8 @@ const LEFT: Readonly<Record<string, (worktree: string, record: string) => Promis
     const branch = join(record, '../../refs/heads/kelvo/fix.lock');
     await writeFile(branch, '');
   },
+  'a branch that leads to the engineer’s': (_worktree, record) =>
+    testGit(record, ['symbolic-ref', 'refs/heads/kelvo/fix', 'refs/heads/theirs']),
   'a very deep tree': (worktree) =>
     promisify(execFile)('perl', ['-e', '$_ = "x" x 99; mkdir and chdir for ($_) x 60'], {
       cwd: worktree,
@@ -71,6 +77,8 @@ test.each(cases)('a session can be deleted $how: $name', async ({ leave, sandbox
   await mkdir(outside, { recursive: true });
   await writeFile(join(outside, 'kept'), 'kept');
   const { folder, git } = await newRepository(join(home, 'shop'));
+  const settings = () => statSync(join(folder, '.git/config')).ino;
+  const before = settings();
   const draft = codingDraft({ repoPath: folder, worktreeName: 'fix' });
   const made = await createWorkFolder(workspace, [], draft, 'Fix');
   await leave(made.worktreePath, join(folder, '.git/worktrees/fix'));
@@ -78,6 +86,8 @@ test.each(cases)('a session can be deleted $how: $name', async ({ leave, sandbox
   await removeWorkFolder(workspace, codingSession({ ...made, repoPath: folder }), sandboxExec);
   expect(await readdir(join(workspace, 'worktrees/shop'))).toEqual([]);
   expect(existsSync(join(folder, '.git/worktrees'))).toBe(false);
-  expect(await git('branch', '--list', 'kelvo/*')).toBe('');
+  expect(await git('branch')).toBe('* main\n  theirs\n');
+  // Commands of other sessions could write a new file.
+  expect(settings()).toBe(before);
   expect(await readFile(join(outside, 'kept'), 'utf8')).toBe('kept');
 });

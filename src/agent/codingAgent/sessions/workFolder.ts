@@ -5,7 +5,7 @@ import { basename, dirname, join, resolve, sep } from 'node:path';
 
 import { AS_KELVO } from '../git/authorship.ts';
 import { fillCheckout } from '../git/newCheckout.ts';
-import { branchCommit, kelvoBranches } from '../git/refs.ts';
+import { branchCommit, deleteBranch, kelvoBranches } from '../git/refs.ts';
 import { nodeExec } from '../git/safeGit.ts';
 import { findWorktree } from '../git/worktrees.ts';
 import type { CodingDraft, CodingSessionRecord } from '../record/codingSession.ts';
@@ -86,8 +86,8 @@ export async function createWorkFolder(
   } catch (error) {
     await rm(worktreePath, { recursive: true, force: true });
     await git(repoPath, 'worktree', 'remove', '--force', worktreePath).catch(() => undefined);
-    // Not forced, because a branch with commits of its own doesn't come from this start.
-    await git(repoPath, 'branch', '-d', branch).catch(() => undefined);
+    // A branch with commits of its own doesn't come from this start.
+    await deleteBranch(repoPath, branch, base);
     const newest = await git(repoPath, 'rev-list', '-n', '1', '--all').catch(() => undefined);
     if (newest === '') throw new Error(`${basename(repoPath)} has no commit yet to start from.`);
     throw error;
@@ -183,7 +183,7 @@ export async function removeWorkFolder(
     // A command that was killed has left it.
     await rm(join(all, '../refs/heads', `${branch}.lock`), { force: true });
   }
-  await git(repoPath, 'branch', '-D', branch).catch(() => undefined);
+  await deleteBranch(repoPath, branch);
 }
 
 const isBelow = (path: string, folder: string) => resolve(path).startsWith(`${folder}${sep}`);
