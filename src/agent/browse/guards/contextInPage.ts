@@ -232,17 +232,13 @@ export function contextInPage(way: 'press' | 'enter'): ControlFacts & Partial<Pa
     );
   };
   /** Returns whether there is nothing to read. In a calendar, a click there creates an event. */
-  const isEmptyPlace = (element: Element): boolean => {
-    const { width, height } = element.getBoundingClientRect();
-    return (
-      element.matches('div, td') &&
-      joined(nameOf(element), textIn(element)) === '' &&
-      !element.querySelector(`img, svg, canvas, ${TEXTS}`) &&
-      !isInField() &&
-      // A click outside of a menu closes it.
-      (width < innerWidth || height < innerHeight)
-    );
-  };
+  const isEmptyPlace = (element: Element): boolean =>
+    element.matches('div, td') &&
+    joined(nameOf(element), textIn(element)) === '' &&
+    !element.querySelector(`img, svg, canvas, ${TEXTS}`) &&
+    !isInField() &&
+    // What covers the whole page closes a menu.
+    element.clientWidth < document.documentElement.clientWidth;
   const namesAround = (): ControlName[] => {
     // What is typed or chosen in a field isn't its name.
     if (target.matches(`${TEXTS}, select`)) return [{ words: '', says: 'view' }];
