@@ -118,7 +118,11 @@ test.skipIf(!HAS_SANDBOX)('a command that leads git to other settings is ended',
 });
 
 test.skipIf(!HAS_SANDBOX)('no other command’s end opens the way to other settings', async () => {
-  const place = await newPlace(({ git }) => git('config', 'extensions.worktreeConfig', 'true'));
+  const place = await newPlace(async ({ git }) => {
+    await git('config', 'extensions.worktreeConfig', 'true');
+    // Only a setting with such a name makes it harder to guard the others.
+    await git('config', 'branch.bare-worktree.remote', 'x');
+  });
   const { worktree, engineers } = place;
   const run = await openPlace(place);
   const commondir = join(engineers.folder, '.git/commondir');
