@@ -136,6 +136,28 @@ test.skipIf(!HAS_SANDBOX)('no other command’s end opens the way to other setti
   expect((await attack).stderr).toContain('Operation not permitted');
 });
 
+test.skipIf(!HAS_SANDBOX)(
+  'a new project stays guarded while its worktrees come and go',
+  async () => {
+    const home = await realpath(newTestHome());
+    const [worktree, second] = [join(home, 'x/fix'), join(home, 'x/second')];
+    const { git } = await newRepository(worktree);
+    const run = await openPlace({ home, worktree });
+    await git('worktree', 'add', '-q', second);
+    const runInSecond = await openPlace({ home, worktree: second });
+    const attack = run(
+      'touch started; until [ -e ended ]; do sleep 0.01; done; echo /tmp > .git/commondir',
+    );
+    await vi.waitFor(() => expect(existsSync(join(worktree, 'started'))).toBe(true));
+    await runInSecond('true');
+    await writeFile(join(worktree, 'ended'), '');
+    expect((await attack).stderr).toContain('Operation not permitted');
+    await runInSecond('true');
+    await git('worktree', 'remove', second);
+    expect(await run('git log --format=%s -1')).toMatchObject({ code: 0, stdout: 'second\n' });
+  },
+);
+
 test.skipIf(!HAS_SANDBOX)('any number of folders in place of submodules is refused', async () => {
   const place = await newPlace();
   const run = await openPlace(place);
