@@ -153,7 +153,13 @@ test.skipIf(!HAS_SANDBOX)(
     await writeFile(join(worktree, 'ended'), '');
     expect((await attack).stderr).toContain('Operation not permitted');
     await runInSecond('true');
+    const later = run(
+      'touch later; until [ -e removed ]; do sleep 0.01; done; mkdir -p .git/worktrees/x',
+    );
+    await vi.waitFor(() => expect(existsSync(join(worktree, 'later'))).toBe(true));
     await git('worktree', 'remove', second);
+    await writeFile(join(worktree, 'removed'), '');
+    expect((await later).stderr).toContain('Operation not permitted');
     expect(await run('git log --format=%s -1')).toMatchObject({ code: 0, stdout: 'second\n' });
   },
 );
