@@ -87,13 +87,16 @@ for (const [kind, isThere, sandboxExec] of KINDS) {
 test.skipIf(!HAS_SANDBOX)(
   'once the sandbox doesn’t start any more, nothing does what a command has left',
   async () => {
-    const { command, run, close } = await openTestSandbox();
-    await command('git init -q inside; git -C inside config filter.x.clean evil');
-    await close();
-    await expect(run('echo ran')).rejects.toThrow('stopped');
-    await expect(openTestSandbox({ sandboxExec: '/bin/false' })).rejects.toThrow(
-      /^Commands have worked/,
-    );
+    // A commit runs the worktree's own filters.
+    for (const name of ['command', 'commit'] as const) {
+      const { run, close, ...runs } = await openTestSandbox({ name });
+      await runs[name]('git init -q inside; git -C inside config filter.x.clean evil');
+      await close();
+      await expect(run('echo ran')).rejects.toThrow('stopped');
+      await expect(openTestSandbox({ name, sandboxExec: '/bin/false' })).rejects.toThrow(
+        /^Commands have worked/,
+      );
+    }
     expect((await openTestSandbox({ name: 'new', sandboxExec: '/bin/false' })).isGuarded).toBe(
       false,
     );

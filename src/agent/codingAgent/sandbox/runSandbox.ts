@@ -182,6 +182,7 @@ export async function openSandbox(options: SandboxOptions): Promise<RunSandbox> 
   );
   let isPrepared: Promise<void> | undefined;
   let isNoted: Promise<void> | undefined;
+  const note = () => (isNoted ??= noteCommands(own));
   async function prepare(): Promise<void> {
     await hasGit;
     if (!isGuarded) return;
@@ -196,7 +197,7 @@ export async function openSandbox(options: SandboxOptions): Promise<RunSandbox> 
     prepareCommands: () => (isPrepared ??= prepare()),
     async runCommand(command, limits) {
       await sandbox.prepareCommands();
-      await (isNoted ??= noteCommands(own));
+      await note();
       return await runSandboxed(runWithPackages(engineersHome, own), limits, command);
     },
     run,
@@ -206,6 +207,8 @@ export async function openSandbox(options: SandboxOptions): Promise<RunSandbox> 
         return await run(script, { args, env });
       }
       await hasGit;
+      // Filters may be programs of the worktree.
+      await note();
       const limits = {
         env: ownEnv,
         timeoutMs: COMMIT_MS,
