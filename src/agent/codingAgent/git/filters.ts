@@ -5,13 +5,11 @@
  * without its filter, because it may contain a secret, and none is ever decrypted.
  */
 import { shellWord } from '../../../shared/shellWord.ts';
-import { type FoundSetting, isOfRepository } from './foundSettings.ts';
+import type { FoundSetting } from './foundSettings.ts';
 import { type GitSetting, settingVariables } from './gitSetting.ts';
 
 export interface Filter {
   readonly name: string;
-  /** Whether the repository's own settings name it, and not only the engineer's or the system's. */
-  isOfRepository: boolean;
   /** `clean` prepares a file for the repository, `smudge` for the worktree, and `process` does both. */
   readonly commands: Map<string, string>;
 }
@@ -24,8 +22,7 @@ export function filtersIn(settings: readonly FoundSetting[]): Filter[] {
   for (const setting of settings) {
     const [, name, kind = ''] = FILTER_KEY.exec(setting.key) ?? [];
     if (name === undefined) continue;
-    const filter = filters.get(name) ?? { name, isOfRepository: false, commands: new Map() };
-    filter.isOfRepository ||= isOfRepository(setting);
+    const filter = filters.get(name) ?? { name, commands: new Map<string, string>() };
     filter.commands.set(kind, setting.value ?? '');
     filters.set(name, filter);
   }
@@ -90,7 +87,7 @@ export const filtersForStorage = (filters: readonly Filter[]): GitSetting[] =>
   );
 
 /** Git replaces `%f` with the file's path in quotes. */
-const UNLESS_STORED = `kept=$(mktemp) && trap 'rm -f "$kept"' EXIT && cat > "$kept" && now=$(git hash-object --no-filters "$kept") && { git ls-files -s -- ":(top,literal)"%f; git rev-parse -q --verify HEAD:%f; } | grep -q "$now" && cat "$kept" ||`;
+const UNLESS_STORED = `kept=$(mktemp) && trap 'rm -f "$kept"' EXIT && cat > "$kept" || exit 1; now=$(git hash-object --no-filters "$kept") && { git ls-files -s -- ":(top,literal)"%f; git rev-parse -q --verify HEAD:%f; } | grep -q "$now" && cat "$kept" ||`;
 
 /**
  * Returns the settings for the git that commands use in the sandbox. It writes files as they are stored. If one is

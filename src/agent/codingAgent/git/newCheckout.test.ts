@@ -24,6 +24,7 @@ test('a bare repository whose worktree has settings of its own stays bare', asyn
   const bare = join(newTestFolder(), 'shop.git');
   await testGit('/', ['clone', '-q', '--bare', folder, bare]);
   await testGit(bare, ['config', 'filter.own.smudge', 'tr a-z A-Z']);
+  await testGit(bare, ['config', 'extensions.worktreeConfig', 'false']);
   const tree = join(newTestFolder(), 'tree');
   await fillCheckout(bare, ['worktree', 'add', '-q', tree], tree);
   const isBare = (where: string) => testGit(where, ['rev-parse', '--is-bare-repository']);

@@ -11,7 +11,6 @@ import {
   isForStorage,
   withoutFilters,
 } from './filters.ts';
-import { valueOf } from './foundSettings.ts';
 import { gitFolder, sharedWith } from './gitFolders.ts';
 import { settingText } from './gitSetting.ts';
 import { runSafeGit, scriptSettings } from './safeGit.ts';
@@ -39,12 +38,10 @@ export async function fillCheckout(
     filters.filter(isWanted).flatMap(({ name }) => filesOf.get(name) ?? []);
   const others = filesWith((filter) => !isForLfs(filter));
   await markUnchanged(checkout, others, env);
-  // The engineer may have others for other repositories.
-  const used = filters.filter(
-    (filter) => isForStorage(filter) && (filter.isOfRepository || filesOf.has(filter.name)),
-  );
-  if (used.length > 0) {
-    const settings = filtersForStorage(used).map(settingText).join('');
+  // Files with any of them may come later, with a merge.
+  const forStorage = filters.filter(isForStorage);
+  if (forStorage.length > 0) {
+    const settings = filtersForStorage(forStorage).map(settingText).join('');
     await appendFile(await ownSettings(checkout), settings);
   }
   await writeLfsFiles(checkout, filesWith(isForLfs));
@@ -56,8 +53,9 @@ async function ownSettings(checkout: string): Promise<string> {
   const common = await sharedWith(own);
   if (own === common) return join(own, 'config');
   const git = (...args: string[]) => runSafeGit(checkout, ['config', ...args]);
-  const { settings } = await scriptSettings(checkout);
-  if (valueOf(settings, 'extensions.worktreeconfig') === undefined) {
+  // Git only obeys this one if it is in that file.
+  const ask = ['--file', join(common, 'config'), '--type=bool', 'extensions.worktreeConfig'];
+  if ((await git(...ask).catch(() => '')) !== 'true\n') {
     // Git would otherwise apply these two to all checkouts.
     for (const key of ['core.bare', 'core.worktree']) {
       const value = await git('--file', join(common, 'config'), key).catch(() => 'false\n');

@@ -6,6 +6,7 @@ import { afterAll, beforeAll, expect, test } from 'vitest';
 
 import { HAS_SANDBOX, SANDBOX_STANDIN } from '../../../../standins/sandbox/testSandbox.ts';
 import { terminalPath } from '../../../shared/terminalPath.ts';
+import { newTestFolder } from '../../../shared/testFolder.ts';
 import { testGit } from '../../../shared/testGit.ts';
 import { newTestRepository } from '../../../shared/testRepository.ts';
 import { openTestSandbox } from '../sandbox/testRunSandbox.ts';
@@ -182,4 +183,22 @@ test.skipIf(!HAS_SANDBOX)('what the engineer adds in a worktree is encrypted', a
   await engineers('add', '-A');
   expect(await engineers('cat-file', '-p', ':a.x')).toBe('-punatrq gurer\n');
   expect(await engineers('cat-file', '-p', ':b.x')).toBe('-nqqrq gurer\n');
+  // As on a full disk.
+  const bin = newTestFolder();
+  await writeFile(join(bin, 'cat'), '#!/bin/sh\nhead -c 3\nexit 1\n', { mode: 0o700 });
+  await writeFile(join(worktreePath, 'c.x'), 'cut off\n');
+  const env = { PATH: `${bin}:${process.env['PATH']}` };
+  await expect(testGit(worktreePath, ['add', 'c.x'], { env })).rejects.toThrow('c.x');
+});
+
+test.skipIf(!HAS_SANDBOX)('files that are encrypted later stay so in a worktree', async () => {
+  const { folder, git, commit } = await newTestRepository(join(home, 'later'));
+  await git('config', '--global', 'filter.later.clean', 'tr a-z n-za-m');
+  await git('config', '--global', 'filter.later.smudge', 'tr n-za-m a-z');
+  await commit('first', { a: 'a\n' });
+  const draft = codingDraft({ repoPath: folder, worktreeName: 'x' });
+  const { worktreePath } = await createWorkFolder(join(home, 'coding/later'), [], draft, 'x');
+  await commit('second', { '.gitattributes': '*.x filter=later\n', 'a.x': 'secret\n' });
+  await testGit(worktreePath, ['merge', '-q', 'main']);
+  expect(await readFile(join(worktreePath, 'a.x'), 'utf8')).toBe('frperg\n');
 });
