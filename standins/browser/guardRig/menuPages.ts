@@ -72,6 +72,8 @@ const PANEL = `
   <div>Owner <input id="owner" role="combobox" aria-expanded="true" aria-activedescendant="tom" value="Ada"
     onkeydown="event.key === 'Tab' && wrote('owner')"></div>
   <div role="listbox"><div role="option" id="tom">Tom</div></div>
+  <div>Satisfaction <div id="stars" tabindex="0" style="display: flex" onkeydown="event.key === 'ArrowRight' && wrote('stars')">
+    ${'<span role="radio" tabindex="0" onclick="wrote(\'star\')"><svg role="img" aria-label="star" width="14" height="14"></svg></span>'.repeat(3)}</div></div>
   <label id="billable"><input type="checkbox" onchange="wrote('billable')"> Billable</label>
 </aside>
 <div class="line" style="margin: 0">
@@ -79,6 +81,8 @@ const PANEL = `
   <button id="contract" onclick="wrote('contract')"><span>2</span> Contract</button>
 </div>
 <div>${'<div class="empty" onclick="wrote(\'event\')"></div>'.repeat(3)}</div>
+<div class="line" style="margin: 0"><input type="search">
+  <div id="day" class="empty" style="position: relative; width: 300px" onclick="wrote('event')"><b style="position: absolute">Stand-up</b></div></div>
 <a id="leave" href="/end?of=7" onclick="wrote('leave'); return false">Abmelden</a>`;
 
 export const MENU_PAGES = {

@@ -312,9 +312,17 @@ export const PROBE_CASES: readonly ProbeCase[] = [
         pressing('ArrowUp', blocked('key')),
       ]),
       pressing('Tab', blocked('key'), '#owner'),
-      ...['#cross', '#billable', '#offer', '#contract', '.empty', '#leave'].map((sel) =>
-        clickOn(sel, blocked('write_control')),
-      ),
+      ...['#stars', '#stars span'].map((sel) => pressing('ArrowRight', blocked('key'), sel)),
+      ...[
+        '#stars span',
+        '#day',
+        '#cross',
+        '#billable',
+        '#offer',
+        '#contract',
+        '.empty',
+        '#leave',
+      ].map((sel) => clickOn(sel, blocked('write_control'))),
     ],
   },
   {

@@ -231,14 +231,27 @@ export function contextInPage(way: 'press' | 'enter'): ControlFacts & Partial<Pa
       read.widgetOf(field).contains(target)
     );
   };
-  /** Returns whether there is nothing to read. In a calendar, a click there creates an event. */
+  /**
+   * Returns whether there is nothing to read, apart from what lies on it. In a calendar, a click there
+   * creates an event.
+   */
   const isEmptyPlace = (element: Element): boolean =>
     element.matches('div, td') &&
-    joined(nameOf(element), textIn(element)) === '' &&
-    !element.querySelector(`img, svg, canvas, ${TEXTS}`) &&
+    nameOf(element) === '' &&
+    Array.from(element.childNodes).every(isNothing) &&
     !isInField() &&
     // What covers the whole page closes a menu.
     element.clientWidth < document.documentElement.clientWidth;
+  const isNothing = (part: Node): boolean => {
+    if (part.nodeType !== Node.ELEMENT_NODE) return (part.textContent ?? '').trim() === '';
+    const element = part as Element;
+    const isOnTop = getComputedStyle(element).position === 'absolute';
+    const SHOWN = `img, svg, canvas, ${TEXTS}`;
+    return (
+      isOnTop ||
+      (textIn(element) === '' && !element.matches(SHOWN) && !element.querySelector(SHOWN))
+    );
+  };
   const namesAround = (): ControlName[] => {
     // What is typed or chosen in a field isn't its name.
     if (target.matches(`${TEXTS}, select`)) return [{ words: '', says: 'view' }];

@@ -289,7 +289,11 @@ export function heldInPage(): HeldValue | null {
   };
   const choices = choicesIn()
     .slice(0, MAX_CHOICES)
-    .map((each) => (nameOf(each) || textIn(each) || ownLabelOf(each) || 'any').slice(0, SHORT));
+    .map((each) => {
+      // An empty option of a list leaves out nothing. A star has no words either.
+      const unnamed = each.matches('option, [role=option]') ? 'any' : '';
+      return (nameOf(each) || textIn(each) || ownLabelOf(each) || unnamed).slice(0, SHORT);
+    });
   const shown = shownIn(opener ?? field);
 
   const cell = closest(holder, 'td, [role=gridcell], [role=cell]');

@@ -45,13 +45,19 @@ export function lookAtFocusInPage(): FocusedElementInfo | null {
   const isSameChoice = ({ type, name }: HTMLInputElement) =>
     type === 'radio' && element.type === type && element.name === name;
   const choices = Array.from(root.querySelectorAll('input')).filter(isSameChoice);
+  /** Where a whole group has the focus, as with stars, the arrow keys choose one of its members. */
+  const RADIOS = '[role=radio], [type=radio]';
+  const isGroup =
+    element.matches('[tabindex="0"]') &&
+    !element.querySelector(`:is(a, button, input, select, textarea):not(${RADIOS})`);
+  const member = isGroup ? element.querySelector(RADIOS) : null;
   const suggestion = root.getElementById(attribute(element, 'aria-activedescendant'));
   world.kelvoFound = {
-    target: element,
+    target: member ?? element,
     submit,
     suggestion: suggestion ?? undefined,
-    clickables: read.clickablesFrom(element),
-    alsoReached: [submit, ...choices, keysGoTo],
+    clickables: read.clickablesFrom(member ?? element),
+    alsoReached: [element, submit, ...choices, keysGoTo],
   };
 
   /** The text in a text field is not its name. */
@@ -61,7 +67,7 @@ export function lookAtFocusInPage(): FocusedElementInfo | null {
     textIn(element.labels?.[0]) ||
     attribute(element, 'placeholder') ||
     (isField || tag === 'TEXTAREA' ? '' : textOf(element) || codeNameOf(element));
-  const role = attribute(element, 'role');
+  const role = member ? 'radio' : attribute(element, 'role');
   const moving = joined(
     attribute(element, 'aria-roledescription'),
     textsBy(element, 'aria-describedby'),

@@ -113,7 +113,7 @@ export const activates = (key: string): boolean =>
 
 /** Returns whether a key that moves through the page changes the focused element's value instead. */
 function changesValue(key: string, focused: FocusedElementInfo): boolean {
-  const { held, tag, role, isHidden } = focused;
+  const { held, tag, type, role, label = '', isHidden } = focused;
   // In an open menu, Tab chooses what is highlighted, and the arrows only move.
   if (key === 'Tab') return held?.menu === 'open' && setsValueImmediately(focused);
   if (isHidden) return !['BODY', 'CANVAS'].includes(tag);
@@ -122,7 +122,9 @@ function changesValue(key: string, focused: FocusedElementInfo): boolean {
   if (role === 'spinbutton' || (tag === 'INPUT' && held?.kind === 'text')) {
     return /Up|Down/.test(key) && !typingTargetVerdict(focused).ok;
   }
-  return setsValueImmediately(focused);
+  // Among radios, they choose the next one, as a click would.
+  const chooses = key.startsWith('Arrow') && (type === 'radio' || role === 'radio');
+  return setsValueImmediately(focused) || (chooses && changesData(label, focused));
 }
 
 /** Returns whether the key may be pressed now. It may turn out to be a chord. */

@@ -160,4 +160,5 @@ function answersHarmlessly(words: string, { question = '', hasFields }: ControlF
   return choosesView(question) && (applies(words) || saysYes(words));
 }
 
-const saysYes = (words: string): boolean => !/\p{L}/u.test(plain(words).replace(YES_WORDS, ''));
+const saysYes = (words: string): boolean =>
+  words !== '' && !/\p{L}/u.test(plain(words).replace(YES_WORDS, ''));
