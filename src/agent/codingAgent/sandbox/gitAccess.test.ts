@@ -164,6 +164,27 @@ test.skipIf(!HAS_SANDBOX)(
   },
 );
 
+test.skipIf(!HAS_SANDBOX)('no link stays in a new project because of another session', async () => {
+  const home = await realpath(newTestHome());
+  const [worktree, second] = [join(home, 'x/fix'), join(home, 'x/second')];
+  const { git } = await newRepository(worktree);
+  const run = await openPlace({ home, worktree });
+  await git('worktree', 'add', '-q', second);
+  const runInSecond = await openPlace({ home, worktree: second });
+  const wait = 'touch started; until [ -e ended ]; do sleep 0.01; done';
+  const hasStarted = (where: string) =>
+    vi.waitFor(() => expect(existsSync(join(where, 'started'))).toBe(true));
+  const first = run(`ln -s ${home}/.bashrc .git/MERGE_MSG; ${wait}`);
+  await hasStarted(worktree);
+  const other = runInSecond(`${wait}; sleep 0.1`);
+  await hasStarted(second);
+  await writeFile(join(worktree, 'ended'), '');
+  await first;
+  await writeFile(join(second, 'ended'), '');
+  expect((await other).code).toBe(0);
+  expect(readdirSync(join(worktree, '.git'))).not.toContain('MERGE_MSG');
+});
+
 test.skipIf(!HAS_SANDBOX)('any number of folders in place of submodules is refused', async () => {
   const place = await newPlace();
   const run = await openPlace(place);
