@@ -164,7 +164,7 @@ test.skipIf(!HAS_SANDBOX)(
   },
 );
 
-test.skipIf(!HAS_SANDBOX)('no link stays in a new project because of another session', async () => {
+test.skipIf(!HAS_SANDBOX)('no session opens or keeps a link in another’s new project', async () => {
   const home = await realpath(newTestHome());
   const [worktree, second] = [join(home, 'x/fix'), join(home, 'x/second')];
   const { git } = await newRepository(worktree);
@@ -174,15 +174,22 @@ test.skipIf(!HAS_SANDBOX)('no link stays in a new project because of another ses
   const wait = 'touch started; until [ -e ended ]; do sleep 0.01; done';
   const hasStarted = (where: string) =>
     vi.waitFor(() => expect(existsSync(join(where, 'started'))).toBe(true));
-  const first = run(`ln -s ${home}/.bashrc .git/MERGE_MSG; ${wait}`);
+  const first = run(
+    `cd .git; ln -s ${home}/new MERGE_AUTOSTASH; ln -s ${home}/.bashrc MERGE_MSG; touch x; cd ..; ${wait}`,
+  );
   await hasStarted(worktree);
-  const other = runInSecond(`${wait}; sleep 0.1`);
+  // If the file were mounted, a link could take its place just before.
+  const other = runInSecond(`${wait}; sleep 0.1; ! grep '/\\.git/x ' /proc/self/mountinfo`);
   await hasStarted(second);
   await writeFile(join(worktree, 'ended'), '');
   await first;
   await writeFile(join(second, 'ended'), '');
-  expect((await other).code).toBe(0);
+  expect(await other).toMatchObject({ code: 0, stdout: '' });
   expect(readdirSync(join(worktree, '.git'))).not.toContain('MERGE_MSG');
+  expect(existsSync(join(home, 'new'))).toBe(false);
+  // Now nobody else works in the project, so it is the engineer's own checkout.
+  const attack = `cat ${worktree}/.git/worktrees/.kelvo/locked || echo > ${worktree}/.git/index`;
+  expect((await runInSecond(attack)).stderr).toMatch(/No such file.*\n.*not permitted/);
 });
 
 test.skipIf(!HAS_SANDBOX)('any number of folders in place of submodules is refused', async () => {
