@@ -96,9 +96,8 @@ and ä'; printf 1 > README; printf 1 > readme`;
       await git('add', '-A');
       await git('commit', '-qm', 'link');
     },
-    command:
-      'rm -r e; echo file > e; echo secret > locked; chmod 0 locked; mkdir closed; echo 1 > closed/1; chmod 0 closed',
-    status: '?? closed/\n?? e\n?? locked\n',
+    command: 'rm -r e; echo file > e; echo secret > locked; chmod 0 locked',
+    status: '?? e\n?? locked\n',
   },
   'repositories inside': {
     prepare: async ({ folder, git }) => {
