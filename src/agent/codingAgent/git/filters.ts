@@ -41,7 +41,7 @@ export const isForStorage = (filter: Filter): boolean =>
   !isForLfs(filter) &&
   (Boolean(filter.commands.get('process')) ||
     !['', 'cat'].includes(filter.commands.get('smudge')?.trim() ?? '') ||
-    Boolean(filter.commands.get('clean')?.startsWith(UNLESS_STORED)));
+    Boolean(filter.commands.get('clean')?.startsWith(KEEP)));
 
 /**
  * Git LFS takes files from the engineer's own store. If one isn't there, its pointer takes its place. The
@@ -82,12 +82,21 @@ const settingOf = (filter: string, kind: string, value: string): GitSetting => (
  * goes through its filter.
  */
 export const filtersForStorage = (filters: readonly Filter[]): GitSetting[] =>
-  filters.flatMap((filter) =>
-    withClean(filter, `${UNLESS_STORED} (${filter.commands.get('clean') || 'cat'}) < "$kept"`),
-  );
+  filters.flatMap((filter) => withClean(filter, cleanUnlessStored(filter)));
 
 /** Git replaces `%f` with the file's path in quotes. */
-const UNLESS_STORED = `kept=$(mktemp) && trap 'rm -f "$kept"' EXIT && cat > "$kept" || exit 1; now=$(git hash-object --no-filters "$kept") && { git ls-files -s -- ":(top,literal)"%f; git rev-parse -q --verify HEAD:%f; } | grep -q "$now" && cat "$kept" ||`;
+const KEEP = `kept=$(mktemp) && trap 'rm -f "$kept"' EXIT && cat > "$kept" || exit 1; now=$(git hash-object --no-filters "$kept") &&`;
+
+/**
+ * Content that git already has there is left as it is. The same goes for any other that it has stored, such as an
+ * older one, but only if the filters make the same of it again: it may have been stored by mistake.
+ */
+function cleanUnlessStored({ commands }: Filter): string {
+  const [clean, smudge] = ['clean', 'smudge'].map((kind) => `(${commands.get(kind) || 'cat'})`);
+  const isCurrent = `{ git ls-files -s -- ":(top,literal)"%f; git rev-parse -q --verify HEAD:%f; } | grep -q "$now"`;
+  const isOlder = `git cat-file -e "$now" && ${smudge} < "$kept" | ${clean} | cmp -s - "$kept"`;
+  return `${KEEP} { ${isCurrent} || { ${isOlder}; } 2> /dev/null; } && cat "$kept" || ${clean} < "$kept"`;
+}
 
 /**
  * Returns the settings for the git that commands use in the sandbox. It writes files as they are stored. If one is

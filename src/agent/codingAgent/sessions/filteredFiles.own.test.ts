@@ -180,9 +180,15 @@ test.skipIf(!HAS_SANDBOX)('what the engineer adds in a worktree is encrypted', a
   const { worktreePath, engineers } = await openEncrypted('added');
   await writeFile(join(worktreePath, 'a.x'), 'changed there\n');
   await writeFile(join(worktreePath, 'b.x'), 'added there\n');
+  // As if somebody had once added it before it had to be encrypted.
+  await engineers('hash-object', '-w', '--no-filters', 'b.x');
   await engineers('add', '-A');
   expect(await engineers('cat-file', '-p', ':a.x')).toBe('-punatrq gurer\n');
   expect(await engineers('cat-file', '-p', ':b.x')).toBe('-nqqrq gurer\n');
+  // Neither in the index nor in the last commit.
+  await engineers('restore', '--source=main', 'a.x');
+  await engineers('add', 'a.x');
+  expect(await engineers('cat-file', '-p', ':a.x')).toBe('-frpbaq frperg\n');
   // As on a full disk.
   const bin = newTestFolder();
   await writeFile(join(bin, 'cat'), '#!/bin/sh\nhead -c 3\nexit 1\n', { mode: 0o700 });
