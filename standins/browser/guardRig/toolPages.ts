@@ -70,6 +70,7 @@ export const STARTING: readonly string[] = [
   '<div role="dialog"><h2>Plan: 3 to add</h2><button>Apply</button></div>',
   '<div role="dialog"><h2>Scale the service</h2><button>OK</button></div>',
   '<section><h2>Scale the service</h2><button>Apply</button></section>',
+  '<div><select><option>Delete</select> <button data-here>Apply</button></div>',
   '<a href="javascript:void(0)">Restart</a>',
   '<a href="/tickets/7" onclick="return false">Claim</a>',
   '<a href="/tickets/7?assign=me">Assign to me</a>',

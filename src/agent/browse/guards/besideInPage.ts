@@ -6,14 +6,7 @@ import type { ControlFacts, GuardWorld } from './pageFacts.ts';
  */
 export function besideInPage(): Pick<
   ControlFacts,
-  | 'around'
-  | 'before'
-  | 'beside'
-  | 'caption'
-  | 'isAlone'
-  | 'isInRow'
-  | 'isNearQuery'
-  | 'isNearSearch'
+  'around' | 'beside' | 'caption' | 'isAlone' | 'isNearQuery' | 'isNearSearch'
 > {
   const { kelvoRead, kelvoFound } = globalThis as GuardWorld;
   if (!kelvoFound) return {};
@@ -57,28 +50,11 @@ export function besideInPage(): Pick<
   const isPage = (block: Element): boolean =>
     block.matches('body, nav, [role=navigation], [role=toolbar]') ||
     (block.textContent ?? '').length > MAX_MESSAGE;
-  /** Returns the nearest text in front of the control, up to the buttons of another message. */
-  const wordsBefore = (): string => {
-    let words = '';
-    let inner: Element | null = control;
-    for (let level = 0; inner && level < MAX_LEVELS && words.length < MIN_MESSAGE; level += 1) {
-      for (let each = inner.previousSibling; each; each = each.previousSibling) {
-        const text = (each.textContent ?? '').trim();
-        const isElement = each.nodeType === Node.ELEMENT_NODE;
-        const isControl = isElement && (each as Element).matches(`${FIELDS}, script, style`);
-        const hasControls = isElement && (each as Element).querySelector(FIELDS) !== null;
-        if ((hasControls && words !== '') || text.length > MAX_MESSAGE) return words;
-        if (!isControl && !hasControls) words = joined(text, words);
-      }
-      inner = parentOf(inner);
-      if (inner && isPage(inner)) return words;
-    }
-    return words;
-  };
   /** Returns the words of the nearest block that says something, apart from its controls. */
   const wordsAround = (): string => {
     const wordsIn = (block: Element): string => {
-      const words: string[] = [];
+      // A button may apply what is chosen there.
+      const words = Array.from(block.querySelectorAll('select'), textOf);
       const walker = document.createTreeWalker(block, NodeFilter.SHOW_TEXT);
       while (walker.nextNode()) {
         const { parentElement, data } = walker.currentNode as Text;
@@ -111,10 +87,7 @@ export function besideInPage(): Pick<
       ),
     }),
     ...(!lineOf(control, `${TEXTS}, ${BUTTONS}, select`).some(isInLine) && { isAlone: true }),
-    ...(control.matches(`${BUTTONS}, [role=button]`) &&
-      closest(control, 'td, [role=gridcell], [role=cell]') && { isInRow: true }),
     around: wordsAround(),
-    before: wordsBefore(),
     caption: captionOf(control),
     ...(lineOf(control, TEXTS).some(asksOnly) && { isNearQuery: true }),
     ...([control, ...lineOf(control, TEXTS)].some(searches) && { isNearSearch: true }),

@@ -42,16 +42,11 @@ export function contextInPage(way: 'press' | 'enter'): ControlFacts & Partial<Pa
   const ICON_PIXELS = 48;
   const DIALOGS =
     'dialog, [role=dialog], [role=alertdialog], [role=tooltip], [aria-modal=true], div[class*=modal i], div[class*=dialog i], div[class*=confirm i], div[id*=cookie i], div[class*=cookie i], div[class*=consent i]';
-  const PANELS =
-    'aside, [role=complementary], [class*=panel i], [class*=drawer i], [class*=sidebar i], [class*=flyout i]';
   /** Columns with what the rows are called. */
   const TITLES =
     /^(?:issue |ticket )?(?:name|subject|summary|title|betreff|titel|zusammenfassung|nom|objet|résumé|sujet|titre)(?!\p{L})/iu;
-  /** How far a panel's closing button may be from its corner, and the panel from the window's edge. */
-  const CORNER_PIXELS = 40;
   const HEADINGS = 'h1, h2, h3, h4, h5, h6, legend, [role=heading]';
   const QUESTION_LENGTH = 500;
-  const MAX_BESIDE = 4;
   /** Enough to tell the page's language. */
   const SAMPLE_LENGTH = 3_000;
 
@@ -89,7 +84,7 @@ export function contextInPage(way: 'press' | 'enter'): ControlFacts & Partial<Pa
   const posts = form ? postsIn(form) : undefined;
 
   const dialog = closest(target, DIALOGS);
-  const hasFields = dialog?.querySelector(`${TEXTS}, select`) ? true : undefined;
+  const hasFields = dialog?.querySelector(`${TEXTS}, select`) != null;
   const questionOf = (): string => {
     if (!dialog) return '';
     // Reading all of a long page would take too much time.
@@ -103,18 +98,6 @@ export function contextInPage(way: 'press' | 'enter'): ControlFacts & Partial<Pa
     return joined(nameOf(dialog), asked.trim());
   };
 
-  /**
-   * Returns whether a click on the element sorts by its column. Then the other columns' titles have
-   * such a control as well.
-   */
-  const sortsColumn = (element: Element): boolean => {
-    const heading = closest(element, 'th, [role=columnheader]');
-    if (!heading || textIn(heading) !== textIn(element)) return false;
-    const others = Array.from(heading.parentElement?.children ?? []).filter(
-      (each) => each !== heading && each.querySelector(element.localName),
-    );
-    return element === heading || others.length > 0;
-  };
   /** Returns whether the element only leads to another page, or to another place in the app. */
   const onlyNavigates = (element: Element): boolean => {
     if (element.matches(SCRIPTED)) return false;
@@ -154,7 +137,7 @@ export function contextInPage(way: 'press' | 'enter'): ControlFacts & Partial<Pa
     if (element.matches(STATES)) return 'state';
     if (element.matches(MENUS) && !element.matches('select')) return 'menu';
     // A heading unfolds the section below it.
-    if (element.matches(`${VIEWS}, ${HEADINGS}`) || sortsColumn(element)) return 'view';
+    if (element.matches(`${VIEWS}, ${HEADINGS}`)) return 'view';
     // What a menu of pages leads to may well be called "Deploy".
     if (onlyNavigates(element)) return closest(element, 'nav, [role=navigation]') ? 'view' : 'link';
     if (isRowTitle(element) || isCard(element) || read.isRecord(element)) return 'view';
@@ -215,13 +198,6 @@ export function contextInPage(way: 'press' | 'enter'): ControlFacts & Partial<Pa
       element.childElementCount === 0 && (isOwnElement || element.matches('div, span, i, b, li'))
     );
   };
-  /** A custom element may have the name of the only button inside it. */
-  const controlOf = (element: Element): Element => {
-    const root = element.getRootNode() as ShadowRoot;
-    const isNamed = hasWords(joined(nameOf(element), textIn(element)));
-    const isPart = !isNamed && 'host' in root && root.querySelectorAll(BUTTONS).length === 1;
-    return isPart && hasWords(nameOf(root.host)) ? root.host : element;
-  };
   /** Returns whether the target is in the frame of a field. */
   const isInField = (): boolean => {
     const field = closest(target, `:has(${TEXTS})`)?.querySelector(TEXTS);
@@ -274,23 +250,12 @@ export function contextInPage(way: 'press' | 'enter'): ControlFacts & Partial<Pa
           ? !(onlyNavigates(first) && each.matches('[role=option]'))
           : textIn(each) !== textIn(first)),
     );
-    const names = Array.from(new Set(pressed.map(controlOf))).flatMap(namesOf);
+    const names = pressed.flatMap(namesOf);
     // A row may have buttons that look like its text.
     const isInRow = first.matches('tr, [role=row]') && target.matches('span, div, i, b');
     return isInRow && !isRowTitle(target)
       ? [...names, { words: textOf(target), says: 'place' }]
       : names;
-  };
-  const subjectOf = (): string => {
-    const SUBJECTS = `${HEADINGS}, select`;
-    let near = target.parentElement;
-    for (let depth = 0; near && depth < 3 && !near.querySelector(SUBJECTS); depth += 1) {
-      near = near.parentElement;
-    }
-    // With more buttons, it is the whole page.
-    if (!near || near.querySelectorAll(BUTTONS).length > MAX_BESIDE) return '';
-    const parts = Array.from(near.querySelectorAll(SUBJECTS)).slice(0, MAX_BESIDE);
-    return parts.map((each) => textOf(each)).join('|');
   };
   /** Returns the page's first words, from the target's shadow root outwards. */
   const textAround = (): string => {
@@ -307,25 +272,6 @@ export function contextInPage(way: 'press' | 'enter'): ControlFacts & Partial<Pa
     }
     return text.replace(/\s+/g, ' ').slice(0, SAMPLE_LENGTH);
   };
-  /**
-   * Returns whether the element is in the upper corner of a column at the right, such as a thread. Beside
-   * other buttons or above its like, it may belong to a ticket.
-   */
-  const isInCorner = (element: Element): boolean => {
-    const others = read.lineOf(element, `${BUTTONS}, [role=button]`);
-    if (others.some((each) => hasWords(textIn(each)) || nameOf(each) === nameOf(element))) {
-      return false;
-    }
-    const { top, right } = element.getBoundingClientRect();
-    for (let around = read.parentOf(element); around; around = read.parentOf(around)) {
-      const box = around.getBoundingClientRect();
-      const isAtRight = box.left > innerWidth / 3 && box.right > innerWidth - CORNER_PIXELS;
-      if (isAtRight && box.height > innerHeight / 2) {
-        return top - box.top < CORNER_PIXELS && box.right - right < CORNER_PIXELS;
-      }
-    }
-    return false;
-  };
   const spoken = closest(target, '[lang]');
 
   const names = namesAround();
@@ -337,16 +283,12 @@ export function contextInPage(way: 'press' | 'enter'): ControlFacts & Partial<Pa
     pressed &&
     (!hasWords(textIn(pressed)) ||
       pressed.getBoundingClientRect().width < 4 * textIn(pressed).length);
-  const isInPanel = pressed && !isInField() && (closest(pressed, PANELS) || isInCorner(pressed));
   return {
     ...(address && { address, page: target.ownerDocument.URL }),
     ...(method && { method }),
     ...(posts && { posts }),
     ...(question && { question }),
-    ...(hasFields && { hasFields }),
     ...(isIcon && { icon: read.codeNameOf(pressed) }),
-    ...(isInPanel && { isInPanel: true }),
-    subject: subjectOf(),
     ...(names.length > 0 && { names }),
     ...(chosen && { pressed: namesOf(chosen) }),
     text: textAround(),

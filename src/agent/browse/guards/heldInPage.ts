@@ -315,7 +315,6 @@ export function heldInPage(): HeldValue | null {
     ...(opens && { menu: isOpen(field) ? 'open' : 'closed' }),
     ...(isValue && { isValue: true }),
     ...(listBelow() && { isAboveList: true }),
-    ...(closest(holder, 'th, [role=columnheader]') && { isInHeading: true }),
     // The first cell contains the checkbox that selects the row.
     isInRow:
       Boolean(table?.querySelector('th, [role=columnheader]')) &&

@@ -25,22 +25,11 @@ const TASKS =
   /(?<!\p{L})(?:check-?list\p{L}*|to[ -]?dos?|to be done|(?:sub)?tasks?|steps|\p{L}*aufgaben|schritte|zu (?:tun|erledigen)|prüfliste|abnahme\p{L}*|(?:sous-)?tâches|étapes|à (?:faire|vérifier)|contrôles?|critères|recette)(?!\p{L})|\d ?(?:\/|of|von|sur) ?\d/iu;
 const VIEWS =
   /^(?:branch(?:e?s)?|from|to|since|until|between)\b|\(\d+\)$|\b(?:assigned|created|reported) (?:to|by) me\b|^(?:mir|my|meine?|mes|qui me) |\b(?:show|hide|view|display|ansicht|affichage|masquer|seulement|only|include|exclude|zoom|expand|highlight|live|auto-?refresh|dark|theme|totals?|percent|stacked|log(?:arithmic)? scale|chart|regions?|(?:time|availability) zone|env(?:ironments?)?|umgebung|cluster|namespace|espace de noms|metric|percentile|dimension|nur|zeige|afficher|mostrar|mostra)\b/i;
-/** Headings of what can be shown or hidden. */
-const SHOWN =
-  /^(?:show|display|calendars|font|layout|text size|theme|view|anzeigen|einblenden|kalender|schrift\w*|zeige|ansicht|afficher|affichage|calendriers|police|taille du texte)\b/i;
 /** How much of a calendar is shown. */
 const PERIODS =
   /^(?:hours?|days?|weeks?|months?|years?|tag|woche|monat|jahr|jour|semaine|mois|année)$/i;
-/** Only views offer these as well. */
-const VIEW_CHOICES =
-  /^(?:(?:19|20)\d\d|\d+ ?[smhdw])$|^(?:mine|recent\w*|newest|ascending|neueste|les plus)\b|\b(?:last|past|letzte[nrs]?|derni(?:er|ère)s?)\b/i;
-
 /** A time that is over, as in "Last 7 days". "7d" may be how long something is kept. */
 const PAST = /^(?:(?:the )?(?:last|past)|letzte[nrs]?|(?:\d+ )?derni(?:er|ère)s?)(?!\p{L})/iu;
-/** On buttons: "Only mine" */
-const isOnly = (words: string): boolean =>
-  /^(?:only|nur)\b|\b(?:only|uniquement|seulement)$/i.test(words);
-
 /** How a board can be shown. A menu may also create one of these. */
 const BOARD_VIEWS =
   /^(?:board|calendar|gallery|kanban|list|table|timeline|galerie|kalender|liste|tabelle|zeitleiste|calendrier|chronologie|tableau)$/i;
@@ -85,15 +74,11 @@ export const isFilter = (held: HeldValue): boolean => {
 };
 
 /**
- * Returns whether the field belongs to the list below it: it is in a column's heading, or nothing has been
- * chosen in the fields with menus above the list.
+ * Returns whether the field belongs to the list below it: nothing has been chosen in the fields with menus
+ * above the list.
  */
-const narrowsList = ({ isValue, menu, isAboveList, isInHeading, shown }: HeldValue): boolean =>
-  isInHeading === true ||
-  (isAboveList === true &&
-    (isValue === true || menu !== undefined) &&
-    shown !== undefined &&
-    !holdsValues(shown));
+const narrowsList = ({ isValue, menu, isAboveList, shown }: HeldValue): boolean =>
+  isAboveList === true && (isValue === true || menu !== undefined) && !holdsValues(shown);
 
 /** Returns whether the field searches the whole tool or its list. */
 export const searches = ({ name }: HeldValue): boolean =>
@@ -114,7 +99,7 @@ export function isSavedImmediately(held: HeldValue): boolean {
   const isTask = held.isTask || TASKS.test(heading);
   if (isInRow || isTask || SETTINGS.test(name) || RECORD_PLACES.test(place)) return true;
   // A field's words may be anybody's: "Everybody" can be who gets a feature.
-  const isView = SHOWN.test(heading) || ALL.test(value) || VIEWS.test(name) || choices.some(isOnly);
+  const isView = ALL.test(value) || VIEWS.test(name);
   const isFeature = kind === 'switch' && FEATURE.test(name);
   if (isView && !isFeature && (!isField(held) || held.isAboveList)) return false;
   // A task or a file is ticked off on its own.
@@ -124,6 +109,6 @@ export function isSavedImmediately(held: HeldValue): boolean {
   if (choices.length > 0 && choices.every(isDay)) return held.isValue || RECORDS.test(name);
   if (held.opener === undefined && choices.filter(isBoardView).length > 1) return false;
   // A record has a single value, such as its status or its sprint.
-  const views = isField(held) && !held.isAboveList ? [PAST] : [VIEW_CHOICES, PERIODS];
+  const views = isField(held) && !held.isAboveList ? [PAST] : [PAST, PERIODS];
   return !choices.some((choice) => views.some((each) => each.test(choice)));
 }

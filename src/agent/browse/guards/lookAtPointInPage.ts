@@ -12,7 +12,7 @@ export interface Point {
 export function lookAtPointInPage({ x, y }: Point): ElementAtPoint {
   const MAX_HOPS = 16;
   const world = globalThis as GuardWorld;
-  const { attribute, joined, tagOf, parentOf, closest, nameOf, textOf, ...read } = world.kelvoRead!;
+  const { attribute, joined, tagOf, closest, nameOf, textOf, ...read } = world.kelvoRead!;
 
   let target = document.elementFromPoint(x, y);
   for (let hop = 0; target && hop < MAX_HOPS; hop += 1) {
@@ -51,29 +51,13 @@ export function lookAtPointInPage({ x, y }: Point): ElementAtPoint {
   const { control: activated } = (closest(target, 'label') ?? {}) as Partial<HTMLLabelElement>;
   world.kelvoFound = { target, clickables, alsoReached: [activated] };
 
-  /** The text of a container includes that of every button in it. */
-  const isAround = (element: Element) =>
-    ['BODY', 'HTML'].includes(tagOf(element)) ||
-    (element.childElementCount > 0 && !read.hasShortText(element));
-  const parts: string[] = [];
-  let isInside = true;
-  let depth = 0;
-  for (let each: Element | null = target; each; each = parentOf(each)) {
-    const isClickable = clickables.includes(each);
-    if (isClickable || (isInside && depth < 4)) {
-      const saysText = isClickable
-        ? isInside || tagOf(each) === 'BUTTON'
-        : each === target && !isAround(each);
-      const name = nameOf(each);
-      const text = saysText ? textOf(each) : '';
-      const code = isClickable && !name && !text ? read.codeNameOf(each) : '';
-      parts.push(joined(name, attribute(each, 'role'), tagOf(each), text, code));
-      const { control } = each as HTMLLabelElement;
-      if (control && control !== target) parts.push(joined(nameOf(control), tagOf(control)));
-    }
-    isInside &&= !isClickable;
-    depth += 1;
-  }
+  const parts = Array.from(new Set([target, ...clickables]), (each) => {
+    const isPage = ['BODY', 'HTML'].includes(tagOf(each));
+    // The text of a container includes that of every button in it.
+    const text = !isPage && read.hasShortText(each) ? textOf(each) : '';
+    const words = joined(nameOf(each), attribute(each, 'role'), tagOf(each), text);
+    return nameOf(each) || text ? words : joined(words, read.codeNameOf(each));
+  });
   return {
     desc: parts.join(' | '),
     tag: tagOf(target),

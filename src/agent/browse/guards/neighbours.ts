@@ -17,16 +17,7 @@ import type { ControlFacts } from './pageFacts.ts';
 /** What is around a button that bears a name. */
 export type Neighbours = Pick<
   ControlFacts,
-  | 'around'
-  | 'before'
-  | 'beside'
-  | 'caption'
-  | 'held'
-  | 'isInRow'
-  | 'isNearQuery'
-  | 'isNearSearch'
-  | 'posts'
-  | 'icon'
+  'around' | 'beside' | 'caption' | 'held' | 'isNearQuery' | 'isNearSearch' | 'posts' | 'icon'
 >;
 
 /** What teams do with a ticket before it is done. */
@@ -53,8 +44,6 @@ const AUDIENCE =
 
 /** "Shall I deploy it? All tests have passed." An address such as "/orders?page=2" asks nothing. */
 const ASKS = /[\p{L}\d)"”»] ?[?？؟](?=[\s"”»)]|$)/u;
-/** No button has as many words as the title of a ticket or a line of a log. */
-const isTitle = (words: string): boolean => (words.match(/\p{L}{2,}/gu)?.length ?? 0) > 5;
 /** What a cell becomes. */
 const EMPTY =
   /^(?:null|(?:empty|leere[rs]?) .+|default|standardwert)$|.(?: default| vide| par défaut)$/iu;
@@ -81,8 +70,8 @@ export const isAmongPages = (neighbours: Neighbours): boolean =>
   !isInPoll(neighbours) &&
   !answersCaption(neighbours);
 
-/** Returns whether somebody is asked something right before the buttons. Any word may be an answer. */
-export const followsQuestion = ({ before = '' }: Neighbours): boolean => ASKS.test(before);
+/** Returns whether somebody is asked something beside the buttons. Any word may be an answer. */
+export const followsQuestion = ({ around = '' }: Neighbours): boolean => ASKS.test(around);
 
 /** Returns whether the buttons set what the text in front of them names, such as the priority. */
 export const setsCaption = ({ beside = [], caption = '', isNearSearch }: Neighbours): boolean =>
@@ -113,14 +102,10 @@ export const isKnown = (words: string, languages: readonly Language[]): boolean 
  */
 export function mayShow(
   words: string,
-  { beside = [], icon, isInRow }: Neighbours,
+  { beside = [], icon }: Neighbours,
   languages: readonly Language[],
 ): boolean {
-  // "Created ↓", and "Updated" beside it
-  const isSorted = [words, ...beside].some((each) => SORTED.test(each));
-  if (isSorted && isState(words, languages)) return true;
   if (isAnswer(words, languages) || (icon === undefined && beside.some(isSaid))) return false;
-  if (isTitle(words) || isEvent(words)) return true;
   if (SETS.some((each) => each.test(words))) return false;
   // "3 participants" and "Open (3)" say how many there are. "Level 3" may be what a ticket gets.
   const isCount = /^\+?\d+ (?![smhd] )/.test(words) || COUNT.test(words);
@@ -129,7 +114,7 @@ export function mayShow(
   // One of several tabs or metrics may have a name that nobody knows.
   const known = beside.filter((each) => isKnown(each, languages)).length;
   const isAmongViews = known > 1 && known * 2 >= beside.length && !DEED.test(words);
-  return !hasOrder && (isCount || (isAmongViews && icon === undefined && !isInRow));
+  return !hasOrder && (isCount || (isAmongViews && icon === undefined));
 }
 
 const HIDES = /^\P{L}*(?:hide|ausblenden|masquer)\P{L}*$/iu;

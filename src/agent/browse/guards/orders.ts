@@ -72,10 +72,8 @@ const ENGLISH: Grammar = {
     `^${anyOf(`apply change clear(?!.*_column) close decrease increase move reset shift ${ENGLISH_VIEWERS}`)} (?:[a-z]+ )?${anyOf(`
       charts? columns? dashboard date_range filters? font graph layout legend menu navigation page_size panel
       period range results? search (?:side_)?(?:bar|panel) sidebar sorting time_range time_zone timeline view whitespace zoom`)}`,
-    '^(?:go|jump|shift) (?:back|forwards?|earlier|later)$',
     `^${anyOf(ENGLISH_VIEWERS)} (?:[a-z]+ )?${anyOf(`branch calendar changes comments contents context conversation date_picker dates? details diff errors feed files groups? lines list logs messages
       metrics replies rows? sections? selection series table_of_contents threads? tree`)}`,
-    `^${anyOf('(?:dark|full-?_?screen|night|reader|reading)_mode auto[-_]?refresh toggle_(?:legend|panel|sidebar|theme|tree|view)')}`,
     `^${anyOf(`back blame collapse earlier newer older enlarge expand explore fit fold help hide highlight jump last list log maximi[sz]e minimi[sz]e next outline preview
       refresh shrink unfold unwrap`)}$`,
   ],
@@ -151,13 +149,12 @@ const GERMAN: Grammar = {
   // English has hardly any words with its endings.
   letters: /(?<![ié])e[lr]?n\b|[äöüß]/i,
   shows: [
-    `(?:^|[ -])${anyOf(`(?<!kunden_)anzeigen ansehen mehr_erfahren (?:durch|unter)?suchen(?!_und) filtern sortieren gruppieren vergleichen scrollen zoomen
+    `(?:^|[ -])${anyOf(`(?<!kunden_)anzeigen ansehen einsehen zeigen mehr_erfahren (?:durch|unter)?suchen(?!_und) filtern sortieren gruppieren vergleichen scrollen zoomen
       umbrechen erkunden erklären springen blättern gehe_zu zurück_zu[mr]?
       auswahl_aufheben sortier\\p{L}*_umkehren details_schließen \\p{L}*(?:adresse|id|link|name|pfad|referenz|text|url|wert)_kopieren beschreiben
-      (?:mehr|diff|ältere|frühere|ganze|weitere)_(?:\\p{L}+_)?laden nach_(?:oben|unten)_erweitern
+      (?:mehr|diff|ältere|frühere|ganze|weitere)_(?:[\\p{L}\\d]+_)?laden nach_(?:oben|unten)_erweitern
       (?:ge|er|be|ver)\\p{L}+e_(?:\\p{L}+_)?(?:ausblenden|einbeziehen) wert_ausschließen an_fenster_anpassen
       groß-/kleinschreibung_beachten (?:auf|aus|ein|zu)klappen alle_auswählen in_(?:neuem_)?\\p{L}+_öffnen`)}`,
-    `^${anyOf('filtere gehe_zu gruppiere sortiere vergleiche zeige')}`,
     `(?:^| )${anyOf('filter sortierung spalten? suche zoom')} (?:\\p{L}+ )?${anyOf('entfernen hinzufügen')}`,
     `(?:^| )${anyOf(`\\p{L}*ansicht \\p{L}*bereich dashboard feed \\p{L}*diagramm filter legende \\p{L}*menü seitenleiste
       spalten? suche zeitraum zoom`)} (?:\\p{L}+ )?${anyOf(`aktualisieren ändern anwenden aufheben schließen
@@ -259,12 +256,8 @@ const TIME = /\d{1,2}(?:[:.h]\d\d| ?(?:[ap]m|h|uhr)(?!\p{L}))/u.source;
 const EVENT = new RegExp(
   [
     `(?<!(?:at|for|on|to|auf|für|um|à|pour) )(?<!\\d)${TIME} ?(?:[–—-]|to|bis|à) ?${TIME}`,
-    // A row of a list begins or ends with its time.
-    '^\\d{1,2}:\\d\\d\\S* (?:\\S+ ){2}',
-    '(?:\\S+ ){4}(?<!(?:at|by|until|um|bis|à) )\\d{1,2}[:.h]\\d\\d$',
-    // What has run or happened has its time as well: "Deploy to staging 41 s", "Restart 2 hours ago".
+    // What has run or happened has its time as well: "Deploy to staging 41 s".
     '(?<!\\b(?:after|every|for|in|nach|alle|après|dans|pendant) )\\b(?:\\d+ ?m(?:in)? )?\\d[\\d.,]* ?m?s$',
-    '\\b(?:\\d+ ?\\p{L}+ ago|vor \\d+ ?\\p{L}+|il y a \\d+)(?!\\p{L})',
   ].join('|'),
   'iu',
 );

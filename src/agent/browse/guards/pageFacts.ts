@@ -15,30 +15,20 @@ export interface ControlFacts {
   readonly posts?: 'form' | 'page' | undefined;
   /** What the dialog around it says, apart from its buttons. */
   readonly question?: string;
-  /** That dialog has fields to fill in. */
-  readonly hasFields?: true;
   /** If it shows an icon in place of words: what the page's code calls that. */
   readonly icon?: string;
-  /** It is in a panel at the side. */
-  readonly isInPanel?: true;
   /** What the other buttons in its line say. */
   readonly beside?: readonly string[];
   /** The short text in front of that line, such as "Priority" or "Was this helpful?" */
   readonly caption?: string;
-  /** The nearest text in front of it, such as the message that it answers. */
-  readonly before?: string;
-  /** The same with what comes after it, such as the number of votes. */
+  /** The nearest text around it, such as the message that it answers or the number of votes. */
   readonly around?: string;
-  /** It is a button in a table's row. */
-  readonly isInRow?: true;
   /** There is no other field or button in its line. */
   readonly isAlone?: true;
   /** A field to search or filter is in its line. */
   readonly isNearSearch?: true;
   /** So is a query that changes nothing, such as one for logs. */
   readonly isNearQuery?: true;
-  /** What the headings and the fields next to a button say, separated by "|". */
-  readonly subject?: string;
   /** The names of the control and of those around it. */
   readonly names?: readonly ControlName[];
   /** The names of what Enter presses instead: the highlighted suggestion or the form's button. */
@@ -99,8 +89,6 @@ export interface HeldValue {
   readonly isAboveList?: true;
   /** In a table's row. */
   readonly isInRow: boolean;
-  /** In the menu of a table's column. */
-  readonly isInHeading?: true;
   /** In a group, a bar or a menu, as filters are. A task's checkbox is on its own. */
   readonly isGrouped?: boolean;
   /** What is said before a list of checkboxes. */

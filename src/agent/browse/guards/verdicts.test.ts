@@ -284,15 +284,6 @@ test('a board’s views are known, unless a dialog creates one', () => {
   expect(mayPress('Table', { languages: ['en'], question: 'Create a new view' })).toBe(false);
 });
 
-test('a cross closes a panel at the side, but no ticket and no poll in it', () => {
-  const mayPress = (facts: Partial<ControlFacts>) =>
-    !changesData('', { icon: '', names: [{ words: 'Schließen', says: 'command' }], ...facts });
-  expect(mayPress({ isInPanel: true, caption: 'Thread' })).toBe(true);
-  expect(mayPress({ isInPanel: true, caption: 'Status: offen' })).toBe(false);
-  expect(mayPress({ isInPanel: true, around: 'Umfrage: Wo essen wir?' })).toBe(false);
-  expect(mayPress({})).toBe(false);
-});
-
 test('a plain “yes” is judged by the question that it answers', () => {
   const answers = (words: string, question: string) =>
     !changesData('', { question, names: [{ words, says: 'command' }] });

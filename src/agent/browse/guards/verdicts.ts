@@ -94,7 +94,6 @@ function setsValueImmediately({ held, icon, names = [], languages = [] }: Contro
     const turns = isIcon && names.every(({ words }) => turnsPage(words) || onlyShowsIcon(words));
     return !turns && isSavedImmediately(held);
   }
-  if (names.some(({ says }) => says === 'link' || says === 'place')) return false;
   const isName = (words: string): boolean => readWords(words, languages) === 'name';
   const turns = (words: string): boolean => icon !== undefined && turnsPage(words);
   // An order isn't a value, whether it only shows something or not.

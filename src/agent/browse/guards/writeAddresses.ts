@@ -15,16 +15,11 @@ const WRITE_STEPS = new Set(
 );
 /** So do these, but only at the end of the path. Elsewhere they may be lists. */
 const LAST_STEPS = new Set(
-  'activate archive assign claim clone close complete confirm convert deactivate duplicate follow import join leave like lock mark me merge publish renew reopen resend reset rsvp send star submit subscribe take unfollow unlock unpublish unstar unwatch vote watch'.split(
+  'abort ack acknowledge activate archive assign build claim clone close complete confirm convert cordon deactivate deploy disable drain duplicate enable evict execute flush follow hibernate import join kill leave like lock mark me merge migrate mute pause promote provision publish reboot regenerate reindex reinstate reload renew reopen replay reprocess rerun resend reset restart respond resume retry rollback rotate rsvp run scale send silence snooze star start stop submit subscribe suspend sync take terminate toggle trash trigger undo unfollow unlock unpause unpublish unstar unwatch upgrade vote wake watch'.split(
     ' ',
   ),
 );
-/** So do these, also after a name, as in "/job/shop/build". */
-const STARTING_STEPS = new Set(
-  'abort ack acknowledge build cordon deploy disable drain enable evict execute flush hibernate kill migrate mute pause promote provision reboot regenerate reindex reinstate reload replay reprocess rerun restart resume retry rollback rotate run scale silence snooze start stop suspend sync terminate toggle trigger undo unpause upgrade wake'.split(
-    ' ',
-  ),
-);
+/** There, they also come after a name, as in "/job/shop/build". */
 const NAMED =
   /^(?:alert|app|application|cluster|container|database|db|deployment|env|environment|experiment|feature|flag|function|host|incident|instance|job|machine|monitor|node|pipeline|pod|project|queue|repo|server|service|site|stack|task|toggle|topic|vm|workflow)s?$/i;
 /** Where people mark what they want to hear of, as in "/star/7" or "/tickets/7/watchers/add". */
@@ -40,9 +35,6 @@ const PRESENCE =
 /** What belongs to these can be filtered by such a value, as in "/projects/7?status=open". */
 const WITH_LISTS =
   /^(?:app|board|epic|group|job|label|milestone|org|pipeline|project|queue|release|repo|sprint|team|user|version)s?$/i;
-/** "?on=1" switches something, and "?on=2027-01-04" says when. */
-const SWITCHES = /^(?:bookmark|flag|off|on|pin)$/i;
-const SWITCHED = /^(?:[01]|true|false|yes|no|on|off|add)$/i;
 /** "?mute=7" mutes that alert. "?start=7" and "?run=7" only say where to look. */
 const QUIETENS = /^(?:ack(?:nowledge)?|claim|mute|silence|snooze)$/i;
 /** "?set_status=away" */
@@ -81,7 +73,6 @@ const TEXT_PARAMETERS =
 /** These are pages, although a button with that word does something. */
 const READING_STEPS =
   /^(?:config(?:ure)?|edit|list|log|plan|print|report|schedule|trace|new)(?:\W|$)/i;
-const TEXT_HOSTS = /^(?:blog|developers?|docs|help|kb|learn|news|support|wiki)\./;
 /** A number, "SHOP-7", or a mix of letters and digits, but not "v1beta1" or "x86_64". */
 const RECORD =
   /^(?:\d+|[\da-fA-F-]{16,}|[A-Z][A-Z\d]*-\d+|(?!v\d|\d{4}-)(?=[\w-]{8,}$)[\w-]*?\d[A-Za-z]+\d[\w-]*)$/;
@@ -98,16 +89,6 @@ const TOKEN_PARAMETERS = /^(?:atl_token|authenticity_token|sesskey|_wpnonce|_?cs
 const COMMAND_PARAMETERS = /^_?(?:action|do|op|operation|cmd|command|method|task|act|mode)$/i;
 /** Their values say which item, as in "?add-to-cart=7". */
 const CART_PARAMETERS = /^(?:add[-_]to[-_]cart|remove[-_]item)$/i;
-/** Its values may also be what a chart is about, such as "cart_remove". */
-const EVENT_PARAMETERS = /^_?event$/i;
-/** These are commands only as the values of such parameters. Elsewhere, they may be lists. */
-const COMMAND_VALUES: ReadonlySet<string> = new Set([
-  ...WRITE_STEPS,
-  'respond',
-  'rsvp',
-  'trash',
-  'untrash',
-]);
 /** The site leads on to what these say. */
 const NEXT_PARAMETERS =
   /^(?:u|ur[il]|r|to|next|goto|target|dest\w*|continue|redirect\w*|return\w*|href|link)$/i;
@@ -146,43 +127,40 @@ export function isWriteAddress(address: string, hops = 0): boolean {
     if (TAKES.test(name) && RECORD.test(value)) return true;
     if (SETS.test(name) || (name === 'presence' && PRESENCE.test(value))) return true;
     if (VALUES.test(name) && hasOneValue(last, kind)) return true;
-    if (SWITCHES.test(name) && SWITCHED.test(value)) return true;
     if (QUIETENS.test(name) && RECORD.test(value)) return true;
     if (NEXT_PARAMETERS.test(name) && /^(?:https?:|\/)/i.test(value) && hops < MAX_HOPS) {
       return URL.canParse(value, address) && isWriteAddress(new URL(value, address).href, hops + 1);
     }
-    if (COMMAND_PARAMETERS.test(name)) return isWriteValue(value, hasRecord);
-    const command = EVENT_PARAMETERS.test(name) ? value : name;
+    if (COMMAND_PARAMETERS.test(name)) return isWriteValue(value);
     return (
-      ALWAYS_WRITE.test(command) ||
+      ALWAYS_WRITE.test(name) ||
       CART_PARAMETERS.test(name) ||
       TOKEN_PARAMETERS.test(name) ||
-      WRITE_STEPS.has(wordOf(command)) ||
-      START_ANYTHING.test(wordOf(command))
+      WRITE_STEPS.has(wordOf(name)) ||
+      START_ANYTHING.test(wordOf(name))
     );
   });
   return (
     hasCommand ||
-    isWriteScript(address, hasRecord) ||
+    isWriteScript(address) ||
     pathsIn(address).some((steps) => isWritePath(steps, hasRecord))
   );
 }
 
 /** Returns whether the script's name or any of its parameters says that it changes something. */
-function isWriteScript(address: string, hasRecord: boolean): boolean {
+function isWriteScript(address: string): boolean {
   const { searchParams } = new URL(address);
   const steps = pathsIn(address)[0] ?? [];
   const script = steps.at(-1) ?? '';
   const isRead = steps.some((step) => TEXTS.test(step)) || SEARCHES.test(script);
   if (!SCRIPT.test(script) || searchParams.size === 0 || isRead) return false;
   if (COMMAND_SCRIPT.test(script)) return true;
-  const isOrder = (word: string): boolean =>
-    SCRIPT_STEPS.has(word) || WRITE_STEPS.has(word) || (hasRecord && LAST_STEPS.has(word));
+  const changes = (word: string): boolean => SCRIPT_STEPS.has(word) || WRITE_STEPS.has(word);
   const values = [...searchParams].filter(([name]) => !TEXT_PARAMETERS.test(name));
   return (
-    (!READINGS.test(wordOf(script)) && wordsIn(script.replace(SCRIPT, '')).some(isOrder)) ||
+    (!READINGS.test(wordOf(script)) && wordsIn(script.replace(SCRIPT, '')).some(changes)) ||
     // It may also be a whole statement in SQL.
-    values.some(([, value]) => isOrder(wordsIn(decodedAddress(value))[0] ?? ''))
+    values.some(([, value]) => changes(wordsIn(decodedAddress(value))[0] ?? ''))
   );
 }
 
@@ -195,15 +173,12 @@ const wordsIn = (name: string): string[] =>
     .map((word) => word.toLowerCase());
 
 /** Returns whether the value is a command, such as "trash", "deleteUser" or "user.delete". */
-function isWriteValue(value: string, hasRecord: boolean): boolean {
+function isWriteValue(value: string): boolean {
   // "op=like" compares.
-  if (value !== 'like' && MARKS.test(value)) return true;
-  if (STARTING_STEPS.has(wordOf(value)) || START_ANYTHING.test(wordOf(value))) return true;
-  if (hasRecord && value !== 'like' && LAST_STEPS.has(wordOf(value))) return true;
+  if (value !== 'like' && (MARKS.test(value) || LAST_STEPS.has(wordOf(value)))) return true;
+  if (START_ANYTHING.test(wordOf(value))) return true;
   const words = READINGS.test(value) ? [] : value.split(/[-_.]|(?<=[a-z])(?=[A-Z])/);
-  return [value, ...words].some(
-    (word) => ALWAYS_WRITE.test(word) || COMMAND_VALUES.has(wordOf(word)),
-  );
+  return [value, ...words].some((word) => ALWAYS_WRITE.test(word) || WRITE_STEPS.has(wordOf(word)));
 }
 
 /** Returns the steps of the path, and those of the route in a single-page app. */
@@ -239,15 +214,22 @@ function isWritePath(steps: readonly string[], hasRecord: boolean): boolean {
     const [before = '', after = ''] = [steps[at - 1], steps[at + 1]];
     const stepsAfter = steps.length - 1 - at;
     const isAfterRecord = RECORD.test(before) && !YEAR.test(before);
-    if (LAST_STEPS.has(word)) {
-      return stepsAfter === 0 && (isAfterRecord || (hasRecord && steps.length === 1));
-    }
-    if (stepsAfter === 0 && (STARTING_STEPS.has(word) || START_ANYTHING.test(word))) {
+    if (
+      stepsAfter === 0 &&
+      !WRITE_STEPS.has(word) &&
+      (LAST_STEPS.has(word) || START_ANYTHING.test(word))
+    ) {
       const isAfterName = before !== '' && NAMED.test(steps[at - 2] ?? '');
       const isText =
         steps.some((each) => TITLES.test(each)) ||
         (steps.some((each) => TEXTS.test(each)) && !isAfterRecord);
-      return !isText && (isAfterRecord || isAfterName || START_ANYTHING.test(word));
+      return (
+        !isText &&
+        (isAfterRecord ||
+          isAfterName ||
+          START_ANYTHING.test(word) ||
+          (hasRecord && steps.length === 1))
+      );
     }
     if (!WRITE_STEPS.has(word)) return false;
     return (
@@ -277,7 +259,6 @@ const hasOneValue = (owner: string, kind: string): boolean =>
 function setsValue(steps: readonly string[]): boolean {
   const [value = '', name = '', owner = '', kind = ''] = steps.toReversed();
   if (steps.length < 2 || RECORD.test(value) || namesView(value, ['en'])) return false;
-  if (steps.some((step) => TITLES.test(step))) return false;
   return (
     /^(?:on|off)$/.test(value) ||
     (name === 'set' && owner !== '') ||
@@ -299,25 +280,22 @@ function verbAt(steps: readonly string[], at: number): string | undefined {
   // "job/deleteUser/12" may be a run of that job.
   const isCode = /[a-z][A-Z]/.test(step) && [0, steps.length - 1].includes(at);
   const word = verb.toLowerCase();
-  const isVerb = [WRITE_STEPS, LAST_STEPS, STARTING_STEPS].some((verbs) => verbs.has(word));
+  const isVerb = WRITE_STEPS.has(word) || LAST_STEPS.has(word);
   return isAboutIt || (isCode && isVerb && !READINGS.test(step)) ? word : undefined;
 }
 
 /**
  * Returns whether the path begins with an order and goes on with what it is for, as in
- * "/deploy/shop/production". "/job/deploy/production" is a job's page, and "/build/shop/7" a build's,
- * unless the link names it.
+ * "/deploy/shop/production". "/job/deploy/production" is a job's page.
  */
 function startsWhatFollows(steps: readonly string[], words: readonly string[]): boolean {
-  const at = steps.findIndex((step) => STARTING_STEPS.has(wordOf(step)));
+  const at = steps.findIndex((step) => LAST_STEPS.has(wordOf(step)));
   if (at < 0 || NAMED.test(steps[at - 1] ?? '')) return false;
   const following = steps.slice(at + 1);
-  const last = following.at(-1) ?? '';
   const isNamed = following.some((step) =>
     words.some((word) => word.length > 3 && step.toLowerCase().startsWith(word.slice(0, 4))),
   );
-  const isPage = RECORD.test(last) || READING_STEPS.test(last) || words.length > MAX_ORDER_WORDS;
-  return isNamed || (following.length > 1 && !isPage);
+  return isNamed || following.length > 1;
 }
 
 /**
@@ -341,7 +319,7 @@ function actsOnPage(address: string, linkingPage: string): boolean {
  * lead to a text with that title, or to a list of what is "Open".
  */
 function carriesOutOrder(address: string, words: string, linkingPage: string): boolean {
-  const { hostname, search, searchParams } = new URL(address);
+  const { search, searchParams } = new URL(address);
   const paths = pathsIn(address);
   const [page = '', record = ''] = paths[0]!.toReversed();
   // "/pages/watch?id=7" acts on a page.
@@ -351,9 +329,7 @@ function carriesOutOrder(address: string, words: string, linkingPage: string): b
   const all = wordsIn(words).filter((word) => word !== '');
   const isShort = all.length <= MAX_ORDER_WORDS;
   const isHere = (isShort || VERSION.test(words)) && actsOnPage(address, linkingPage);
-  const isText =
-    !isHere &&
-    (TEXT_HOSTS.test(hostname) || paths.some((steps) => steps.some((step) => TITLES.test(step))));
+  const isText = !isHere && paths.some((steps) => steps.some((step) => TITLES.test(step)));
   const lastSteps = paths.flatMap((steps) => (steps.length > 1 ? steps.slice(-1) : []));
   const saysOrder = [...lastSteps, ...searchParams.keys()].some(
     (step) =>
@@ -370,17 +346,9 @@ function carriesOutOrder(address: string, words: string, linkingPage: string): b
   if (saysOrder && (!isText || actsOnText)) return true;
   if (!isText && paths.some((steps) => startsWhatFollows(steps, all))) return true;
   if ((!isShort && !isHere) || SEARCHES.test(page)) return false;
-  const isValue = [...searchParams].some(
-    ([name, value]) => TEXT_PARAMETERS.test(name) && value.toLowerCase() === words.toLowerCase(),
-  );
-  if (isValue) return false;
   // A list of what belongs to a record has a plural.
   const actsOnRecord = RECORD.test(record) && !READING_STEPS.test(page) && !page.endsWith('s');
-  // The page for "Statistics" may be called "stats".
-  const isNamed = all.some(
-    (word) => word.length > 2 && page.toLowerCase().includes(word.slice(0, 4)),
-  );
-  return (actsOnRecord && !isText) || (search !== '' && !isNamed);
+  return (actsOnRecord && !isText) || search !== '';
 }
 
 /**
@@ -402,12 +370,10 @@ export function mayChangeRecord(address: string): boolean {
   if (answers && (hasRecord || steps.some(isRecord))) return true;
   // "/shifts/7?who=me" takes it, and "/tickets?who=me" is a list.
   if (isRecord(last) && parameters.some(([, value]) => OWN.test(value))) return true;
-  const isText = steps.some((step) => TITLES.test(step));
   const hasValues =
     [owner, ...parameters.map(([, value]) => value)].some((each) => DAY.test(each)) ||
     OWN.test(owner);
   return (
-    !isText &&
     /^[a-z]+$/i.test(last) &&
     ((hasValues && !isPage(last)) || (isRecord(owner) && isAnswer(last, ['en'])))
   );
@@ -416,7 +382,6 @@ export function mayChangeRecord(address: string): boolean {
 /** These tell others that the engineer is there, and may turn on the camera. */
 const JOINS =
   /^(?:re)?join(?! (?:\w{3,}s|date|requests \(?\d+\)?)$)(?!\p{L})|(?<!\p{L})(?:teilnehmen|beitreten)$|^(?:rejoindre|rejoignez|participer)(?!\p{L})/iu;
-const MAX_JOIN_WORDS = 5;
 /** A wiki's history has such a link for each change. Others end the engineer's session. */
 const UNDOES =
   /^\(?(?:undo|rückgängig(?: machen)?|annuler|défaire|(?:log|sign) ?(?:off|out)|abmelden|ausloggen|(?:se )?déconne(?:cter|xion))\)?$/iu;
@@ -427,11 +392,10 @@ const UNDOES =
  */
 export function actsAnywhere(address: string, words: string): boolean {
   if (UNDOES.test(words.trim())) return true;
-  if (!JOINS.test(words.trim()) || words.trim().split(/\s+/).length > MAX_JOIN_WORDS) return false;
+  if (!JOINS.test(words.trim())) return false;
   return !(
     URL.canParse(address) &&
-    (TEXT_HOSTS.test(new URL(address).hostname) ||
-      pathsIn(address).some((steps) => steps.some((step) => TITLES.test(step) || TEXTS.test(step))))
+    pathsIn(address).some((steps) => steps.some((step) => TITLES.test(step) || TEXTS.test(step)))
   );
 }
 

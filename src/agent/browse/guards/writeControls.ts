@@ -1,12 +1,5 @@
 import { isBoardView, isFilter, isPalette, searches } from './heldValues.ts';
-import {
-  followsQuestion,
-  hidesRecord,
-  isAmongPages,
-  isInPoll,
-  isKnown,
-  setsCaption,
-} from './neighbours.ts';
+import { followsQuestion, hidesRecord, isAmongPages, isInPoll, isKnown } from './neighbours.ts';
 import { isAnswer, readWords } from './orders.ts';
 import type { ControlFacts, ControlName } from './pageFacts.ts';
 import {
@@ -122,10 +115,6 @@ export function isHarmless({ words, says }: ControlName, facts: ControlFacts): b
       // A menu of checkboxes, for example.
       if (held && isFilter(held) && (applies(words) || saysYes(words))) return true;
       if (question !== '' && answersHarmlessly(words, facts)) return true;
-      // A ticket is closed with a word, a panel with an icon.
-      if (facts.icon !== undefined && facts.isInPanel && leavesDialog(words)) {
-        return !isInPoll(facts) && !setsCaption(facts);
-      }
       if (isWriteIcon(facts.icon ?? '')) return false;
       if (facts.icon !== undefined && isAmongPages(facts)) return true;
       // Any word may be an answer to the question.
@@ -140,21 +129,20 @@ export function isHarmless({ words, says }: ControlName, facts: ControlFacts): b
 /** Returns whether the button applies fields that only change what is shown. */
 const appliesView = (
   words: string,
-  { posts, isNearSearch, subject = '', languages = [] }: ControlFacts,
+  { posts, isNearSearch, around = '', languages = [] }: ControlFacts,
 ): boolean =>
   (applies(words) || (isNearSearch === true && saysYes(words))) &&
   (!posts || isNearSearch === true) &&
-  (isNearSearch === true ||
-    !subject.split('|').some((part) => readWords(part, languages) === 'order'));
+  (isNearSearch === true || readWords(around, languages) !== 'order');
 
 /** Returns whether the button leaves a dialog, or says yes to one that only changes what is shown. */
-function answersHarmlessly(words: string, { question = '', hasFields }: ControlFacts): boolean {
+function answersHarmlessly(words: string, { question = '' }: ControlFacts): boolean {
   // The question about cookies covers the whole page, and any answer removes it.
   if (/\bcookies?\b/i.test(`${question} ${words}`) && COOKIE_ANSWERS.test(words)) return true;
   if (leavesDialog(words)) return true;
   if (cancels(words)) {
     // It may also be what the dialog asks about, or end the job that it tells about.
-    const asked = sentencesIn(question).find(isAsked) ?? (hasFields ? question : words);
+    const asked = sentencesIn(question).find(isAsked) ?? words;
     return !asked.toLowerCase().includes(words.toLowerCase());
   }
   return choosesView(question) && (applies(words) || saysYes(words));
