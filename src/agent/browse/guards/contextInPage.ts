@@ -23,7 +23,7 @@ export function contextInPage(way: 'press' | 'enter'): ControlFacts & Partial<Pa
   } = kelvoRead!;
   /** These only show something, whatever their words: a build's step is named after its command. */
   const VIEWS =
-    '[role=tab], [role=treeitem], [role=row], tr, summary, select, [aria-sort], [aria-sort] *, [aria-expanded], [data-toggle=collapse], [data-bs-toggle=collapse]';
+    '[role=tab], [role=treeitem], [role=row], tr, th, [role=columnheader], summary, select, [aria-sort], [aria-sort] *, [aria-expanded], [data-toggle=collapse], [data-bs-toggle=collapse]';
   /** These change something, whatever their words. */
   const STATES = '[role=switch], [switch], [aria-pressed]';
   const CHOICES =
