@@ -40,8 +40,7 @@ export const isForLfs = ({ commands }: Filter) =>
 export const isForStorage = (filter: Filter): boolean =>
   !isForLfs(filter) &&
   (Boolean(filter.commands.get('process')) ||
-    !['', 'cat'].includes(filter.commands.get('smudge')?.trim() ?? '') ||
-    Boolean(filter.commands.get('clean')?.startsWith(KEEP)));
+    !['', 'cat'].includes(filter.commands.get('smudge')?.trim() ?? ''));
 
 /**
  * Git LFS takes files from the engineer's own store. If one isn't there, its pointer takes its place. The

@@ -83,7 +83,9 @@ export async function settingsForCommands(
       `The repository's settings contain the password with which it encrypts files, and the agent's commands could read it there. Move "${password.key}" from ${absolute(password.file)} to your own ~/.gitconfig first.`,
     );
   }
-  const cached = decryptedInCache(settings);
+  // The worktree's own only keep files as they are stored, and would make git's messages very long.
+  const engineers = settings.filter(({ scope }) => scope !== 'worktree');
+  const cached = decryptedInCache(engineers);
   if (cached !== undefined) {
     throw new Error(
       `Git keeps the decrypted text of files in the repository, and the agent's commands could read it there. Run "git config diff.${cached}.cachetextconv false", "git update-ref -d refs/notes/textconv/${cached}" and "git gc --prune=now" first.`,
@@ -117,7 +119,7 @@ export async function settingsForCommands(
     files: [...files],
     variables: settingVariables([
       ...FOR_COMMANDS,
-      ...filtersForCommands(filtersIn(withoutPasswords(settings))),
+      ...filtersForCommands(filtersIn(withoutPasswords(engineers))),
     ]),
   };
 }
