@@ -38,7 +38,7 @@ export interface CodingRunRequest {
 export interface ResumeNotes {
   /** The session's steps as text. */
   readonly log: string;
-  /** How the worktree differs from the commit at which the session started. */
+  /** The session's own changes that its base branch doesn't have yet. */
   readonly diff: string;
   /** The words that started this run. */
   readonly input?: string | undefined;

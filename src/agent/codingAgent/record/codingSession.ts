@@ -39,6 +39,8 @@ export interface CodingSessionRecord {
   readonly branch: string;
   /** The commit at which the worktree started, if it could be read. */
   readonly baseSha: string | null;
+  /** The repository's branch from which it started. Older sessions and new projects have none. */
+  readonly baseBranch?: string | undefined;
   /**
    * The submodules that were there at the start, the outer ones first. Their commits go where this says, and
    * never where a file says that commands can write.

@@ -1,14 +1,17 @@
+import { shortenText } from '../../../shared/text.ts';
 import type { CodingStepEvent, DiffStep } from './codingStep.ts';
 
+const BRIEF_COMMAND_CHARS = 300;
+
 /**
- * Returns the steps as plain text, from which a later run of the session learns what the earlier ones
- * did.
+ * Returns the steps as plain text. If they are to be brief, there are only the names of changed files: a later run of the
+ * session reads their text elsewhere, and would no longer see here what the engineer has answered.
  */
-export function renderSteps(events: readonly CodingStepEvent[]): string {
-  return events.flatMap((event) => render(event) ?? []).join('\n');
+export function renderSteps(events: readonly CodingStepEvent[], isBrief = false): string {
+  return events.flatMap((event) => render(event, isBrief) ?? []).join('\n');
 }
 
-function render(event: CodingStepEvent): string | undefined {
+function render(event: CodingStepEvent, isBrief: boolean): string | undefined {
   switch (event.type) {
     case 'message':
       return `💬 ${event.text}`;
@@ -19,7 +22,7 @@ function render(event: CodingStepEvent): string | undefined {
       return `🔎 ${event.tool}${event.query ? `: ${event.query}` : ''}${outcome}`;
     }
     case 'command':
-      return `▶ ${event.cmd}  (exit ${event.exitCode})`;
+      return `▶ ${isBrief ? shortenText(event.cmd, BRIEF_COMMAND_CHARS) : event.cmd}  (exit ${event.exitCode})`;
     case 'approval':
       return `✋ Approve? ${event.command} → ${event.approved ? 'approved' : 'denied'}`;
     case 'question':
@@ -27,7 +30,7 @@ function render(event: CodingStepEvent): string | undefined {
     case 'commit':
       return `✅ Committed ${event.sha}: ${event.message} (${event.files} ${event.files === 1 ? 'file' : 'files'})`;
     case 'diff_block':
-      return renderDiff(event);
+      return renderDiff(event, isBrief);
     default:
       // The log may have been written by a newer version of the program.
       event satisfies never;
@@ -35,8 +38,9 @@ function render(event: CodingStepEvent): string | undefined {
   }
 }
 
-function renderDiff(step: DiffStep): string {
+function renderDiff(step: DiffStep, isBrief: boolean): string {
   const head = `📝 ${step.file}${step.created ? ' (new)' : ''}`;
+  if (isBrief) return head;
   const lines = step.summary === undefined ? diffLines(step, ' ') : [step.summary];
   const more = step.truncatedLines ? [`… +${step.truncatedLines} more lines`] : [];
   return [head, ...[...lines, ...more].map((line) => `   ${line}`)].join('\n');

@@ -56,7 +56,7 @@ export function codingUserPrompt({
     'You worked on this in an earlier run. Its steps, oldest first:',
     lastOf(resume.log) || '(no steps)',
     '',
-    "The worktree's changes so far, as a git diff against where the session started:",
+    "The worktree's changes that its base branch doesn't have yet, as a git diff:",
     firstOf(resume.diff) || '(no changes)',
     '',
     input ? `${atSentenceStart(engineer)} now says: "${input}"` : 'Continue the work.',

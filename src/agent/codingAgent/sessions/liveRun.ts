@@ -129,7 +129,7 @@ export function startLiveRun(
         cause.isFirst
           ? undefined
           : relinkSubmodules(session, parts.inWorktree)
-              .then(() => worktreeDiff(parts.inWorktree, worktree, session.baseSha))
+              .then(() => worktreeDiff(parts.inWorktree, session))
               .catch(() => unread),
       ]);
       // Comparing a large worktree can take long.
@@ -142,7 +142,7 @@ export function startLiveRun(
         scratch: session.target === 'scratch',
         request: session.request,
         ticketKey: session.ticketKey,
-        resume: found && { log: renderSteps(steps), diff: found.diff, input: cause.words },
+        resume: found && { log: renderSteps(steps, true), diff: found.diff, input: cause.words },
         startSeq: lastSeq,
         shellPath,
         onEvent: record,

@@ -260,14 +260,16 @@ test('words that come too late for a run begin the next one, which knows what wa
     await setUpSessions();
   const first = await start();
   first.onEvent(step(2, 'I fixed it.'));
+  const change = { type: 'diff_block', file: 'a.txt', source: 'bash', patch: '-a\n+b' } as const;
+  first.onEvent({ ...step(3), ...change });
   await writeFile(join(first.worktree, 'a.txt'), 'b\n');
   sessions.input('s1', 'And the header', 'desk');
   sessions.input('s1', 'please', 'phone');
-  first.end({ lastSeq: 2 });
+  first.end({ lastSeq: 3 });
   const second = await run(1);
   expect(second).toMatchObject({
-    startSeq: 3,
-    resume: { log: '🗣 Fix the footer\n💬 I fixed it.', input: 'And the header\nplease' },
+    startSeq: 4,
+    resume: { log: '🗣 Fix the footer\n💬 I fixed it.\n📝 a.txt', input: 'And the header\nplease' },
   });
   expect(second.resume?.diff).toContain('\n-a\n+b\n');
 
@@ -283,15 +285,19 @@ test('words that come too late for a run begin the next one, which knows what wa
 
   // If the program is killed, the record knows what was spent, and the log what was done.
   third.onCost?.(0.125);
-  third.onEvent(step(5));
   third.onEvent(step(6));
+  third.onEvent(step(7));
   await until(() => store.session('s1')?.costUsd === 1.125);
   await store.setEnabled(true);
   const next = await setUpSessions({ folder, repository });
-  expect(next.store.session('s1')).toMatchObject({ state: 'interrupted', costUsd: 1.125 });
+  expect(next.store.session('s1')).toMatchObject({
+    state: 'interrupted',
+    costUsd: 1.125,
+    baseBranch: 'main',
+  });
   await next.sessions.resume('s1');
   await next.sessions.resume('s1');
-  expect(await next.run(0)).toMatchObject({ startSeq: 6, resume: { input: undefined } });
+  expect(await next.run(0)).toMatchObject({ startSeq: 7, resume: { input: undefined } });
   expect(next.runs).toHaveLength(1);
 });
 

@@ -99,7 +99,7 @@ export function createCodingSessions(
   }
 
   async function begin(draft: CodingDraft, userId: UserId | null): Promise<void> {
-    const { ref, origin, ticketKey, request, target, repoPath, conversation } = draft;
+    const { ref, origin, ticketKey, request, target, repoPath, baseBranch, conversation } = draft;
     const title = titleOf(draft.ticketSummary, request);
     const created = await createWorkFolder(workspace, store.sessions(), draft, title);
     const { notes, ...workFolder } = created;
@@ -115,6 +115,7 @@ export function createCodingSessions(
       repoPath,
       ...workFolder,
       baseSha: (await headCommit(workFolder.worktreePath)) ?? null,
+      baseBranch,
       state: 'running',
       costUsd: 0,
       lastSeq: 0,

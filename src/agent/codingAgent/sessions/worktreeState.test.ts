@@ -5,8 +5,13 @@ import { createInWorktree } from '../sandbox/inWorktree.ts';
 import { reviewWorktree, worktreeDiff } from './worktreeState.ts';
 
 const inWorktree = createInWorktree({ sandboxExec: '/nowhere', hidden: [] });
-const diffOf = async (folder: string, base: string) =>
-  (await worktreeDiff(inWorktree, folder, base)).diff;
+const startOf = (worktreePath: string, baseSha: string) => ({
+  worktreePath,
+  baseSha,
+  repoPath: null,
+});
+const diffOf = async (...start: Parameters<typeof startOf>) =>
+  (await worktreeDiff(inWorktree, startOf(...start))).diff;
 
 test('a worktree reports what has been done since a commit', async () => {
   const { folder, git, commit, write } = await newTestRepository();
@@ -21,13 +26,39 @@ test('a worktree reports what has been done since a commit', async () => {
   expect(await reviewWorktree(inWorktree, folder, since)).toEqual(review);
   await write({ 'a.txt': 'not committed\n' });
   const head = (await git('rev-parse', 'HEAD')).trim();
-  expect(await worktreeDiff(inWorktree, folder, base)).toEqual({
+  expect(await worktreeDiff(inWorktree, startOf(folder, base))).toEqual({
     head,
     diff: expect.stringContaining('\n-a\n+not committed\n') as string,
   });
   await git('checkout', '-q', '--detach');
   expect(await reviewWorktree(inWorktree, folder, since)).toEqual({ ...review, branch: undefined });
   await expect(reviewWorktree(inWorktree, '/gone', since)).rejects.toThrow();
+});
+
+test('the next run sees the session’s own changes, and not what it has merged', async () => {
+  const { folder, git, commit } = await newTestRepository();
+  const commitOn = async (branch: string, name: string) => {
+    await git('checkout', '-q', branch);
+    await commit(name, { [name]: '1\n' });
+  };
+  await commit('first', { first: '1\n' });
+  const start = startOf(folder, (await git('rev-parse', 'HEAD')).trim());
+  for (const branch of ['develop', 'kelvo/fix']) await git('branch', branch);
+  await commitOn('develop', 'theirs');
+  await commitOn('kelvo/fix', 'own');
+  await git('merge', '-q', '-m', 'Merge', 'develop');
+  // Somebody tries the work.
+  await git('branch', 'try');
+  const filesSince = async (more: { repoPath?: string; baseBranch?: string }) => {
+    const { diff } = await worktreeDiff(inWorktree, { ...start, ...more });
+    return Array.from(diff.matchAll(/^\+\+\+ b\/(.*)$/gm), ([, file]) => file);
+  };
+  expect(await filesSince({ repoPath: folder, baseBranch: 'develop' })).toEqual(['own']);
+  await git('update-ref', 'refs/remotes/origin/main', 'develop');
+  expect(await filesSince({ repoPath: folder })).toEqual(['own']);
+  // A new project's own branch is the main one.
+  await git('branch', '-f', 'main');
+  expect(await filesSince({})).toEqual(['own', 'theirs']);
 });
 
 test('the next run doesn’t read what a filter hides, even if the last one has lifted the rule', async () => {

@@ -2,6 +2,7 @@
  * What a session needs to know about its worktree. Each function takes a single script, because starting the
  * sandbox takes longer than git does.
  */
+import type { CodingSessionRecord } from '../record/codingSession.ts';
 import type { InWorktree } from '../sandbox/inWorktree.ts';
 
 /** In the order in which the script prints it. */
@@ -35,6 +36,23 @@ git rev-list --count "$1..HEAD" -- && git rev-list --count "$2..HEAD" -- || exit
 git diff-tree -r --name-only "$2" HEAD -- | wc -l
 `;
 
+type SessionStart = Pick<
+  CodingSessionRecord,
+  'worktreePath' | 'repoPath' | 'baseSha' | 'baseBranch'
+>;
+
+/**
+ * Sets `base` to the commit since which everything is the session's own work, also if it has merged what others
+ * did. The arguments are the commit at which it started, and its base branch, or nothing in a new project.
+ */
+const FIND_BASE = `
+base=$1
+if [ "$2" ]; then
+  heads=$(git for-each-ref --format='%(objectname)' refs/heads/main refs/remotes/origin/main "refs/heads/$2" "refs/remotes/origin/$2")
+  base=$(git merge-base HEAD "$1" $heads) || base=$1
+fi
+`;
+
 const MAX_DIFF_BYTES = 8 * 1024 * 1024;
 const DIFF_MS = 2 * 60_000;
 
@@ -45,17 +63,15 @@ interface WorktreeStart {
 }
 
 /**
- * Returns how the worktree differs from the commit, for the next run to read. Files that have or had a filter
- * are shown as git stores them: the engineer's own git may have decrypted them, and a run can have lifted the
- * rule.
+ * Returns the session's own changes, for the next run to read. Files that have or had a filter are shown as
+ * git stores them: the engineer's own git may have decrypted them, and a run can have lifted the rule.
  */
 export async function worktreeDiff(
   inWorktree: InWorktree,
-  worktree: string,
-  baseSha: string | null,
+  { worktreePath, repoPath, baseSha, baseBranch = 'main' }: SessionStart,
 ): Promise<WorktreeStart> {
-  const args = [baseSha ?? '', `${MAX_DIFF_BYTES}`];
-  const output = await inWorktree(worktree, DIFF, { args, timeoutMs: DIFF_MS });
+  const args = [baseSha ?? '', repoPath === null ? '' : baseBranch, `${MAX_DIFF_BYTES}`];
+  const output = await inWorktree(worktreePath, DIFF, { args, timeoutMs: DIFF_MS });
   const [, head, diff = ''] = /^([0-9a-f]{40,64})?\n([^]*)$/.exec(output) ?? [];
   return { head, diff };
 }
@@ -64,6 +80,7 @@ export async function worktreeDiff(
 const DIFF = String.raw`
 git rev-parse -q --verify HEAD || echo
 [ "$1" ] || exit 0
+${FIND_BASE}
 tmp=$(mktemp -d) && trap 'rm -rf "$tmp"' EXIT || exit
 filtered() {
   git check-attr -z --stdin "$@" filter < "$tmp/changed" | tr '\0\n' '\n\1' |
@@ -73,10 +90,10 @@ filtered() {
 {
   cp -p "$(git rev-parse --git-path index)" "$tmp/index" && export GIT_INDEX_FILE="$tmp/index" &&
     git diff-files -0 --diff-filter=u --name-only -z > "$tmp/changed" &&
-    GIT_INDEX_FILE=$tmp/base git read-tree "$1" &&
+    GIT_INDEX_FILE=$tmp/base git read-tree "$base" &&
     { filtered; GIT_INDEX_FILE=$tmp/base filtered --cached; } > "$tmp/filtered" &&
     git update-index --assume-unchanged -z --stdin < "$tmp/filtered" &&
-    git diff --no-color --no-ext-diff --no-textconv --submodule=short --ignore-submodules=dirty "$1" -- > "$tmp/diff"
+    git diff --no-color --no-ext-diff --no-textconv --submodule=short --ignore-submodules=dirty "$base" -- > "$tmp/diff"
 } || { echo '(the diff could not be read)'; exit 0; }
-head -c "$2" "$tmp/diff"
+head -c "$3" "$tmp/diff"
 `;
