@@ -49,6 +49,61 @@ test('the start of a meeting names it, and says immediately if nothing here coul
   }
 });
 
+test('the sample meeting is only chosen while there is no key, or for once', async () => {
+  let withoutKey = ['Google', 'Anthropic'];
+  let provider: string | null = null;
+  const server = await startWebServer({
+    port: 0,
+    sampleMeeting: wavFile(new Int16Array(60 * 32_000).fill(900)),
+    preparedVendors: () => withoutKey,
+  });
+  const { evaluate, until, signIn, close } = await openTestWindow(server, (router) =>
+    router.handle('provider:get', () => ({ provider })),
+  );
+  const choose = (kind: string) =>
+    evaluate(`document.querySelector('.start input[value=${kind}]').click()`);
+  const click = (label: string) =>
+    evaluate(`[...document.querySelectorAll('.live button')]
+      .find((each) => each.innerText === '${label}').click()`);
+  const isChosen = (kind: string) =>
+    until(`document.querySelector('.start')?.checkVisibility() &&
+      document.querySelector('.start input[value=${kind}]')?.checked`);
+  /** The form asks again what there is to choose from. */
+  const comeBack = async () => {
+    await evaluate(`document.querySelector('.start fieldset').remove()`);
+    await evaluate(`location.hash = 'settings'`);
+    await until(`document.querySelector('.settings')?.checkVisibility()`);
+    await evaluate(`location.hash = 'live'`);
+  };
+  try {
+    await signIn();
+    await isChosen('sample');
+    await choose('room');
+    await comeBack();
+    await isChosen('room');
+    await choose('sample');
+    // Anthropic's models can't listen.
+    [withoutKey, provider] = [['Google'], 'anthropic'];
+    await comeBack();
+    await isChosen('shared');
+    await until(`document.querySelector('.start').innerText.includes('Without a key for Google')`);
+    withoutKey = [];
+
+    await choose('sample');
+    await comeBack();
+    await isChosen('sample');
+    await click('Start listening');
+    await until(`document.querySelector('.clock').checkVisibility()`);
+    await click('Stop');
+    await until(`document.querySelector('.live .bar').innerText.includes('New meeting')`);
+    await click('New meeting');
+    await isChosen('shared');
+  } finally {
+    await close();
+    await server.close();
+  }
+});
+
 test('a rejected key is reported before a meeting and checked once a minute, one that works only once', async () => {
   const server = await startWebServer({ port: 0 });
   const checked: string[] = [];

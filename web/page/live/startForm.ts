@@ -3,6 +3,7 @@ import { note as warn, reasonOf } from '../../../src/ui/messages.ts';
 import { runTask } from '../../../src/ui/tasks.ts';
 import { call } from '../bridge.ts';
 import { openRoom, openSampleMeeting, openSharedMeeting } from '../capture/sources.ts';
+import { chosenModels } from '../chosenModels.ts';
 import type { PlaceContext } from '../place.ts';
 import type { Problem } from '../problems.ts';
 import { SAMPLE_EVENT } from '../sampleWorld.ts';
@@ -38,6 +39,9 @@ export function createStartForm(
 ): StartForm {
   const { bridge, account, day } = context;
   let kind: Kind = 'shared';
+  /** What is chosen unless the engineer prefers another kind. */
+  let usual: Kind = 'shared';
+  let preferred: Kind | undefined;
   /** Prepared answers replace this vendor, and understand only the sample meeting. */
   let withoutKey: string | undefined;
   /** Why the meeting couldn't be transcribed, or would have no cards. */
@@ -120,6 +124,8 @@ export function createStartForm(
   element.addEventListener('submit', (event) => {
     event.preventDefault();
     const windowId = windows.value || undefined;
+    // The next meeting is a real one again.
+    if (kind === 'sample') preferred = undefined;
     void runTask(button, () =>
       start({
         open: () => open(windowId),
@@ -151,14 +157,20 @@ export function createStartForm(
     element,
     focus: () => element.querySelector<HTMLElement>('input:checked')?.focus(),
     async refresh() {
-      const [info, listener] = await Promise.all([
+      const [info, listener, { provider }] = await Promise.all([
         // A meeting can also start without a connection.
         standinsInfo().catch(() => undefined),
         findListener(context),
+        chosenModels(context),
       ]);
       showTitle();
-      withoutKey = info?.preparedVendors.find((vendor) => vendor === listener?.name);
-      if (info?.sampleMeeting && (withoutKey !== undefined || info.isUnattended)) kind = 'sample';
+      const vendorWithoutKey = (id: string | undefined): string | undefined =>
+        info?.preparedVendors.find((vendor) => vendor.toLowerCase() === id);
+      withoutKey = vendorWithoutKey(listener?.id);
+      // With a key for only one of the two, the engineer wants a real meeting, and learns what is missing.
+      const hasNoKey = withoutKey !== undefined && vendorWithoutKey(provider) !== undefined;
+      usual = info?.sampleMeeting && (hasNoKey || info.isUnattended) ? 'sample' : 'shared';
+      kind = preferred ?? usual;
       kinds.replaceChildren(
         choices<Kind>(
           'What to listen to',
@@ -178,6 +190,8 @@ export function createStartForm(
           kind,
           async (value) => {
             kind = value;
+            // Whoever only comes back to the sample wants a real meeting once there is a key.
+            preferred = value === usual ? undefined : value;
             showNote();
             await showWindows();
           },
