@@ -166,7 +166,8 @@ export function createSummaries(
         return withoutSummary(await problemOfRefusal(session, error));
       },
     );
-    const hasNewWords = meeting?.owed?.since !== since;
+    // Whoever finds the summary in the meantime removes what is owed.
+    const hasNewWords = meeting?.owed !== undefined && meeting.owed.since !== since;
     const mayTryAgain = PASSING.includes(reason) && tryAgainMs <= LONGEST_WAIT_MS;
     const isFree = FREE_TO_RETRY.includes(reason);
     if (meeting && !hasNewWords && !mayTryAgain && !isFree) setOwed(meeting, undefined);
