@@ -19,6 +19,8 @@ interface Found {
   /** Models don't always quote exactly, so the window can't show whether it still contains the words. */
   readonly isInexact: boolean;
   readonly atMs: number;
+  /** There is no card, so it may be found again, unless the page lists it as one that can be tried again. */
+  readonly hasFailed?: boolean;
 }
 
 /** How long something without exact words counts. Windows usually go back this far. */
@@ -40,6 +42,7 @@ function createFoundTopics(): FoundTopics {
         found.set(cardId, { ref, isInexact, atMs: Date.now() });
       }
       const known = found.get(cardId);
+      if (known && step.type === 'error') found.set(cardId, { ...known, hasFailed: true });
       if (known && step.type === 'complete' && step.data) {
         const { title } = step.data.card;
         found.set(cardId, { ...known, ref: { ...known.ref, cardId, title } });
@@ -59,7 +62,8 @@ function createFoundTopics(): FoundTopics {
         rest.delete(cardId);
         return { ...known?.ref, ...card };
       });
-      return [...all, ...[...rest.values()].map(({ ref }) => ref)];
+      const others = [...rest.values()].filter(({ hasFailed }) => !hasFailed);
+      return [...all, ...others.map(({ ref }) => ref)];
     },
   };
 }

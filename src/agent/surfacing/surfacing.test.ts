@@ -5,6 +5,7 @@
 import { expect, test } from 'vitest';
 
 import { geminiAnswer } from '../../../standins/models/gemini.ts';
+import { openaiAnswer, openaiFailures } from '../../../standins/models/openai.ts';
 import { HANG, type SeenRequest } from '../../../standins/models/scriptedServer.ts';
 import { EARLIER_MEETINGS } from '../../../standins/sampleMeeting/earlierMeetings.ts';
 import { ASKED, TOPIC } from '../../../standins/sampleMeeting/verdicts.ts';
@@ -143,6 +144,19 @@ test.each([
   for (const window of windows) await meeting.run({ transcriptWindow: `Priya: ${window}` });
   // The second run only looked for a topic.
   expect(world.asks.map(({ schema }) => schema !== undefined)).toEqual([true, false, true]);
+});
+
+test('a topic whose card failed is found again, unless the page can try that card again', async () => {
+  const meeting = openMeeting(world, 'openai');
+  const found = JSON.stringify(TOPIC);
+  world.sayInstead = ({ schema }) => schema && { text: found };
+  world.models.openai.script(openaiAnswer({ text: found }), openaiFailures.unreadableFile());
+  await meeting.run();
+  expect(meeting.pushedTypes().slice(-2)).toEqual(['error', 'complete']);
+  await meeting.run({ requestId: 'r2', alreadySurfacedTitles: [TOPIC.topic] });
+  expect(meeting.stored()).toEqual([]);
+  await meeting.run({ requestId: 'r3' });
+  expect(meeting.stored()).toMatchObject([{ id: 'srf_r3' }]);
 });
 
 test('a capture starts with a brief about its meeting, or silently', async () => {

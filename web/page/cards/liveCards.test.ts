@@ -120,8 +120,8 @@ test('runs know the other cards, but not what came to nothing', () => {
   expect(titles.at(-1)).toEqual([{ cardId: cards.cards[0]!.id, title: 'Ledger' }]);
 });
 
-test('another attempt at a failed card is about the same words', async () => {
-  const { cards, meeting, report, requests } = setUp();
+test('a topic whose card failed gets no second one, and another attempt is about the same words', async () => {
+  const { cards, meeting, report, titles, requests } = setUp();
   const hear = (text: string, atMs: number): void => {
     const part = { startMs: Date.now(), lines: [{ speaker: 'Priya', text, mine: false, atMs }] };
     meeting.parts.push(part);
@@ -134,6 +134,7 @@ test('another attempt at a failed card is about the same words', async () => {
   await vi.waitFor(() => expect(cards.cards[0]?.state).toBe('failed'));
 
   hear('The ledger grows.', 2);
+  expect(titles.at(-1)).toEqual([{ title: data.topic }]);
   cards.tryAgain(cards.cards[0]!.id);
   expect(requests.at(-1)).toEqual({ talk: requests[0]!.talk, detect: data });
 });

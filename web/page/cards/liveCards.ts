@@ -194,7 +194,7 @@ export function createLiveCards(session: Session): LiveCards {
     run(id, () => {
       const found = cards.find((card) => card.id === id)?.found;
       const others = [...closed, ...cards].filter((card) => card.id !== id);
-      const { titles, recent } = shownCards(others);
+      const { titles, recent } = shownCards(others, found ? undefined : of);
       return call(
         bridge.liveSurfacing.run(
           talk,

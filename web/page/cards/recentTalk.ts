@@ -61,10 +61,17 @@ export function knownTopics(cards: readonly MeetingCard[], meeting: Meeting): st
   return [...new Set(known.flatMap(({ title, found }) => [title, found?.topic ?? title]))];
 }
 
-/** Returns what a run needs to know about these cards: all titles, and the latest cards in full. */
-export function shownCards(cards: readonly MeetingCard[]) {
+/**
+ * Returns what a run needs to know about these cards: all titles, and the latest cards in full. If it is
+ * to find a topic in a meeting, that includes those that have just failed: they can be tried again, and
+ * the topic would get a second card.
+ */
+export function shownCards(cards: readonly MeetingCard[], searched?: Meeting) {
+  const isRecent = searched ? isRecentIn(searched) : () => false;
+  const isShown = (card: MeetingCard): boolean =>
+    hasCard(card) || (card.state === 'failed' && isRecent(card));
   return {
-    titles: cards.filter(hasCard).map(refTo),
+    titles: cards.filter(isShown).map(refTo),
     recent: cards
       .flatMap(({ id, title, content }) =>
         content ? [{ cardId: id, title, content: textOf(content) }] : [],
