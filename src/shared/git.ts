@@ -43,7 +43,11 @@ export async function gitOutput(
   args: readonly string[],
   options?: GitOptions,
 ): Promise<string> {
-  const { code, stdout, stderr, reason } = await runGit(folder, args, options);
+  return outputOfGit(await runGit(folder, args, options));
+}
+
+/** Returns what git has printed. Throws git's own message if it failed or was ended. */
+export function outputOfGit({ code, stdout, stderr, reason }: ProgramResult): string {
   if (code === 0 && !reason) return stdout;
   const words = stderr.trim() || `git ended with code ${code}`;
   throw new Error(reason && reason !== 'missing' ? `git was stopped (${reason}): ${words}` : words);

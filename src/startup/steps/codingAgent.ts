@@ -1,9 +1,9 @@
 import { startCodingAgent } from '../../agent/codingAgent/codingAgent.ts';
-import { nodeExec } from '../../agent/codingAgent/git/safeGit.ts';
 import { codingContextTools } from '../../agent/codingAgent/tools/contextTools.ts';
 import type { AgentContext } from '../../core/context/agentContext.ts';
 import { connectorsOf, meetingsOf, userNameOf } from '../../core/context/runSources.ts';
 import type { UserId } from '../../shared/ids.ts';
+import { runProgram } from '../../shared/runProgram.ts';
 import { shellWord } from '../../shared/shellWord.ts';
 import type { DesktopShell } from '../../shell/types.ts';
 import { APP_ENTRY_PATH } from '../../trust/appRuntime.ts';
@@ -70,12 +70,16 @@ export async function startCoding(app: AppParts, context: AgentContext): Promise
   console.log('[KELVO Desktop] Coding agent registered');
 }
 
+const OPEN_MS = 30_000;
+
 const openIn = {
   async vscode(_shell: DesktopShell, folder: string) {
-    const isMac = process.platform === 'darwin';
-    await (isMac
-      ? nodeExec('open', ['-a', 'Visual Studio Code', folder])
-      : nodeExec('code', [folder]));
+    const [program, args] =
+      process.platform === 'darwin' ? ['open', ['-a', 'Visual Studio Code']] : ['code', []];
+    const options = { timeoutMs: OPEN_MS };
+    const { code, stderr, reason } = await runProgram(program, [...args, folder], options);
+    if (reason === 'missing') throw new Error(`${program} could not be started.`);
+    if (code !== 0) throw new Error(stderr.trim());
   },
   claude: (shell: DesktopShell, folder: string) =>
     shell.copyText(`cd ${shellWord(folder)} && claude`),

@@ -9,7 +9,7 @@ import { childEnvironment } from '../../../shared/childEnvironment.ts';
 import { newTestFolder } from '../../../shared/testFolder.ts';
 import { newTestRepository } from '../../../shared/testRepository.ts';
 import { fillCheckout } from './newCheckout.ts';
-import { hardenGitArgs, nodeExec, runSafeGit, safeGitEnv } from './safeGit.ts';
+import { hardenGitArgs, runSafeGit, safeGitEnv } from './safeGit.ts';
 
 const identity = ['-c', 'user.name=Åse Berg', '-c', 'user.email=aase@example.com'];
 
@@ -45,7 +45,7 @@ test('no program that a repository names is run', async () => {
 
   expect(await runSafeGit(folder, ['diff', 'HEAD', '--', 'a.txt'])).toContain('\n+A');
   await runSafeGit(folder, ['add', '-A']);
-  await nodeExec('git', ['-C', folder, ...identity, 'commit', '-qm', 'second']);
+  await runSafeGit(folder, [...identity, 'commit', '-qm', 'second']);
   expect(await runSafeGit(folder, ['log', '-p', '-1'])).toContain('+A');
   const tree = join(newTestFolder(), 'tree');
   await fillCheckout(folder, ['worktree', 'add', '-q', tree], tree);
@@ -70,7 +70,7 @@ test('a repository made from a project’s own files isn’t mistaken for the pr
     ['add', '-A'],
     ['cat-file', '-p', missing],
   ]) {
-    await expect(nodeExec('git', ['-C', folder, ...args])).rejects.toThrow(/bare repository/);
+    await expect(runSafeGit(folder, args)).rejects.toThrow(/bare repository/);
   }
   expect(existsSync(mark)).toBe(false);
 });
@@ -118,9 +118,7 @@ test('git gets no keys, and no variables that lead it elsewhere', () => {
   );
 });
 
-test('errors contain the program’s own message', async () => {
-  const folder = newTestFolder();
-  await expect(runSafeGit(folder, ['rev-parse', 'HEAD'])).rejects.toThrow(/not a git repository/);
-  await expect(nodeExec('sleep', ['9'], { timeoutMs: 50 })).rejects.toThrow('stopped (timeout)');
-  expect((await nodeExec('pwd', [], { cwd: folder })).stdout.trim()).toContain('kelvo-test-');
+test('errors contain git’s own message', async () => {
+  const ask = runSafeGit(newTestFolder(), ['rev-parse', 'HEAD']);
+  await expect(ask).rejects.toThrow(/not a git repository/);
 });

@@ -13,7 +13,7 @@ import {
 } from '../../../../standins/sandbox/testSandbox.ts';
 import { createGoogleClient } from '../../../core/providers/google/client.ts';
 import { newTestRepository } from '../../../shared/testRepository.ts';
-import { nodeExec } from '../git/safeGit.ts';
+import { runSafeGit } from '../git/safeGit.ts';
 import { renderSteps } from '../record/stepText.ts';
 import { createSessionLog } from '../sessions/sessionLog.ts';
 import { startCodingRun } from './run.ts';
@@ -43,17 +43,8 @@ test.skipIf(!HAS_SANDBOX)(
       const source = join(home, 'src/shop');
       await git('clone', '-q', folder, source);
       const worktree = join(home, 'Kelvo/coding/worktrees/shop/blåbær');
-      await nodeExec('git', [
-        '-C',
-        source,
-        'worktree',
-        'add',
-        '-q',
-        '-b',
-        'kelvo/blåbær',
-        worktree,
-        'HEAD',
-      ]);
+      const add = ['worktree', 'add', '-q', '-b', 'kelvo/blåbær', worktree, 'HEAD'];
+      await runSafeGit(source, add);
 
       await git('-C', source, 'worktree', 'add', '-q', '-b', 'theirs', join(home, 'theirs'));
       const switched = ['', '/worktrees/theirs'].map(
@@ -102,14 +93,13 @@ test.skipIf(!HAS_SANDBOX)(
       const heard = String(server.requests.at(-1)?.body);
       expect(heard).toContain('export const bær = 2');
       expect(heard).not.toContain('PRIVATE');
-      const branch = ['-C', source, 'log', '--format=%s', 'kelvo/blåbær'];
-      expect((await nodeExec('git', branch)).stdout).toBe('Blåbær\nfirst\n');
-      expect((await nodeExec('git', ['-C', source, 'status', '--porcelain'])).stdout).toBe('');
-      const list = ['-C', source, 'worktree', 'list'];
-      expect((await nodeExec('git', list)).stdout).toMatch(/\[main\][^]*\[theirs\]/);
-      expect((await nodeExec('git', ['-C', source, 'tag'])).stdout).toBe('v1\n');
+      const inSource = (...args: string[]) => runSafeGit(source, args);
+      expect(await inSource('log', '--format=%s', 'kelvo/blåbær')).toBe('Blåbær\nfirst\n');
+      expect(await inSource('status', '--porcelain')).toBe('');
+      expect(await inSource('worktree', 'list')).toMatch(/\[main\][^]*\[theirs\]/);
+      expect(await inSource('tag')).toBe('v1\n');
       expect(await readFile(join(source, 'src/bær.ts'), 'utf8')).toContain('= 1');
-      expect((await nodeExec('git', ['-C', source, 'stash', 'list'])).stdout).toContain('WIP');
+      expect(await inSource('stash', 'list')).toContain('WIP');
       expect(existsSync(join(source, '.git/hooks/pre-commit'))).toBe(false);
     } finally {
       await server.close();

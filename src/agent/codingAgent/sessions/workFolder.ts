@@ -6,7 +6,7 @@ import { basename, dirname, join, resolve, sep } from 'node:path';
 import { AS_KELVO } from '../git/authorship.ts';
 import { fillCheckout } from '../git/newCheckout.ts';
 import { branchCommit, deleteBranch, kelvoBranches } from '../git/refs.ts';
-import { nodeExec } from '../git/safeGit.ts';
+import { runSafeGit } from '../git/safeGit.ts';
 import { findWorktree } from '../git/worktrees.ts';
 import type { CodingDraft, CodingSessionRecord } from '../record/codingSession.ts';
 import { deleteFolders } from '../sandbox/deleteFolders.ts';
@@ -16,8 +16,9 @@ type WorkFolder = Pick<CodingSessionRecord, 'worktreeName' | 'worktreePath' | 'b
 
 type Place = Pick<CodingDraft, 'target' | 'targetName' | 'repoPath'>;
 
-const git = async (folder: string, ...args: string[]) =>
-  (await nodeExec('git', ['-C', folder, ...args])).stdout;
+const GIT_MS = 30_000;
+
+const git = (folder: string, ...args: string[]) => runSafeGit(folder, args, { timeoutMs: GIT_MS });
 
 const scratchFolder = (workspace: string) => join(workspace, 'scratch');
 const worktreeFolder = (workspace: string) => join(workspace, 'worktrees');
