@@ -4,7 +4,15 @@
  */
 import { spawnSync } from 'node:child_process';
 import { createHash } from 'node:crypto';
-import { existsSync, mkdirSync, readFileSync, readSync, writeFileSync, writeSync } from 'node:fs';
+import {
+  existsSync,
+  lstatSync,
+  mkdirSync,
+  readFileSync,
+  readSync,
+  writeFileSync,
+  writeSync,
+} from 'node:fs';
 import { join, resolve } from 'node:path';
 
 const git = (...args) => spawnSync('git', args, { encoding: 'utf8' }).stdout.trim();
@@ -22,14 +30,19 @@ function clean(content) {
   return Buffer.from(`oid sha256:${hash}\n`);
 }
 
-function smudge(name) {
-  if (git('config', 'lfs.fetchExclude')) return name;
+function contentOf(name) {
   const hash = name.toString().trim().replace('oid sha256:', '');
   const borrowed = join(repository, 'objects/info/alternates');
   const lenders = existsSync(borrowed) ? readFileSync(borrowed, 'utf8').trim().split('\n') : [];
   const others = lenders.map((folder) => resolve(folder, '..'));
   const found = [repository, ...others].find((folder) => existsSync(placeOf(folder, hash)));
-  if (found) return readFileSync(placeOf(found, hash));
+  return found && readFileSync(placeOf(found, hash));
+}
+
+function smudge(name) {
+  if (git('config', 'lfs.fetchExclude')) return name;
+  const content = contentOf(name);
+  if (content) return content;
   // The real one asks a server and reports each failure in a file.
   mkdirSync(join(repository, 'lfs', 'logs'), { recursive: true });
   if (!git('config', 'lfs.skipDownloadErrors')) process.exit(2);
@@ -62,8 +75,14 @@ function send(...lines) {
   writeSync(1, Buffer.concat([...sized.flat(), Buffer.from('0000')]));
 }
 
-if (process.argv[2] === 'env') {
-  console.log(`LocalMediaDir=${join(repository, 'lfs', 'objects')}`);
+if (process.argv[2] === 'checkout') {
+  for (const file of git('ls-files', '-z').split('\0').filter(Boolean)) {
+    const name = lstatSync(file).isFile() ? readFileSync(file, 'latin1') : '';
+    const content = name.startsWith('oid sha256:') && contentOf(name);
+    if (!content) continue;
+    writeFileSync(file, content);
+    git('update-index', file);
+  }
 } else {
   readMessage();
   send('git-filter-server\n', 'version=2\n');

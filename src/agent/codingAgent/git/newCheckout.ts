@@ -1,6 +1,5 @@
 /** New checkouts, in which all files but large ones are as git stores them, so nobody there reads secrets. */
-import { existsSync } from 'node:fs';
-import { appendFile, lstat, lutimes, readFile, rm } from 'node:fs/promises';
+import { appendFile, lutimes } from 'node:fs/promises';
 import { join } from 'node:path';
 
 import {
@@ -44,7 +43,11 @@ export async function fillCheckout(
     const settings = filtersForStorage(forStorage).map(settingText).join('');
     await appendFile(await ownSettings(checkout), settings);
   }
-  await writeLfsFiles(checkout, filesWith(isForLfs));
+  if (filesWith(isForLfs).length === 0) return;
+  // Writes those that the engineer has. Fails if Git LFS isn't installed.
+  await runSafeGit(checkout, ['lfs', 'checkout'], { timeoutMs: WRITE_MS }).catch(() => undefined);
+  // Removes those outside a sparse checkout again. Fails if it isn't one.
+  await runSafeGit(checkout, ['sparse-checkout', 'reapply']).catch(() => undefined);
 }
 
 /** Returns the file with git's settings for this checkout alone. */
@@ -103,34 +106,4 @@ async function markUnchanged(
     await lutimes(join(checkout, file), before, before).catch(() => undefined);
   }
   await runSafeGit(checkout, ['update-index', '-q', '--refresh'], { env, timeoutMs: WRITE_MS });
-}
-
-/** Git may also contain some of these files as a whole, instead of a pointer. */
-const MAX_POINTER_BYTES = 1024;
-
-/** Writes those of the files that the engineer has. The others stay pointers. */
-async function writeLfsFiles(checkout: string, files: readonly string[]): Promise<void> {
-  if (files.length === 0) return;
-  // Fails if Git LFS isn't installed.
-  const places = await runSafeGit(checkout, ['lfs', 'env']).catch(() => '');
-  const stores = [...places.matchAll(/^Local(?:MediaDir|ReferenceDirs)=(.+)$/gm)].flatMap(
-    ([, paths = '']) => paths.split(', '),
-  );
-  const found: string[] = [];
-  for (const file of files) {
-    const path = join(checkout, file);
-    // A link may lead to a device, which never ends.
-    const there = await lstat(path).catch(() => undefined);
-    const isPointer = there?.isFile() && there.size <= MAX_POINTER_BYTES;
-    const text = isPointer ? await readFile(path, 'utf8') : '';
-    const [, oid] = /^oid sha256:([0-9a-f]{64})$/m.exec(text) ?? [];
-    if (!oid) continue;
-    const stored = join(oid.slice(0, 2), oid.slice(2, 4), oid);
-    if (!stores.some((store) => existsSync(join(store, stored)))) continue;
-    found.push(file);
-    await rm(path);
-  }
-  // Git writes only what is missing.
-  const write = ['checkout-index', '-u', '-z', '--stdin'];
-  await runSafeGit(checkout, write, { input: found.join('\0'), timeoutMs: WRITE_MS });
 }
