@@ -126,24 +126,26 @@ test('a briefing is made again once the last meeting of its series has been writ
   expect(regenerated.sent[1]).toMatchObject({ type: 'briefing', briefing: draft('anew') });
 });
 
-test('a new title is a reason for another briefing, but not a text that always changes', async () => {
-  vi.setSystemTime(NOW);
+test('a new title or agenda is a reason for another briefing, but not the time in a text', async () => {
   const cache = createInMemoryBriefingCache();
-  const generate = vi.fn(async () => ({ ...draft('a'), generatedAt: new Date().toISOString() }));
-  let looks = 0;
-  const runsFor = async (title: string) => {
-    const [event] = await calendarOf('a').listRange(0, 1);
-    const listRange = async () => [{ ...event!, title, bodyPreview: `Last synced: ${looks++}` }];
+  const generate = vi.fn(async () => draft('a'));
+  const link = `https://teams.microsoft.com/l/meetup-join/${'meeting'.repeat(80)}`;
+  const runsFor = async (title: string, agenda: string) => {
     generate.mockClear();
-    for (let look = 0; look < 12; look += 1) {
-      vi.setSystemTime(Date.now() + 10 * 60_000);
-      await run({ cache, generate, calendar: { listRange } });
+    for (const time of ['9:59', '10:00']) {
+      const body = `Last synced: ${time}\n${agenda}\n${link}`;
+      const [start, end] = [new Date(+NOW + 60_000), new Date(+NOW + 120_000)];
+      const events = [toCalendarEvent({ ...EVENT, id: 'a', title, start, end, body })];
+      await run({ cache, generate, calendar: { listRange: async () => events } });
+      // It can't always be read.
+      const unread = [{ ...events[0]!, bodyPreview: '' }];
+      await run({ cache, generate, calendar: { listRange: async () => unread } });
     }
     return generate.mock.calls.length;
   };
-  // Two hours each.
-  expect(await runsFor('a')).toBe(1);
-  expect(await runsFor('The budget')).toBe(1);
+  expect(await runsFor('a', '')).toBe(1);
+  expect(await runsFor('The budget', '')).toBe(1);
+  expect(await runsFor('The budget', 'Bring the figures.')).toBe(1);
 });
 
 test('a briefing is made again, once, if another work tool has been connected', async () => {

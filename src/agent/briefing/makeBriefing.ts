@@ -1,6 +1,9 @@
+import { createHash } from 'node:crypto';
+
 import type { BriefingDraft } from '../../core/tools/deliveries/briefingSections.ts';
 import type { MemoryDb } from '../../data/memory/database.ts';
 import type { PriorInstanceContext } from '../../data/prompts/briefingPrompt.ts';
+import { cutText } from '../../shared/text.ts';
 import { type BriefingCache, cacheKey } from './briefingCache.ts';
 import type { BriefingEvent } from './briefingEvents.ts';
 
@@ -34,21 +37,37 @@ export function briefingAttempts(db: MemoryDb): BriefingAttempts {
   return known;
 }
 
+type Invitation = Pick<BriefingEvent, 'title' | 'calendarNotes'>;
+
+/** A long text arrives cut, and its digits decide where. */
+const COMPARED_CHARS = 300;
+
 /**
- * Returns whether a stored briefing is based on another title, was made before a work tool was
- * connected, or doesn't include the outcome of the series' last meeting yet, or what the engineer has
- * corrected about it. Both meetings may have been on the same day. The invitation's text doesn't count:
- * calendar bridges write the time of their last synchronisation into it.
+ * Digits don't count, because calendars write the time of their last synchronisation into the text. The
+ * page gets each briefing as it is stored, but never the text itself.
+ */
+function hashOf({ calendarNotes = '' }: Invitation): string {
+  const text = cutText(calendarNotes.replaceAll(/\d/g, ''), COMPARED_CHARS);
+  return createHash('sha256').update(text).digest('hex');
+}
+
+/**
+ * Returns whether a stored briefing is based on another title or text of the invitation, was made before
+ * a work tool was connected, or doesn't include the outcome of the series' last meeting yet, or what the
+ * engineer has corrected about it. Both meetings may have been on the same day.
  */
 export function isOutdated(
   kept: BriefingDraft,
-  event: Pick<BriefingEvent, 'title'>,
+  event: Invitation,
   prior: PriorInstanceContext | null,
   { workTools = [] }: Pick<GenerateBriefing, 'workTools'> = {},
 ): boolean {
-  const { title = event.title, workTools: known = workTools } = kept;
+  const hash = hashOf(event);
+  const { title = event.title, textHash = hash, workTools: known = workTools } = kept;
   return (
     title !== event.title ||
+    // Sometimes the text can't be read.
+    (event.calendarNotes !== undefined && textHash !== hash) ||
     workTools.some((tool) => !known.includes(tool)) ||
     hasChangedSince(kept.begunAt ?? kept.generatedAt, prior)
   );
@@ -99,7 +118,11 @@ export async function makeBriefing(
   if (briefing && !attempt.hasFailed) {
     try {
       const { workTools } = generate;
-      const basis = { title: event.title, ...(workTools && { workTools }) };
+      const basis = {
+        title: event.title,
+        textHash: hashOf(event),
+        ...(workTools && { workTools }),
+      };
       const stored = { ...briefing, ...basis, ...(event.seriesMasterId && { begunAt }) };
       cache.set(key, stored, event.scheduledAt);
       attempts.delete(key);

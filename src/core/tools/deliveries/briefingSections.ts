@@ -31,6 +31,8 @@ export interface BriefingDraft {
   readonly begunAt?: string;
   /** Set on a stored briefing: the invitation's title on which it is based. */
   readonly title?: string;
+  /** Set on a stored briefing: identifies the invitation's text on which it is based. */
+  readonly textHash?: string;
   /** Set on a stored briefing: the work tools that were connected. */
   readonly workTools?: readonly string[];
 }
