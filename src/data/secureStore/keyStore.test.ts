@@ -121,7 +121,7 @@ test('the page fills and empties slots, and the first provider key selects its p
     [{ service: 'claude', value: ' \n' }, 'value is required'],
     [{ service: 'claude', value: 7 }, 'value is required'],
     [{ service: 'claude', value: '\u200b' }, 'value is required'],
-    [{ service: 'claude', value: 'sk-1😀' }, expect.stringContaining('emoji')],
+    [{ service: 'claude', value: 'sk-••••abcd' }, expect.stringContaining('Copy the whole key')],
     [{ service: 'jira', value: '{"apiKey":"é","serviceUrl":"x"}' }, expect.anything()],
   ] as const) {
     expect(await router.request('keys:set', input)).toEqual({ ok: false, error });

@@ -33,7 +33,8 @@ export function registerKeysIpc(
       return { ok: false, error: 'value is required' };
     }
     if (!canBeKey(value)) {
-      const error = 'This can’t be a key: no key contains an emoji or a letter with an accent.';
+      const error =
+        'This can’t be a key: it contains a character that no key has. Copy the whole key, not its shortened form.';
       return { ok: false, error };
     }
     await store.set(service, value);
