@@ -5,8 +5,10 @@ import { join } from 'node:path';
 import type { GenerateContentParameters } from '@google/genai';
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 
+import { geminiAnswer } from '../../../../standins/models/gemini.ts';
+import { startScriptedServer } from '../../../../standins/models/scriptedServer.ts';
 import { makeUnguardedSandbox } from '../../../../standins/sandbox/unguardedSandbox.ts';
-import type { GoogleResponse } from '../../../core/providers/google/client.ts';
+import { createGoogleClient, type GoogleResponse } from '../../../core/providers/google/client.ts';
 import { newTestFolder } from '../../../shared/testFolder.ts';
 import { testRepositories, type TestRepository } from '../../../shared/testRepository.ts';
 import { holdTimers } from '../../../shared/testTimers.ts';
@@ -228,8 +230,9 @@ test('the engineer may take longer than the run’s time limit', async () => {
 test('neither the computer’s sleep nor a lost connection ends a run', async () => {
   holdTimers();
   const sleep = () => {
-    vi.spyOn(Date, 'now').mockReturnValue(Date.now() + 3_600_000);
-    throw new Error('This operation was aborted');
+    // On a Mac, this clock goes on.
+    vi.spyOn(performance, 'now').mockReturnValue(performance.now() + 3_600_000);
+    throw new Error('fetch failed');
   };
   const offline = () => {
     throw new Error('fetch failed');
@@ -241,6 +244,15 @@ test('neither the computer’s sleep nor a lost connection ends a run', async ()
     expect(requests).toHaveLength(4);
   });
   expect(await done).toMatchObject({ status: 'finished', message: 'Done.', modelTurns: 4 });
+});
+
+test('the model may take longer for a long file than other roles have for an answer', async () => {
+  vi.stubEnv('KELVO_GOOGLE_CALL_TIMEOUT_MS', '50');
+  const server = await startScriptedServer();
+  onTestFinished(server.close);
+  server.script({ ...geminiAnswer({ text: 'Done.' }), delayMs: 500 });
+  const client = createGoogleClient({ apiKey: 'key-of-the-test', baseUrl: server.url });
+  expect(await run([], { client }).done).toMatchObject({ status: 'finished', modelTurns: 1 });
 });
 
 test('a stopped run doesn’t wait long for the model', async () => {

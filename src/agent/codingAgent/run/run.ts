@@ -2,8 +2,6 @@ import type { GoogleModelsClient } from '../../../core/providers/google/client.t
 import { runGoogleToolLoop, startGatherDeadline } from '../../../core/providers/google/toolLoop.ts';
 import type { KelvoTool } from '../../../core/tools/toolTypes.ts';
 import { errorText } from '../../../shared/errors.ts';
-import { withClass } from '../../../shared/llmErrors.ts';
-import { resolveGoogleCallTimeoutMs } from '../../../shared/networkTimeouts.ts';
 import { cutText } from '../../../shared/text.ts';
 import type { CodingRun, CodingRunOutcome, CodingRunRequest } from '../record/codingRun.ts';
 import type { CodingStepEvent } from '../record/codingStep.ts';
@@ -44,9 +42,6 @@ const MAX_DETAIL_CHARS = 300;
  * program can't quit before that, and gets only a few seconds itself.
  */
 const LAST_ANSWER_MS = 3_000;
-
-/** If a call takes this much longer than its timeout, the computer has slept. */
-const MARGIN_MS = 5_000;
 
 export class StoppedError extends Error {
   override readonly name = 'StoppedError';
@@ -170,18 +165,13 @@ function guardModel(
   stop.addEventListener('abort', () => {
     setTimeout(() => giveUp.abort(), LAST_ANSWER_MS).unref();
   });
-  /** After the computer's sleep, the request only has to be sent again, whatever it failed with. */
   const ask: GoogleModelsClient['models']['generateContent'] = async (request) => {
-    const startedAt = Date.now();
     isAsking = true;
-    try {
-      return await capped.client.models.generateContent(request);
-    } catch (error) {
-      const hasSlept = Date.now() - startedAt > resolveGoogleCallTimeoutMs() + MARGIN_MS;
-      throw hasSlept ? withClass(new Error('The computer was asleep.'), 'SERVER') : error;
-    } finally {
-      isAsking = false;
-    }
+    // An answer with a long file takes minutes. Other roles have to be faster.
+    const config = { ...request.config, httpOptions: {} };
+    return await capped.client.models
+      .generateContent({ ...request, config })
+      .finally(() => (isAsking = false));
   };
   const guarded: GoogleModelsClient = {
     models: {
