@@ -41,6 +41,8 @@ export interface LookupStep {
 }
 
 export const NOT_RUN = 'not run: ';
+/** The exit code of a command that took too long, as `timeout` returns it too. */
+export const TIMED_OUT = 124;
 
 interface CommandStep {
   readonly type: 'command';
@@ -60,8 +62,10 @@ interface CommandStep {
  */
 export interface DiffStep {
   readonly type: 'diff_block';
-  /** The path from the worktree's root, as git names it. */
+  /** The path from the worktree's root, as git names it. With `moreFiles`, it says how many there are. */
   readonly file: string;
+  /** After the first files that a command has changed, one step stands for this number of others. */
+  readonly moreFiles?: number;
   readonly source: 'bash' | 'edit' | 'write';
   readonly summary?: string;
   readonly patch?: string;

@@ -52,6 +52,13 @@ test('if the tests’ output goes to another program, their own exit code counts
   expect(pipesTests('npm test && git log | head')).toBe(false);
 });
 
+test('tests that were cut off didn’t fail', () => {
+  const cutOff = { testsRun: true, testSummary: 'tests took too long' };
+  expect(outcome('npm test', 124)).toEqual(cutOff);
+  expect(outcome('cd web && npm test 2>&1 | tail -5', 124, [])).toEqual(cutOff);
+  expect(outcome('npm run build && npm test', 124)).toEqual(UNKNOWN);
+});
+
 test('tests that were refused didn’t run', () => {
   expect(outcome('npm test', 126, undefined, 'not run: sandbox unavailable')).toEqual(NONE);
 });

@@ -1,5 +1,5 @@
 /** What a session's commands say about its tests. */
-import { type CodingStepEvent, NOT_RUN } from './codingStep.ts';
+import { type CodingStepEvent, NOT_RUN, TIMED_OUT } from './codingStep.ts';
 
 /**
  * Returns how the tests went when they last ran. The summary is null if there were none, or if the
@@ -17,11 +17,12 @@ export function testOutcome(events: readonly CodingStepEvent[]): {
   );
   if (last?.type !== 'command') return { testsRun: false, testSummary: null };
   const exitCode = exitOfTests(withoutTexts(last.cmd), last.exitCode, last.pipeStatus);
-  if (exitCode === undefined) return { testsRun: true, testSummary: null };
-  return {
-    testsRun: true,
-    testSummary: exitCode === 0 ? 'tests pass' : `tests fail (exit ${exitCode})`,
-  };
+  return { testsRun: true, testSummary: exitCode === undefined ? null : summaryOf(exitCode) };
+}
+
+function summaryOf(exitCode: number): string {
+  if (exitCode === TIMED_OUT) return 'tests took too long';
+  return exitCode === 0 ? 'tests pass' : `tests fail (exit ${exitCode})`;
 }
 
 /** Returns whether the exit code is that of a program which only reads what the tests print. */
@@ -51,7 +52,8 @@ function exitOfTests(
   if (!isTheirs || IN_BACKGROUND.test(text)) return undefined;
   const calls = callsOf(text);
   const call = calls.findIndex(runsTests);
-  const codes = calls.length === 1 ? [exitCode] : isLast ? pipeStatus : [];
+  const isForAll = calls.length === 1 || exitCode === TIMED_OUT;
+  const codes = isForAll ? calls.map(() => exitCode) : isLast ? pipeStatus : [];
   const code = codes.length === calls.length ? codes[call] : undefined;
   const [, inner] = /^\s*\((.*)\)/s.exec(calls[call] ?? '') ?? [];
   return inner === undefined || code === undefined ? code : exitOfTests(inner, code);

@@ -22,7 +22,7 @@ export interface RunStarterParts {
   readonly hidden: readonly string[];
 }
 
-const NO_KEY = 'No Google AI key is set in Kelvo. Add one in Settings → AI provider.';
+const NO_KEY = 'No Google AI key is set in Kelvo. Add one in Settings → Models.';
 
 /**
  * Returns a function that starts runs with the current model and tools. A run may wait for the engineer

@@ -10,7 +10,9 @@ const OPTION = String.raw`-${WITH_VALUE}\s*${WORD}|-(?!${WITH_VALUE})${WORD}`;
  * be read again from each one.
  */
 const GIT_OPTIONS = new RegExp(String.raw`(?<=\bgit)(?:\s+(?:${OPTION}))+`, 'g');
-const RM_OPTIONS = /(?<=\brm)(?:\s+-[A-Za-z]+)+/g;
+/** Commands have temporary files of their own there. */
+const IN_TMP = String.raw`\/tmp\/(?!\S*\.\.)[\w./*-]+(?![^\s;&|)])`;
+const HARMLESS_FOR_RM = new RegExp(String.raw`(?<=\brm)(?:\s+(?:-[A-Za-z]+|${IN_TMP}))+`, 'g');
 
 export function isPush(command: string): boolean {
   return /\bgit\s+push\b/.test(command.replace(GIT_OPTIONS, ''));
@@ -27,6 +29,6 @@ const NEEDS_APPROVAL: readonly (readonly [pattern: RegExp, reason: string])[] = 
 
 /** Returns why the engineer has to approve the command first, or undefined if it can simply run. */
 export function approvalReason(command: string): string | undefined {
-  const text = command.replace(RM_OPTIONS, '');
+  const text = command.replace(HARMLESS_FOR_RM, '');
   return NEEDS_APPROVAL.find(([pattern]) => pattern.test(text))?.[1];
 }

@@ -6,7 +6,7 @@ import { textField } from '../../../shared/input.ts';
 import { cutText } from '../../../shared/text.ts';
 import { createTextHead } from '../../../shared/textHead.ts';
 import type { ToolResult } from '../../../shared/toolResult.ts';
-import { NOT_RUN } from '../record/codingStep.ts';
+import { NOT_RUN, TIMED_OUT } from '../record/codingStep.ts';
 import { atSentenceStart, MACHINE } from '../record/engineerName.ts';
 import { pipesTests } from '../record/testOutcome.ts';
 import { isSandboxDenial } from '../sandbox/commandOutcome.ts';
@@ -15,7 +15,6 @@ import { approvalReason, isPush } from './commandRules.ts';
 import { refusal, type Workbench } from './workbench.ts';
 
 const REFUSED = 126;
-const TIMED_OUT = 124;
 const STOPPED = 130;
 const SHOWN_OUTPUT_CHARS = 400;
 
