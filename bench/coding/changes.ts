@@ -27,7 +27,10 @@ export async function benchChanges(report: Report): Promise<void> {
       await writeSources(join(folder, `new${files}`), files);
       let reported = 0;
       const startedAt = performance.now();
-      const block = await longestBlock(() => changes.report(() => (reported += 1)));
+      const block = await longestBlock(async () => {
+        const found = await changes.report();
+        reported = found.files.length + found.moreFiles;
+      });
       const seconds = (performance.now() - startedAt) / 1000;
       if (reported !== files)
         throw new Error(`${reported} changes were reported instead of ${files}`);

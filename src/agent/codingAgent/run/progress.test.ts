@@ -37,6 +37,7 @@ test('the summary of a turn lists a few files, each once, and counts the others'
       patch('d', 1),
       patch('e', 1),
       patch('d', 1),
+      { type: 'diff_block', file: 'and 580 more', source: 'bash', patch: '', moreFiles: 580 },
       { type: 'question', question: 'Which?', answer: 'This' },
     ),
   );
@@ -47,7 +48,7 @@ test('the summary of a turn lists a few files, each once, and counts the others'
     { kind: 'diff', file: 'b', lines: ['-1', '+2'] },
     { kind: 'diff', file: 'c', created: true, lines: ['+3'] },
   ]);
-  expect(moreFiles).toBe(2);
+  expect(moreFiles).toBe(582);
 });
 
 test('the phone gets the turns in order, and a hanging relay holds nobody up for long', async () => {

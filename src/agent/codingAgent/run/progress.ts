@@ -24,6 +24,10 @@ export function toProgress(events: readonly CodingStepEvent[]): CodingProgress {
       steps.push(...phoneSteps(event));
       continue;
     }
+    if (event.moreFiles) {
+      moreFiles += event.moreFiles;
+      continue;
+    }
     if (!files.has(event.file)) {
       const isListed = files.size < CODING_DIFF_BLOCKS_PER_EVENT;
       const listed = isListed ? new ChangedFile(event) : undefined;

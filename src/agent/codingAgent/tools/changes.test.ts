@@ -3,10 +3,10 @@ import { join } from 'node:path';
 
 import { beforeEach, expect, test } from 'vitest';
 
+import { runProgram } from '../../../shared/runProgram.ts';
 import { newTestRepository, type TestRepository } from '../../../shared/testRepository.ts';
 import { openTestSandbox } from '../sandbox/testRunSandbox.ts';
-import { type Changes, createChanges } from './changes.ts';
-import { createDiffReader, type FileDiff } from './readDiff.ts';
+import { type Changes, createChanges, type FileDiff } from './changes.ts';
 
 let repository: TestRepository;
 let changes: Changes;
@@ -20,11 +20,7 @@ beforeEach(async () => {
   changes = await createChanges(await openTestSandbox({ worktree: repository.folder }), 4);
 });
 
-async function changed(): Promise<FileDiff[]> {
-  const diffs: FileDiff[] = [];
-  await changes.report((diff) => diffs.push(diff));
-  return diffs;
-}
+const changed = async (): Promise<readonly FileDiff[]> => (await changes.report()).files;
 
 test('every kind of change is reported once, under the file’s own name', async () => {
   const { folder, write, git } = repository;
@@ -104,12 +100,12 @@ test('neither an attribute, a replacement nor a repository inside hides a change
   expect(diffs[1]?.lines[1]).toBe('-a');
 });
 
-test('what there is no room for is left out', () => {
-  const diffs: FileDiff[] = [];
-  const reader = createDiffReader(4, { bytes: 1 }, (diff) => diffs.push(diff));
-  const names = ['a', 'b'].map((name) => `:000000 100644 0 1 A\0${name}\0`);
-  const patches = ['a', 'b'].map((name) => `diff --git a/${name} b/${name}\n@@ -0,0 +1 @@\n+1\n`);
-  reader.take(Buffer.from([...names, '\0', ...patches].join('')));
-  reader.finish();
-  expect(diffs).toEqual([{ file: 'a', added: 1, deleted: 0, lines: [], moreLines: 2 }]);
+test('no pipe ends the record', async () => {
+  const { folder, write } = repository;
+  await write({ 'sub/a.txt': '1\n' });
+  await runProgram('mkfifo', ['sub/.gitignore', '.gitattributes'], {
+    cwd: folder,
+    timeoutMs: 5_000,
+  });
+  expect((await changed()).map(({ file }) => file)).toEqual(['sub/a.txt']);
 });

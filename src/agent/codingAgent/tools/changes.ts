@@ -1,16 +1,31 @@
 import type { RunSandbox } from '../sandbox/runSandbox.ts';
-import { createDiffReader, DIFF_FORMAT, type FileDiff } from './readDiff.ts';
+
+/** One changed file. */
+export interface FileDiff {
+  /** The path, as git names it. */
+  readonly file: string;
+  /** The numbers of lines. Both are 0 for a file that isn't text. */
+  readonly added: number;
+  readonly deleted: number;
+  /** Begins with the first hunk's header. Empty for a change without lines. */
+  readonly lines: readonly string[];
+  /** How many lines were cut off at the end. */
+  readonly moreLines: number;
+}
 
 /** Finds out which files have changed in the worktree. */
 export interface Changes {
   /**
-   * Reports each file that has changed since the last call. The first time, everything that isn't
-   * committed yet counts as changed.
+   * Returns the first files that have changed since the last call, and the number of the others. The first
+   * time, everything that isn't committed yet counts as changed.
    */
-  report(onFile: (diff: FileDiff) => void): Promise<void>;
+  report(): Promise<{ readonly files: readonly FileDiff[]; readonly moreFiles: number }>;
   /** Marks everything that has changed as known. */
   absorb(): Promise<void>;
 }
+
+/** An installation or a merge can change thousands. */
+const MAX_FILES = 20;
 
 /**
  * Creates a repository of its own for what the worktree contains, so that the engineer's doesn't grow and
@@ -27,20 +42,43 @@ cp -p "$(git rev-parse --git-path index)" "$place/index" 2> /dev/null
 git rev-parse -q --verify 'HEAD^{tree}' || GIT_OBJECT_DIRECTORY=$place/objects git mktree < /dev/null
 `;
 
+/** Git would wait forever for somebody to write into a pipe in place of its own files. */
+const REMOVE_PIPES = `find . -path '*/.git*' -type p -exec rm -f {} +`;
+
 /** Prints the name of all that the worktree contains now, but for what git ignores. */
 const STORE = `
 export GIT_INDEX_FILE="$TMPDIR/kelvo-changes/index" GIT_OBJECT_DIRECTORY="$TMPDIR/kelvo-changes/objects"
+# Left behind if this has taken too long before.
+rm -f "$GIT_INDEX_FILE.lock"
 git -c core.looseCompression=0 add -A --ignore-errors 2> "$TMPDIR/kelvo-changes/errors"
 git write-tree --missing-ok || { cat "$TMPDIR/kelvo-changes/errors" >&2; exit 1; }
 `;
 
 const DIFF = `
 export GIT_DIR="$TMPDIR/kelvo-changes" GIT_INDEX_FILE=none GIT_CONFIG_GLOBAL=/dev/null GIT_ATTR_NOSYSTEM=1 GIT_NO_REPLACE_OBJECTS=1
-cd "$GIT_DIR" && git -c core.attributesFile=/dev/null diff-tree -r ${DIFF_FORMAT.join(' ')} "$1" "$2"
-`;
+cd "$GIT_DIR" && git -c core.attributesFile=/dev/null --literal-pathspecs diff-tree -r --no-renames --no-color "$@"`;
 
-/** For all changes of a run, because they stay in memory until it ends. */
-const MAX_BYTES = 128 * 1024 * 1024;
+/**
+ * Reads patches, and prints three numbers and the first lines for each file. A bundle can be a single line of
+ * several megabytes.
+ */
+const shorten = (maxLines: number) => String.raw`perl -ne '
+  sub finish { printf "%d %d %d%s\0", @signs{"+", "-"}, $count - @lines, join "", @lines if $head }
+  if (/^diff --git /) {
+    $isInHunks = 0;
+    # A file that turns into a link has two patches.
+    next if $_ eq $head;
+    finish();
+    ($head, $count, @lines, %signs) = ($_, 0);
+    next;
+  }
+  next unless $isInHunks ||= /^\@\@/;
+  $signs{substr $_, 0, 1}++;
+  next if ++$count > ${maxLines};
+  chomp;
+  tr/\0//d;
+  push @lines, "\n" . (length > 1000 ? substr($_, 0, 1000) . "…" : $_);
+  END { finish() }'`;
 
 /** Has to be called before any command. `maxLines` says how many lines of each file are kept. */
 export async function createChanges(
@@ -48,19 +86,24 @@ export async function createChanges(
   maxLines: number,
 ): Promise<Changes> {
   let known = (await run(START)).trim();
-  const room = { bytes: MAX_BYTES };
-  const filesNow = async () => (await run(STORE)).trim();
   return {
-    async report(onFile) {
+    async report() {
       const before = known;
-      known = await filesNow();
-      if (known === before) return;
-      const reader = createDiffReader(maxLines, room, onFile);
-      await run(DIFF, { args: [before, known], onStdout: reader.take });
-      reader.finish();
+      known = (await run(`${REMOVE_PIPES}\n${STORE}`)).trim();
+      const names = (await run(DIFF, { args: ['--name-only', '-z', before, known] })).split('\0');
+      const shown = names.slice(0, -1).slice(0, MAX_FILES);
+      if (shown.length === 0) return { files: [], moreFiles: 0 };
+      const args = ['-p', '-U2', before, known, '--', ...shown];
+      const patches = (await run(`${DIFF} | ${shorten(maxLines)}`, { args })).split('\0');
+      const files = shown.map((file, index) => {
+        const [counts = '', ...lines] = patches[index]?.split('\n') ?? [];
+        const [added = 0, deleted = 0, moreLines = 0] = counts.split(' ').map(Number);
+        return { file, added, deleted, lines, moreLines };
+      });
+      return { files, moreFiles: names.length - 1 - shown.length };
     },
     async absorb() {
-      known = await filesNow();
+      known = (await run(STORE)).trim();
     },
   };
 }

@@ -63,7 +63,7 @@ test('a run’s work is recorded step by step, each change with the tool that ma
   await call('write_file', { path: 'src/a.ts', content: 'whole\n' });
   await codingTools.settled();
   await call('ask_zarn', { question: 'Which?', options: ['', 'The first'], recommendation: '' });
-  expect(await call('commit', { message: 'Work' })).toMatch(/^Committed [0-9a-f]+: Work$/);
+  expect(await call('commit', { message: 'Work' })).toMatch(/^Committed [0-9a-f]+: Work\n/);
   expect(await call('commit', { message: 'More' })).toContain('Nothing to commit');
   await codingTools.settled();
 
@@ -253,11 +253,53 @@ test('commands that reach beyond the worktree wait for the engineer, and a push 
   expect(steps()).toMatchObject([{ exitCode: 126, sandboxDenied: true }]);
 });
 
+test('no password gets into a commit or a step, also if its folder is renamed', async () => {
+  const { commit, write, git } = repository;
+  await commit('ignored', { '.gitignore': 'server/.env\n', 'server/.env.test': 'PORT=1\n' });
+  await write({ 'server/.env': 'hunter1\n' });
+  await start();
+  await bash('mv server api; touch api/{1..25}');
+  const edit = { path: 'api/.env', old_string: 'hunter1', new_string: 'hunter2' };
+  expect(await call('edit_file', edit)).toBe('Edited api/.env.');
+  expect(await call('write_file', { path: 'api/.envrc', content: 'hunter3' })).toMatch(/^Created/);
+  await bash('git add api/.env.test');
+  expect(await call('commit', { message: 'Renamed' })).toMatch(
+    /^Committed \w+: Renamed\nNew files in it: api\/\.env\.test, api\/1, .* and 6 more\.\nNot in it, because such files often hold passwords \(.*\): api\/\.env, api\/\.envrc\.$/,
+  );
+  await codingTools.settled();
+  expect(await git('show')).not.toContain('hunter');
+  expect(JSON.stringify(steps())).not.toContain('hunter');
+  const names = steps().map((step) => (step.type === 'diff_block' ? step.file : step.type));
+  expect(names.slice(0, 4)).toEqual(['command', 'api/.env', 'api/.env.test', 'api/1']);
+  // The others are only counted.
+  expect(names.slice(20)).toEqual([
+    'api/25',
+    'and 8 more',
+    'api/.env',
+    'api/.envrc',
+    'command',
+    'commit',
+  ]);
+});
+
+test('a merge counts as resolved only without its conflict markers', async () => {
+  const { commit, git, write } = repository;
+  await git('checkout', '-q', '-b', 'other');
+  await commit('theirs', { 'src/a.ts': 'theirs\n' });
+  await git('checkout', '-q', '-');
+  await commit('ours', { 'src/a.ts': 'ours\n', 'guide.md': '<<<<<<< HEAD\n' });
+  await start();
+  await bash('git merge other');
+  await expect(call('commit', { message: 'Merged' })).rejects.toThrow('markers: src/a.ts');
+  await write({ 'src/a.ts': 'both\n', 'guide.md': '<<<<<<< HEAD\n=======\n' });
+  expect(await call('commit', { message: 'Merged' })).toMatch(/^Committed \w+: Merged$/);
+});
+
 test('a commit contains everything but the repositories inside, which it names', async () => {
   await start();
   await bash('git init -q app; echo y > app/y; git clone -q . "a copy"; echo z > z');
   expect(await call('commit', { message: 'z' })).toMatch(
-    /^Committed \w+: z\nNot in it.*: a copy, app\.$/,
+    /^Committed \w+: z\nNew files in it: z\.\nNot in it.*: a copy, app\.$/,
   );
   expect(await repository.git('show', '--format=', '--name-only')).toBe('z\n');
 });

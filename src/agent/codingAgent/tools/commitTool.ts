@@ -2,44 +2,34 @@ import * as z from 'zod';
 
 import { defineTool } from '../../../core/tools/defineTool.ts';
 import type { KelvoTool } from '../../../core/tools/toolTypes.ts';
+import { isSecretRepoPath } from '../../../data/localRepoServer/services/repoPathGuard.ts';
 import { errorText } from '../../../shared/errors.ts';
 import { textField } from '../../../shared/input.ts';
 import type { ToolResult } from '../../../shared/toolResult.ts';
 import { refusal, type Workbench } from './workbench.ts';
 
+/** What git would add, as it is now. Repositories inside have a slash at the end. */
+const LIST_NEW = 'git ls-files -o --exclude-standard -z';
+
 /**
- * Its argument is the message. Prints the commit's name, the number of files in it, and what is left out: new
- * repositories inside, which git would add as mere links without their files, and what is still open, for example
- * in submodules or outside a sparse checkout.
+ * Its arguments are the message and what to leave out. Prints the commit's name and the number of files in it, then
+ * the new ones among them, and after an empty line what is still open, for example in submodules or outside a
+ * sparse checkout.
  */
 const COMMIT = String.raw`
-left=$(git -c core.quotePath=false ls-files -o --exclude-standard | sed -n 's|/$||p')
-set -- "$1" .
-while IFS= read -r path; do
-  [ ! "$path" ] || set -- "$@" ":(exclude,top,literal)$path"
-done <<END
-$left
-END
 message=$1
 shift
-add() { git add -A -- "$@"; }
-# A file as new as git's index goes through its filter again, which may not work here, although somebody has
-# just staged it. Git trusts a newer index. It only compares seconds, so what has changed since becomes new too.
-renew() {
-  git ls-files --debug -z | perl -MTime::HiRes=lstat -0777 -ne '
-    BEGIN { $written = (lstat shift)[9] }
-    while (/\G(.*?)\0(?:  [^\n]*\n)  mtime: (\d+):(\d+)\n(?:  [^\n]*\n){3}/gs) {
-      my ($name, $noted) = ($1, $2 + $3 / 1e9);
-      my $time = (lstat $name)[9] or next;
-      utime undef, undef, $name if int $time >= int $written && abs($time - $noted) > 1e-6;
-    }' "$1"
-  touch "$1"
-}
-add "$@" 2> /dev/null || { sleep 1; renew "$(git rev-parse --git-path index)"; add "$@"; } || exit
+marked=$(git diff --name-only --diff-filter=U -z | xargs -0 grep -lE '^(<{7}|>{7})' /dev/null)
+[ ! "$marked" ] || { echo "Not committed: these files still have conflict markers: $marked" >&2; exit 1; }
+add() { git add -A -- . "$@"; }
+# Somebody else may be using git at this moment.
+add "$@" 2> /dev/null || { sleep 1; add "$@"; } || exit
 files=$(git diff --cached --name-only | wc -l)
 merge=$(git rev-parse --git-path MERGE_HEAD)
 [ "$files" -eq 0 ] && [ ! -e "$merge" ] || git commit -q --no-verify -m "$message" || exit
-printf '%s %d\n%s\n' "$(git rev-parse --short HEAD)" "$files" "$left"
+printf '%s %d\n' "$(git rev-parse --short HEAD)" "$files"
+git -c core.quotePath=false diff-tree --root -r -c --no-commit-id --name-only --diff-filter=A HEAD
+echo
 git -c core.quotePath=false diff --name-only
 `;
 
@@ -54,7 +44,11 @@ export function commitTool(bench: Workbench): KelvoTool {
     input: { message: z.string().describe('The commit message.') },
     async run(args): Promise<ToolResult> {
       const message = textField(args, 'message') ?? '';
-      const output = await sandbox.commit(COMMIT, message).catch((error: unknown) => {
+      const found = (await sandbox.run(LIST_NEW)).split('\0').filter(Boolean);
+      const secrets = found.filter(isSecretRepoPath);
+      const inside = found.flatMap((path) => (path.endsWith('/') ? path.slice(0, -1) : []));
+      const without = [...secrets, ...inside].map((path) => `:(exclude,top,literal)${path}`);
+      const output = await sandbox.commit(COMMIT, message, ...without).catch((error: unknown) => {
         if (!IS_LOCKED.test(errorText(error))) throw error;
         return undefined;
       });
@@ -63,21 +57,39 @@ export function commitTool(bench: Workbench): KelvoTool {
           `Not committed: ${engineer} seems to be using git in the worktree. Try again later. If it still fails, tell them, but leave git's lock alone.`,
         );
       }
-      const [result = '', ...left] = output.split('\n');
+      const [result = '', ...lines] = output.split('\n');
       const [sha = '', count] = result.split(' ');
       const files = Number(count);
-      const paths = left.filter(Boolean);
+      const end = lines.indexOf('');
       const leftOut =
-        paths.length > 0
-          ? `\nNot in it, because they are git repositories themselves, outside the sparse checkout, or only just changed: ${paths.join(', ')}.`
-          : '';
+        listed(
+          'Not in it, because such files often hold passwords (stage one that has none and that others need)',
+          secrets,
+        ) +
+        listed(
+          'Not in it, because they are git repositories themselves, outside the sparse checkout, or only just changed',
+          [...inside, ...lines.slice(end + 1).filter(Boolean)],
+        );
       if (files === 0) {
         const text = `Nothing to commit: the worktree has no changes.${leftOut}`;
         return { ok: true, text };
       }
       record({ type: 'commit', message, sha, files });
       queue.defer(() => changes.absorb());
-      return { ok: true, text: `Committed ${sha}: ${message}${leftOut}` };
+      // What somebody has staged is committed, but nobody should overlook a password there.
+      const isHarmless = (path: string) => Number(!isSecretRepoPath(path));
+      const added = lines.slice(0, end).toSorted((a, b) => isHarmless(a) - isHarmless(b));
+      const text = `Committed ${sha}: ${message}${listed('New files in it', added)}${leftOut}`;
+      return { ok: true, text };
     },
   });
+}
+
+const MAX_LISTED = 20;
+
+/** Returns a line with the first paths, or nothing if there are none. */
+function listed(what: string, paths: readonly string[]): string {
+  if (paths.length === 0) return '';
+  const more = paths.length > MAX_LISTED ? ` and ${paths.length - MAX_LISTED} more` : '';
+  return `\n${what}: ${paths.slice(0, MAX_LISTED).join(', ')}${more}.`;
 }

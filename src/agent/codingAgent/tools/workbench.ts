@@ -1,10 +1,10 @@
+import { isSecretRepoPath } from '../../../data/localRepoServer/services/repoPathGuard.ts';
 import type { ToolResult } from '../../../shared/toolResult.ts';
 import type { CodingApproval, CodingQuestion } from '../record/codingRun.ts';
 import type { CodingStep, CodingStepEvent, DiffStep } from '../record/codingStep.ts';
 import { UNNAMED_ENGINEER } from '../record/engineerName.ts';
 import { openSandbox, type RunSandbox, type SandboxOptions } from '../sandbox/runSandbox.ts';
-import { type Changes, createChanges } from './changes.ts';
-import type { FileDiff } from './readDiff.ts';
+import { type Changes, createChanges, type FileDiff } from './changes.ts';
 import { createToolQueue, type ToolQueue } from './toolQueue.ts';
 
 export interface CodingToolOptions extends SandboxOptions {
@@ -39,7 +39,7 @@ export interface Workbench extends Limits {
   readonly signal: AbortSignal;
   readonly events: readonly CodingStepEvent[];
   record(step: CodingStep): void;
-  /** Records each file that has changed since the last call. */
+  /** Records what has changed since the last call. */
   recordChanges(source: DiffStep['source']): Promise<void>;
   /** Does something with the worktree's files when it is its turn. */
   useFiles<Result>(work: () => Promise<Result>): Promise<Result>;
@@ -70,7 +70,11 @@ export async function createWorkbench(options: CodingToolOptions): Promise<Workb
   const events: CodingStepEvent[] = [];
 
   function record(step: CodingStep): void {
-    const event = { ...step, seq: startSeq + events.length + 1, at: new Date().toISOString() };
+    const event = {
+      ...withoutSecret(step),
+      seq: startSeq + events.length + 1,
+      at: new Date().toISOString(),
+    };
     events.push(event);
     onEvent?.(event);
   }
@@ -86,8 +90,12 @@ export async function createWorkbench(options: CodingToolOptions): Promise<Workb
     diffBlockLineBudget,
     events,
     record,
-    recordChanges: (source) =>
-      changes.report((diff) => record({ type: 'diff_block', source, ...diffFields(diff) })),
+    async recordChanges(source) {
+      const { files, moreFiles } = await changes.report();
+      for (const diff of files) record({ type: 'diff_block', source, ...diffFields(diff) });
+      const file = `and ${moreFiles} more`;
+      if (moreFiles > 0) record({ type: 'diff_block', source, file, patch: '', moreFiles });
+    },
     useFiles: (work) =>
       queue.inTurn(async () => {
         try {
@@ -110,6 +118,13 @@ const END_STEP = ': > "$TMPDIR/kelvo-step"';
 
 /** Returns a refusal, which the model reads in place of a result. */
 export const refusal = (text: string): ToolResult => ({ ok: false, text });
+
+/** The phone and the log get the steps, and files with passwords are only named there. */
+function withoutSecret(step: CodingStep): CodingStep {
+  if (step.type !== 'diff_block' || !isSecretRepoPath(step.file)) return step;
+  const { type, file, source, created } = step;
+  return { type, file, source, ...(created && { created }), patch: '' };
+}
 
 const LOCKFILE =
   /(?:^|\/)(?:package-lock\.json|npm-shrinkwrap\.json|yarn\.lock|pnpm-lock\.yaml|Cargo\.lock|Gemfile\.lock|poetry\.lock|composer\.lock)$/;
