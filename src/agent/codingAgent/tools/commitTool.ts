@@ -11,6 +11,13 @@ import { refusal, type Workbench } from './workbench.ts';
 /** What git would add, as it is now. Repositories inside have a slash at the end. */
 const LIST_NEW = 'git ls-files -o --exclude-standard -z';
 
+/** Prints which of its arguments have a text that isn't committed yet. Others have only been moved. */
+const FIND_UNKNOWN = `
+known=$(git ls-tree -r HEAD)
+for path; do
+  case $known in *"blob $(git hash-object -- "$path")\t"*) ;; *) printf '%s\\0' "$path" ;; esac
+done`;
+
 /**
  * Its arguments are the message and what to leave out. Prints the commit's name and the number of files in it, then
  * the new ones among them, and after an empty line what is still open, for example in submodules or outside a
@@ -19,7 +26,7 @@ const LIST_NEW = 'git ls-files -o --exclude-standard -z';
 const COMMIT = String.raw`
 message=$1
 shift
-marked=$(git diff --name-only --diff-filter=U -z | xargs -0 grep -lE '^(<{7}|>{7})' /dev/null)
+marked=$(git diff --name-only --diff-filter=U -z | xargs -0 grep -lE '^(<{7}|>{7})' -- /dev/null)
 [ ! "$marked" ] || { echo "Not committed: these files still have conflict markers: $marked" >&2; exit 1; }
 add() { git add -A -- . "$@"; }
 # Somebody else may be using git at this moment.
@@ -44,8 +51,10 @@ export function commitTool(bench: Workbench): KelvoTool {
     input: { message: z.string().describe('The commit message.') },
     async run(args): Promise<ToolResult> {
       const message = textField(args, 'message') ?? '';
-      const found = (await sandbox.run(LIST_NEW)).split('\0').filter(Boolean);
-      const secrets = found.filter(isSecretRepoPath);
+      const find = async (script: string, args: readonly string[] = []) =>
+        (await sandbox.run(script, { args })).split('\0').filter(Boolean);
+      const found = await find(LIST_NEW);
+      const secrets = await find(FIND_UNKNOWN, found.filter(isSecretRepoPath));
       const inside = found.flatMap((path) => (path.endsWith('/') ? path.slice(0, -1) : []));
       const without = [...secrets, ...inside].map((path) => `:(exclude,top,literal)${path}`);
       const output = await sandbox.commit(COMMIT, message, ...without).catch((error: unknown) => {
@@ -63,7 +72,7 @@ export function commitTool(bench: Workbench): KelvoTool {
       const end = lines.indexOf('');
       const leftOut =
         listed(
-          'Not in it, because such files often hold passwords (stage one that has none and that others need)',
+          'Not in it, because such files often hold passwords (stage one that has none, if others need it)',
           secrets,
         ) +
         listed(
