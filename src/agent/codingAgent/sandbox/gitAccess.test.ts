@@ -271,6 +271,7 @@ const KINDS: Readonly<Record<string, (engineers: TestRepository) => Promise<unkn
     await mkdir(`${folder}-large`);
     await git('config', 'lfs.storage', `${folder}-large`);
     await git('config', 'filter.lfs.clean', `tee '${folder}-large/a'`);
+    await git('config', 'filter.lfs.smudge', 'cat');
     await git('config', 'filter.lfs.required', 'true');
     await writeFile(join(folder, '.git/info/attributes'), 'a filter=lfs\n');
   },

@@ -1,5 +1,4 @@
-import type { ScriptOptions } from './openShell.ts';
-import { openSandbox, type SandboxOptions } from './runSandbox.ts';
+import { openSandbox, type SandboxOptions, type ScriptOptions } from './runSandbox.ts';
 
 /**
  * Runs a script of Kelvo's own in a session's worktree and returns its output, also while a run works there.

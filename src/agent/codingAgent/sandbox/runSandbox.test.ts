@@ -78,8 +78,8 @@ for (const [kind, isThere, sandboxExec] of KINDS) {
     const onStdout = (bytes: Buffer) => void output.push(bytes);
     await run('cat', { input, onStdout });
     expect(Buffer.concat(output).equals(input)).toBe(true);
-    const options = { args: ['a \n"\'\\$'], env: { X: ' $(x)' } };
-    await expect(run('printf %s "$1$X" >&2; exit 7', options)).rejects.toThrow('a \n"\'\\$ $(x)');
+    const args = ['a \n"\'\\$(x)'];
+    await expect(run('printf %s "$1" >&2; exit 7', { args })).rejects.toThrow(args[0]);
     expect(await run('pwd; git config user.name; cat')).toBe(`${worktree}\nÅse Berg\n`);
   });
 }
@@ -164,20 +164,31 @@ test.skipIf(!HAS_SANDBOX)('a command can’t touch anything that it must not', a
   }
 });
 
-test.skipIf(!HAS_SANDBOX)(
-  'a command can neither stop Kelvo’s own scripts nor stay longer than the run',
-  async () => {
-    const { command, run, close, worktree } = await openTestSandbox();
-    await run('(sleep 600 > /dev/null 2>&1 &)');
-    await command('setsid sleep 600 & kill -9 -1; chmod 0 .');
-    expect(await run('ps -o args= -e; touch here; ls')).toMatch(/sleep 600\n[^]*here/);
-    const processes = async () =>
-      (await runProgram('pgrep', ['-fc', worktree], { timeoutMs: 60_000 })).stdout;
-    expect(Number(await processes())).toBeGreaterThan(0);
-    await close();
-    await vi.waitFor(async () => expect(await processes()).toBe('0\n'));
-  },
-);
+for (const [kind, isThere, sandboxExec] of KINDS) {
+  test.skipIf(!isThere)(`nothing stays longer than the script or command: ${kind}`, async () => {
+    const { run, command, close, isGuarded } = await openTestSandbox({
+      sandboxExec: await sandboxExec(),
+    });
+    const seconds = `600.${process.pid}${KINDS.findIndex(([name]) => name === kind)}`;
+    const ends = async () =>
+      await vi.waitFor(async () => {
+        const { stdout } = await runProgram('pgrep', ['-fx', `sleep ${seconds}`], {
+          timeoutMs: 60_000,
+        });
+        expect(stdout).toBe('');
+      });
+    const start = `sleep ${seconds} > /dev/null 2>&1 & echo started`;
+    expect(await run(start)).toBe('started\n');
+    await ends();
+    if (isGuarded) await command(`${start}; chmod 0 .`);
+    await ends();
+    await expect(run(`${start}; wait`, { timeoutMs: 500 })).rejects.toThrow('took too long');
+    await ends();
+    const running = run(`${start}; wait`, { onStdout: () => void close() });
+    await expect(running).rejects.toThrow('was stopped');
+    await ends();
+  });
+}
 
 test.skipIf(!HAS_SANDBOX)('what no build needs is hidden, wherever it is', async () => {
   const data = newTestHome();

@@ -1,5 +1,5 @@
 /** Where a session's commands work, and Kelvo's own git with them. */
-import { chmodSync, statSync } from 'node:fs';
+import { chmodSync, existsSync, statSync } from 'node:fs';
 import { realpath } from 'node:fs/promises';
 import { homedir, tmpdir } from 'node:os';
 import { delimiter, isAbsolute } from 'node:path';
@@ -22,7 +22,6 @@ import { haveCommandsWorked, noteCommands } from './commandsMark.ts';
 import { commandVariables } from './commandVariables.ts';
 import { gitAccess } from './gitAccess.ts';
 import { settingsForCommands } from './gitSettings.ts';
-import { createOpenShell, type ScriptOptions, SHELL } from './openShell.ts';
 import { addPackages } from './packages.ts';
 import { macFolders, SANDBOX_EXEC, sandboxProfile } from './profile.ts';
 import { cachesIn, makeRunFolders, removeUnused } from './runFolders.ts';
@@ -37,17 +36,28 @@ export interface RunSandbox {
   /** Runs one of the model's commands in the worktree, in a sandbox of its own. */
   runCommand(command: string, limits: CommandLimits): Promise<ProgramResult>;
   /**
-   * Runs a script of Kelvo's own in the worktree and returns its output. It uses a shell that stays open, one
-   * script after the other, and can't write to the git folders. Rejects with the script's message.
+   * Runs a script of Kelvo's own in the worktree and returns its output. It can't write to the git folders.
+   * Rejects with the script's message.
    */
   run(script: string, options?: ScriptOptions): Promise<string>;
-  /** The same, in a sandbox of its own where the script can commit. No file is added without its filter. */
+  /** The same, but the script can commit. No file is added without its filter. */
   commit(script: string, ...args: string[]): Promise<string>;
   /** Ends everything that is still running there. */
   close(): Promise<void>;
 }
 
 type CommandLimits = Pick<ProgramOptions, 'timeoutMs' | 'signal' | 'onStdout' | 'onStderr'>;
+
+export interface ScriptOptions extends Pick<
+  ProgramOptions,
+  'maxOutputBytes' | 'onStdout' | 'signal'
+> {
+  /** The script's `$1`, `$2` and so on. */
+  readonly args?: readonly string[];
+  readonly input?: string | Buffer;
+  /** Defaults to two minutes. */
+  readonly timeoutMs?: number;
+}
 
 export interface SandboxOptions {
   readonly worktree: string;
@@ -64,11 +74,14 @@ export interface SandboxOptions {
 const PREPARE_MS = 10 * 60_000;
 /** A large repository on a slow disk. */
 const COMMIT_MS = 15 * 60_000;
-/** What commands have left can make git print without end. */
-const MAX_COMMIT_BYTES = 16 * 1024 * 1024;
-const MAX_MESSAGE_CHARS = 4_000;
 /** Commands can leave something that holds up git forever, such as a pipe in place of a file. */
 const SCRIPT_MS = 2 * 60_000;
+/** They can also make it print without end. */
+const MAX_SCRIPT_BYTES = 64 * 1024 * 1024;
+const MAX_MESSAGE_CHARS = 4_000;
+
+/** Starts faster than bash. Where it isn't installed, `sh` is another shell. */
+const SHELL = existsSync('/bin/dash') ? '/bin/dash' : '/bin/sh';
 
 /** Git's settings in Kelvo's own scripts. They override all others. */
 const OWN_GIT = {
@@ -128,7 +141,6 @@ export async function openSandbox(options: SandboxOptions): Promise<RunSandbox> 
     ],
     git: isGuarded ? await gitAccess(root, settings) : undefined,
   };
-  const profile = sandboxProfile({ ...access, mayCommit: true });
   const searchPath = await withoutLinks(shellPath ?? process.env['PATH'] ?? '');
   const env = {
     ...commandVariables(process.env, searchPath, folderVariables(folders)),
@@ -138,26 +150,25 @@ export async function openSandbox(options: SandboxOptions): Promise<RunSandbox> 
     ...env,
     // Outside a sandbox, git must not do what the repository says.
     ...(!isGuarded && variables),
-    ...gitParameters(OWN_GIT),
     // No program of the worktree starts, since these scripts may run without a sandbox.
     PATH: absoluteSearchPath(searchPath),
     HOME: home,
     TMPDIR: tmp,
     ENGINEERS_HOME: engineersHome,
   };
-  const launcher = isGuarded ? [sandboxExec, '-p', sandboxProfile(access)] : [];
-  // Kelvo's own scripts only compare files.
-  const plainGit = gitParameters({ ...OWN_GIT, ...withoutFilters(filters) });
-  const shell = createOpenShell({ launcher, cwd: root, env: { ...ownEnv, ...plainGit } });
+  const readOnlyGit = sandboxProfile(access);
+  const commitsToGit = sandboxProfile({ ...access, mayCommit: true });
   const closing = new AbortController();
 
-  async function runSandboxed(
-    script: string,
+  async function start(
+    profile: string,
+    args: readonly string[],
     { signal, ...more }: Partial<ProgramOptions>,
-    ...args: string[]
   ): Promise<ProgramResult> {
     keepOpen(root);
-    return await runProgram(sandboxExec, ['-p', profile, SHELL, '-c', script, ...args], {
+    const launcher = isGuarded ? [sandboxExec, '-p', profile] : ['/usr/bin/env'];
+    const [program = '', ...rest] = [...launcher, SHELL, '-c', ...args];
+    return await runProgram(program, rest, {
       cwd: root,
       env,
       timeoutMs: PREPARE_MS,
@@ -168,18 +179,25 @@ export async function openSandbox(options: SandboxOptions): Promise<RunSandbox> 
     });
   }
 
-  async function run(script: string, more: ScriptOptions = {}): Promise<string> {
-    keepOpen(root);
-    const limits = { timeoutMs: SCRIPT_MS, ...more };
-    const { code, stdout, stderr } = await shell.run(script, limits);
-    if (code !== 0) throw new Error(messageOf(stderr, code));
-    return stdout.toString();
+  async function runScript(
+    profile: string,
+    script: string,
+    { args = [], ...more }: ScriptOptions,
+    gitSettings: Readonly<Record<string, string>> = {},
+  ): Promise<string> {
+    const result = await start(profile, [script, 'sh', ...args], {
+      env: { ...ownEnv, ...gitParameters({ ...OWN_GIT, ...gitSettings }) },
+      timeoutMs: SCRIPT_MS,
+      maxOutputBytes: more.onStdout ? Infinity : MAX_SCRIPT_BYTES,
+      ...more,
+    });
+    if (result.code !== 0 || result.reason) throw new Error(messageOf(result));
+    return result.stdout;
   }
 
-  // Kelvo's own scripts come after this one, because they run in turn.
-  const hasGit = run(prepareGit(engineersHome, git.files), { args: [git.config] }).catch(
-    () => undefined,
-  );
+  const hasGit = runScript(readOnlyGit, prepareGit(engineersHome, git.files), {
+    args: [git.config],
+  }).catch(() => undefined);
   let isPrepared: Promise<void> | undefined;
   let isNoted: Promise<void> | undefined;
   const note = () => (isNoted ??= noteCommands(own));
@@ -187,7 +205,8 @@ export async function openSandbox(options: SandboxOptions): Promise<RunSandbox> 
     await hasGit;
     if (!isGuarded) return;
     const script = `${prepareTools()}\n${UNSHARE_FOLDERS}`;
-    await runSandboxed(script, { env: ownEnv }, 'sh', ...(access.git?.folders ?? []));
+    const args = [script, 'sh', ...(access.git?.folders ?? [])];
+    await start(commitsToGit, args, { env: ownEnv });
     void removeUnused(engineersHome, sandboxExec);
   }
 
@@ -198,37 +217,38 @@ export async function openSandbox(options: SandboxOptions): Promise<RunSandbox> 
     async runCommand(command, limits) {
       await sandbox.prepareCommands();
       await note();
-      return await runSandboxed(runWithPackages(engineersHome, own), limits, command);
+      return await start(commitsToGit, [runWithPackages(engineersHome, own), command], limits);
     },
-    run,
+    async run(script, options = {}) {
+      await hasGit;
+      // These scripts only compare files.
+      return await runScript(readOnlyGit, script, options, withoutFilters(filters));
+    },
     async commit(script, ...args) {
-      if (!isGuarded) {
-        const env = gitParameters({ ...OWN_GIT, ...withoutFilters(filters, true) });
-        return await run(script, { args, env });
-      }
       await hasGit;
       // Filters may be programs of the worktree.
-      await note();
-      const limits = {
-        env: ownEnv,
-        timeoutMs: COMMIT_MS,
-        maxOutputBytes: MAX_COMMIT_BYTES,
-      };
-      const { code, stdout, stderr } = await runSandboxed(script, limits, 'sh', ...args);
-      if (code !== 0) throw new Error(messageOf(stderr, code));
-      return stdout;
+      if (isGuarded) await note();
+      const gitSettings = isGuarded ? {} : withoutFilters(filters, true);
+      return await runScript(commitsToGit, script, { args, timeoutMs: COMMIT_MS }, gitSettings);
     },
     async close() {
       closing.abort();
-      shell.close();
       await Promise.all([hasGit, isPrepared]);
     },
   };
   return sandbox;
 }
 
-const messageOf = (stderr: string, code: number | null) =>
-  cutText(stderr.trim(), MAX_MESSAGE_CHARS) || `It ended with code ${code}.`;
+const WHY_STOPPED = {
+  aborted: 'The command was stopped.',
+  missing: 'The command could not be started.',
+  output: 'The command printed too much.',
+  timeout: 'The command took too long.',
+};
+
+const messageOf = ({ code, reason, stderr }: ProgramResult) =>
+  cutText(`${reason ? WHY_STOPPED[reason] : ''} ${stderr}`.trim(), MAX_MESSAGE_CHARS) ||
+  `It ended with code ${code}.`;
 
 /** Returns a script whose argument is the command, which has no input. `own` is git's folder for the worktree. */
 const runWithPackages = (engineersHome: string, own: string) => `

@@ -163,13 +163,13 @@ async function packOf(
   known: string,
 ): Promise<Buffer> {
   const pack: Buffer[] = [];
-  let room = MAX_PACK_BYTES;
-  const onStdout = (bytes: Buffer) => {
-    room -= bytes.length;
-    if (room < 0) throw new Error('They are too large.');
-    pack.push(bytes);
-  };
-  await inWorktree(worktree, PACK, { args, input: known, onStdout, timeoutMs: PACK_MS });
+  await inWorktree(worktree, PACK, {
+    args,
+    input: known,
+    onStdout: (bytes) => void pack.push(bytes),
+    maxOutputBytes: MAX_PACK_BYTES,
+    timeoutMs: PACK_MS,
+  });
   return Buffer.concat(pack);
 }
 
