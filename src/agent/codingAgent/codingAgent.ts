@@ -113,7 +113,6 @@ export async function startCodingAgent(parts: CodingAgentParts): Promise<CodingA
       ...sandbox,
     }),
     inWorktree,
-    sandboxExec: sandbox.sandboxExec,
     keepAwake: parts.keepAwake,
     onIdle: parts.onIdle,
     telemetry: parts.telemetry,

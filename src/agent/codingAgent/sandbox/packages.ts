@@ -7,9 +7,9 @@
 import { shellWord } from '../../../shared/shellWord.ts';
 
 const IS_MAC = process.platform === 'darwin';
-/** How files get into a cache: all of a folder's, and some of them. On a Mac, copies take no space. */
-const LINK = IS_MAC ? "all='cp -Rcn' some='cp -cn'" : "all='cp -rsn' some='ln -s'";
-const COPY = IS_MAC ? LINK : "all='cp -Rn' some='cp -n'";
+/** How a folder gets into a cache. On a Mac, copies take no space. */
+const LINK = IS_MAC ? 'cp -Rcn' : 'cp -rsn';
+const COPY = IS_MAC ? LINK : 'cp -Rn';
 
 /** Pnpm writes to what belongs to its packages. */
 const COPY_PNPM_DATA = `
@@ -64,9 +64,6 @@ export const PACKAGE_CACHES = [...Object.values(MANAGERS).flatMap(({ caches }) =
 /** A folder with a file for each package manager whose caches are ready. A run starts with none. */
 export const PACKAGE_MARKS = '.kelvo-packages';
 
-/** With more changed folders, it is faster to go through all of them at once. */
-const MANY = 20;
-
 /**
  * Returns a script that runs in the sandbox before each command. It adds the engineer's packages for the
  * package managers that the project uses. There may be hundreds of thousands, so it looks for them once
@@ -87,38 +84,26 @@ needs() {
   done
   return 1
 }
-# It only looks into folders that have changed since the last time, unless those are many.
+# Only if the engineer has added anything since the last time.
 add() {
   cd "$from/$1" 2> /dev/null || return
   to=~/"$1"
   seen=$to/.kelvo-seen
   mkdir -p "$to"
+  [ ! -e "$seen" ] || [ "$(find . -type d -cnewer "$seen" | head -n 1)" ] || return
   now=$(mktemp "$seen.XXXXXX") || return
-  changed=$(if [ -e "$seen" ]; then find . -type d -cnewer "$seen" | head -n ${MANY}; fi)
   # A link to a file that is gone would also block a new file.
-  clean() { find -L "$1" -type l -exec rm -f {} +; }
-  if [ ! -e "$seen" ] || [ "$(printf '%s\\n' "$changed" | wc -l)" -ge ${MANY} ]; then
-    clean "$to"
-    $all "$PWD/." "$to"
-  elif [ "$changed" ]; then
-    printf '%s\\n' "$changed" | while IFS= read -r folder; do
-      mkdir -p "$to/$folder"
-      for each in "$to/$folder"/*; do
-        [ -e "$folder/\${each##*/}" ] || [ -f "$each" ] || clean "$each"
-      done
-      find "$PWD/$folder" -maxdepth 1 -type f -exec sh -c 'to=$0; $some "$@" "$to"' "$to/$folder" {} +
-    done
-  fi
+  find -L "$to" -type l -exec rm -f {} +
+  $copy "$PWD/." "$to"
   mv -f "$now" "$seen"
 }
-export some
 ${Object.entries(MANAGERS).map(addIfNeeded).join('')}
 ${ADD_FOR_NPM}
 `;
 
 const addIfNeeded = ([name, manager]: readonly [string, PackageManager]) => `
 if needs ${name} ${anywhere(manager.files)}; then
-  ${manager.add ?? LINK}
+  copy='${manager.add ?? LINK}'
   for cache in ${manager.caches.map(shellWord).join(' ')}; do (add "$cache") & done
   wait
   ${manager.last ?? ''}

@@ -4,16 +4,9 @@ import { join } from 'node:path';
 
 import { beforeEach, expect, onTestFinished, test } from 'vitest';
 
-import {
-  HAS_SANDBOX,
-  newTestHome,
-  SANDBOX_STANDIN,
-} from '../../../../standins/sandbox/testSandbox.ts';
+import { newTestHome } from '../../../../standins/sandbox/testSandbox.ts';
 import { runProgram } from '../../../shared/runProgram.ts';
 import { makeRunFolders, removeRunFolders, removeUnused } from './runFolders.ts';
-
-/** Where no sandbox can start, folders are removed without one. */
-const sandboxExec = HAS_SANDBOX ? SANDBOX_STANDIN : '/no/such/program';
 
 let home: string;
 beforeEach(async () => {
@@ -36,7 +29,7 @@ feed' && touch closed/inner/file -- -rf .hidden && ln -s "$0" link && ln -s "$0/
 }
 
 const foldersFor = (worktree: string) =>
-  makeRunFolders({ engineersHome: home, worktree, sandboxExec });
+  makeRunFolders({ engineersHome: home, worktree, sandboxExec: '/no/such/program' });
 
 const setDays = async (path: string, days: number) => {
   const usedAt = new Date(Date.now() - days * 24 * 60 * 60_000);
@@ -48,7 +41,7 @@ test('a session’s folders are removed whatever commands have left in them, and
     ['x/one', 'x/two'].map((worktree) => foldersFor(join(home, worktree))),
   );
   await Promise.all([leaveTraps(own!.home), leaveTraps(own!.tmp)]);
-  await removeRunFolders(home, join(home, 'x/one'), sandboxExec);
+  await removeRunFolders(home, join(home, 'x/one'));
   expect([own, other].map((folders) => existsSync(folders!.home))).toEqual([false, true]);
   expect(await readFile(join(home, 'kept'), 'utf8')).toBe('mine');
 });
@@ -69,7 +62,7 @@ test('folders are removed after a month, or if their worktree is gone', async ()
   };
   const kept = [await foldersOf('used', 29), await foldersOf('new', 0)];
   const removed = [await foldersOf('old', 31), await foldersOf('gone', 1)];
-  await removeUnused(home, sandboxExec);
+  await removeUnused(home);
   expect([kept, removed].map((all) => all.filter((path) => existsSync(path)))).toEqual([kept, []]);
   expect(await readFile(join(home, 'kept'), 'utf8')).toBe('mine');
 });

@@ -2,8 +2,8 @@
  * Besides the worktree, a session's commands can write a home folder of their own and temporary files.
  * Outside the sandbox, nothing in them is ever opened, and no other session reads them.
  */
-import { createHash, randomUUID } from 'node:crypto';
-import { existsSync, renameSync, statSync, utimesSync } from 'node:fs';
+import { createHash } from 'node:crypto';
+import { existsSync, statSync } from 'node:fs';
 import { chmod, mkdir, readdir, realpath, symlink, utimes } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { basename, dirname, join } from 'node:path';
@@ -70,10 +70,6 @@ export const cachesIn = (engineersHome: string) => join(engineersHome, '.cache',
 
 const macSuffix = (name: string) => `kelvo-coding-${name}`;
 
-/** Returns the commands' folders inside the Mac's own for temporary files and caches. */
-const ownMacFolders = async (name: string): Promise<string[]> =>
-  macFolders(await realpath(tmpdir()), macSuffix(name)).filter((path) => existsSync(path));
-
 /** A link to the worktree to which a home folder belongs. */
 const WORKTREE = 'worktree';
 
@@ -81,15 +77,8 @@ const WORKTREE = 'worktree';
  * Removes the home folder that belongs to a worktree, with all settings that commands have made. Never
  * rejects.
  */
-export async function removeRunFolders(
-  engineersHome: string,
-  worktree: string,
-  sandboxExec: string = SANDBOX_EXEC,
-): Promise<void> {
-  const name = nameOf(await placeOf(worktree));
-  const own = join(cachesIn(engineersHome), name);
-  const removed = [own, ...(await ownMacFolders(name))].flatMap((path) => setAside(path));
-  await tryToDelete(removed, sandboxExec);
+export async function removeRunFolders(engineersHome: string, worktree: string): Promise<void> {
+  await removeOwn(engineersHome, nameOf(await placeOf(worktree)));
 }
 
 /** Returns a worktree's path without links, also if it is gone. */
@@ -101,49 +90,26 @@ async function placeOf(worktree: string): Promise<string> {
 }
 
 const UNUSED_MS = 30 * 24 * 60 * 60_000;
-/** How long another process may take to create a folder, or to remove one. */
+/** How long another process may take to create a folder. */
 const BUSY_MS = 10 * 60_000;
 
 /** Removes what hasn't been used for a month, and what belongs to a worktree that is gone. Never rejects. */
-export async function removeUnused(engineersHome: string, sandboxExec: string): Promise<void> {
+export async function removeUnused(engineersHome: string): Promise<void> {
   const caches = cachesIn(engineersHome);
-  const removed: string[] = [];
-  for (const name of await foldersIn(caches)) {
-    const keptMs = existsSync(join(caches, name, WORKTREE)) ? UNUSED_MS : BUSY_MS;
-    const unused = setAside(join(caches, name), (usedMs) => Date.now() - usedMs > keptMs);
-    if (unused.length > 0) removed.push(...unused, ...(await ownMacFolders(name)));
-  }
-  await tryToDelete(removed, sandboxExec);
-}
-
-async function foldersIn(folder: string): Promise<string[]> {
-  const entries = await readdir(folder, { withFileTypes: true }).catch(() => []);
-  return entries.filter((entry) => entry.isDirectory()).map(({ name }) => name);
-}
-
-const SET_ASIDE = '.removed-';
-
-/**
- * Renames a folder that isn't used any more, so that no run can start to use it. Returns its new path,
- * or nothing if it is used or isn't there.
- */
-function setAside(path: string, isUnused = (_usedMs: number) => true): string[] {
-  try {
-    // Without a pause in between.
-    if (!isUnused(statSync(path).mtimeMs)) return [];
-    // The program may have been killed while it removed this one.
-    const removed = path.includes(SET_ASIDE) ? path : `${path}${SET_ASIDE}${randomUUID()}`;
-    renameSync(path, removed);
-    // So that no other process removes it too.
-    utimesSync(removed, new Date(), new Date());
-    return [removed];
-  } catch {
-    return [];
+  for (const name of await readdir(caches).catch(() => [])) {
+    const own = join(caches, name);
+    const keptMs = existsSync(join(own, WORKTREE)) ? UNUSED_MS : BUSY_MS;
+    const usedMs = statSync(own, { throwIfNoEntry: false })?.mtimeMs ?? Date.now();
+    if (Date.now() - usedMs > keptMs) await removeOwn(engineersHome, name);
   }
 }
 
-async function tryToDelete(removed: readonly string[], sandboxExec: string): Promise<void> {
-  await deleteFolders(removed, sandboxExec).catch((error: unknown) =>
+async function removeOwn(engineersHome: string, name: string): Promise<void> {
+  const folders = [
+    join(cachesIn(engineersHome), name),
+    ...macFolders(await realpath(tmpdir()), macSuffix(name)),
+  ];
+  await deleteFolders(folders).catch((error: unknown) =>
     console.error('[coding-agent] unused folders could not be deleted:', errorText(error)),
   );
 }

@@ -207,7 +207,7 @@ export async function openSandbox(options: SandboxOptions): Promise<RunSandbox> 
     const script = `${prepareTools()}\n${UNSHARE_FOLDERS}`;
     const args = [script, 'sh', ...(access.git?.folders ?? [])];
     await start(commitsToGit, args, { env: ownEnv });
-    void removeUnused(engineersHome, sandboxExec);
+    void removeUnused(engineersHome);
   }
 
   const sandbox: RunSandbox = {

@@ -6,11 +6,7 @@ import { promisify } from 'node:util';
 
 import { expect, test } from 'vitest';
 
-import {
-  HAS_SANDBOX,
-  newTestHome,
-  SANDBOX_STANDIN,
-} from '../../../../standins/sandbox/testSandbox.ts';
+import { newTestHome } from '../../../../standins/sandbox/testSandbox.ts';
 import { testGit } from '../../../shared/testGit.ts';
 import { testRepositories } from '../../../shared/testRepository.ts';
 import { codingDraft, codingSession } from './testSessions.ts';
@@ -62,15 +58,7 @@ const LEFT: Readonly<Record<string, (worktree: string, record: string) => Promis
   },
 };
 
-const sandboxes = {
-  'without a sandbox': '/nowhere',
-  ...(HAS_SANDBOX && { 'in one': SANDBOX_STANDIN }),
-};
-const cases = Object.entries(LEFT).flatMap(([name, leave]) =>
-  Object.entries(sandboxes).map(([how, sandboxExec]) => ({ name, leave, how, sandboxExec })),
-);
-
-test.each(cases)('a session can be deleted $how: $name', async ({ leave, sandboxExec }) => {
+test.each(Object.entries(LEFT))('a session can be deleted: %s', async (_name, leave) => {
   const home = newTestHome();
   const workspace = join(home, 'coding');
   const outside = join(workspace, 'outside');
@@ -83,7 +71,7 @@ test.each(cases)('a session can be deleted $how: $name', async ({ leave, sandbox
   const made = await createWorkFolder(workspace, [], draft, 'Fix');
   await leave(made.worktreePath, join(folder, '.git/worktrees/fix'));
 
-  await removeWorkFolder(workspace, codingSession({ ...made, repoPath: folder }), sandboxExec);
+  await removeWorkFolder(workspace, codingSession({ ...made, repoPath: folder }));
   expect(await readdir(join(workspace, 'worktrees/shop'))).toEqual([]);
   expect(existsSync(join(folder, '.git/worktrees'))).toBe(false);
   expect(await git('branch')).toBe('* main\n  theirs\n');

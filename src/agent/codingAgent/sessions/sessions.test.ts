@@ -399,10 +399,11 @@ test('when a session is handed off or deleted, its run ends silently', async () 
 });
 
 test('if a session can’t be deleted, the phone learns that its run has ended, and words begin another', async () => {
-  const { start, sessions, run, posted, until, sandboxExec } = await setUpSessions();
+  const { start, sessions, run, posted, until, store } = await setUpSessions();
   const first = await start();
-  const sandbox = await readFile(sandboxExec);
-  await writeFile(sandboxExec, '#!/bin/sh\n# Deletes nothing.\n');
+  const { worktreePath } = store.session('s1')!;
+  // `rm` refuses this.
+  await store.putSession({ ...store.session('s1')!, worktreePath: `${worktreePath}/.` });
   const removed = sessions.remove('s1');
   await until(() => first.isStopped);
   sessions.input('s1', 'And the header?', 'phone');
@@ -410,7 +411,7 @@ test('if a session can’t be deleted, the phone learns that its run has ended, 
   await until(() => posted.length > 0);
   expect(posted).toMatchObject([{ type: 'interrupted', data: { reason: 'stopped' } }]);
   expect((await run(1)).resume).toMatchObject({ input: 'And the header?' });
-  await writeFile(sandboxExec, sandbox);
+  await store.putSession({ ...store.session('s1')!, worktreePath });
   await sessions.remove('s1');
   await until(() => posted.length > 1);
   expect(posted[1]).toMatchObject({ type: 'handed-off' });

@@ -77,9 +77,7 @@ export interface CodingSessions {
   shutdown(): Promise<void>;
 }
 
-export function createCodingSessions(
-  parts: PrepareParts & RunsParts & { readonly sandboxExec: string },
-): CodingSessions {
+export function createCodingSessions(parts: PrepareParts & RunsParts): CodingSessions {
   const { store, log, phone, workspace } = parts;
   const updates = createSessionUpdates(store, log);
   const runs = createRuns(parts, updates);
@@ -158,8 +156,8 @@ export function createCodingSessions(
     if (session.state !== 'handed-off') {
       // The engineer may have committed something there since the last run.
       await passOnCommits(session, parts.inWorktree);
-      await removeWorkFolder(workspace, session, parts.sandboxExec);
-      await removeRunFolders(await realpath(homedir()), session.worktreePath, parts.sandboxExec);
+      await removeWorkFolder(workspace, session);
+      await removeRunFolders(await realpath(homedir()), session.worktreePath);
       void phone.send(session, 'handed-off', { branch: session.branch });
     }
     log.remove(ref);
@@ -265,7 +263,7 @@ export function createCodingSessions(
       await close(ref, async () => {
         const session = sessionOf(ref);
         if (session.state === 'handed-off') return;
-        await removeRunFolders(await realpath(homedir()), session.worktreePath, parts.sandboxExec);
+        await removeRunFolders(await realpath(homedir()), session.worktreePath);
         void updates.update(ref, { state: 'handed-off', endNote: null });
         updates.notify({ type: 'sessions' });
         void phone.send(session, 'handed-off', { branch: session.branch });

@@ -91,7 +91,7 @@ const IDENTITY =
 
 async function deleteSession(): Promise<void> {
   expect(await passOn()).toEqual([]);
-  await removeWorkFolder(home, session(), sandboxExec);
+  await removeWorkFolder(home, session());
 }
 
 const PATH = 'vendor/my lib';

@@ -92,7 +92,6 @@ export async function setUpSessions({
     telemetry: { emit: async (event) => void telemetry.push(event) },
     onIdle,
     inWorktree: createInWorktree({ sandboxExec, hidden: [] }),
-    sandboxExec,
     startRun(_session, request) {
       let settle: (outcome: CodingRunOutcome) => void;
       const done = new Promise<CodingRunOutcome>((resolve) => (settle = resolve));
@@ -154,7 +153,6 @@ export async function setUpSessions({
     folder,
     repository: repo,
     workspace,
-    sandboxExec,
     store,
     sessions,
     runs,

@@ -165,19 +165,18 @@ export function checkRemovable(workspace: string, session: CodingSessionRecord):
 export async function removeWorkFolder(
   workspace: string,
   { target, repoPath, worktreePath, branch }: CodingSessionRecord,
-  sandboxExec: string,
 ): Promise<void> {
   if (target === 'scratch' || repoPath === null) {
-    if (isProjectFolder(workspace, worktreePath)) await deleteFolders([worktreePath], sandboxExec);
+    if (isProjectFolder(workspace, worktreePath)) await deleteFolders([worktreePath]);
     return;
   }
   // Undefined if git doesn't know the folder any more, or if the repository itself is gone.
   const own = await findWorktree(repoPath, worktreePath);
   if (own !== undefined || isBelow(worktreePath, worktreeFolder(workspace))) {
-    await deleteFolders([worktreePath], sandboxExec);
+    await deleteFolders([worktreePath]);
   }
   if (own) {
-    await deleteFolders([own], sandboxExec);
+    await deleteFolders([own]);
     const all = dirname(own);
     // As git does after the last one.
     await rmdir(all).catch(() => undefined);
