@@ -1,10 +1,10 @@
 import { once } from 'node:events';
-import { existsSync, readdirSync } from 'node:fs';
-import { mkdir, rm } from 'node:fs/promises';
+import { existsSync } from 'node:fs';
+import { mkdir } from 'node:fs/promises';
 import { createServer } from 'node:net';
 import { join } from 'node:path';
 
-import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
+import { beforeEach, expect, onTestFinished, test } from 'vitest';
 
 import { sandboxProfile } from '../../src/agent/codingAgent/sandbox/profile.ts';
 import { runProgram } from '../../src/shared/runProgram.ts';
@@ -126,23 +126,4 @@ test('nothing runs with an unknown profile, or with one that opens the home fold
   ]) {
     expect(await start(other)).toMatchObject({ code: 71, stdout: '' });
   }
-});
-
-test.skipIf(!HAS_SANDBOX)('a command that is stopped can clean up, but not stay', async () => {
-  const folder = join(home, 'x/fix');
-  const stopped = async (command: string) => {
-    const stop = new AbortController();
-    const result = run(command, { signal: stop.signal, graceMs: 500 });
-    await vi.waitFor(() => expect(existsSync(join(folder, 'started'))).toBe(true));
-    stop.abort();
-    const { code } = await result;
-    await rm(join(folder, 'started'));
-    return code;
-  };
-  await run('git init -q; touch a; git add a');
-  const edit = `GIT_EDITOR='cp .git/index.lock started; sleep 600 #' git -c user.name=x -c user.email=x commit -a`;
-  expect(await stopped(`${edit}; touch next`)).toBe(143);
-  expect(readdirSync(join(folder, '.git'))).not.toContain('index.lock');
-  expect(readdirSync(folder)).not.toContain('next');
-  expect(await stopped('trap "" TERM; touch started; sleep 600')).toBe(null);
 });

@@ -136,62 +136,6 @@ test.skipIf(!HAS_SANDBOX)('no other command’s end opens the way to other setti
   expect((await attack).stderr).toContain('Operation not permitted');
 });
 
-test.skipIf(!HAS_SANDBOX)(
-  'a new project stays guarded while its worktrees come and go',
-  async () => {
-    const home = await realpath(newTestHome());
-    const [worktree, second] = [join(home, 'x/fix'), join(home, 'x/second')];
-    const { git } = await newRepository(worktree);
-    const run = await openPlace({ home, worktree });
-    await git('worktree', 'add', '-q', second);
-    const runInSecond = await openPlace({ home, worktree: second });
-    const attack = run(
-      'touch started; until [ -e ended ]; do sleep 0.01; done; echo /tmp > .git/commondir',
-    );
-    await vi.waitFor(() => expect(existsSync(join(worktree, 'started'))).toBe(true));
-    await runInSecond('true');
-    await writeFile(join(worktree, 'ended'), '');
-    expect((await attack).stderr).toContain('Operation not permitted');
-    await runInSecond('true');
-    const later = run(
-      'touch later; until [ -e removed ]; do sleep 0.01; done; mkdir -p .git/worktrees/x',
-    );
-    await vi.waitFor(() => expect(existsSync(join(worktree, 'later'))).toBe(true));
-    await git('worktree', 'remove', second);
-    await writeFile(join(worktree, 'removed'), '');
-    expect((await later).stderr).toContain('Operation not permitted');
-    expect(await run('git log --format=%s -1')).toMatchObject({ code: 0, stdout: 'second\n' });
-  },
-);
-
-test.skipIf(!HAS_SANDBOX)('no session opens or keeps a link in another’s new project', async () => {
-  const home = await realpath(newTestHome());
-  const [worktree, second] = [join(home, 'x/fix'), join(home, 'x/second')];
-  const { git } = await newRepository(worktree);
-  const run = await openPlace({ home, worktree });
-  await git('worktree', 'add', '-q', second);
-  const runInSecond = await openPlace({ home, worktree: second });
-  const wait = 'touch started; until [ -e ended ]; do sleep 0.01; done';
-  const hasStarted = (where: string) =>
-    vi.waitFor(() => expect(existsSync(join(where, 'started'))).toBe(true));
-  const first = run(
-    `cd .git; ln -s ${home}/new MERGE_AUTOSTASH; ln -s ${home}/.bashrc MERGE_MSG; touch x; cd ..; ${wait}`,
-  );
-  await hasStarted(worktree);
-  // If the file were mounted, a link could take its place just before.
-  const other = runInSecond(`${wait}; sleep 0.1; ! grep '/\\.git/x ' /proc/self/mountinfo`);
-  await hasStarted(second);
-  await writeFile(join(worktree, 'ended'), '');
-  await first;
-  await writeFile(join(second, 'ended'), '');
-  expect(await other).toMatchObject({ code: 0, stdout: '' });
-  expect(readdirSync(join(worktree, '.git'))).not.toContain('MERGE_MSG');
-  expect(existsSync(join(home, 'new'))).toBe(false);
-  // Now nobody else works in the project, so it is the engineer's own checkout.
-  const attack = `cat ${worktree}/.git/worktrees/.kelvo/locked || echo > ${worktree}/.git/index`;
-  expect((await runInSecond(attack)).stderr).toMatch(/No such file.*\n.*not permitted/);
-});
-
 test.skipIf(!HAS_SANDBOX)('any number of folders in place of submodules is refused', async () => {
   const place = await newPlace();
   const run = await openPlace(place);

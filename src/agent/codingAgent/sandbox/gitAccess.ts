@@ -87,8 +87,6 @@ export async function gitAccess(
     ...(isNew
       ? await Promise.all(['hooks', 'info', 'worktrees'].map((name) => place(join(own, name))))
       : []),
-    // With the project's last worktree, git would remove the folder, and a command could make one of its own.
-    ...(isNew ? [await madeFile(join(await place(join(own, 'worktrees/.kelvo')), 'locked'))] : []),
     join(own, isNew ? 'config' : 'gitdir'),
     ...(await realPlaces(inClones)).filter((path) => inClones.includes(path)),
   ];

@@ -190,6 +190,24 @@ for (const [kind, isThere, sandboxExec] of KINDS) {
   });
 }
 
+test.skipIf(!HAS_SANDBOX)('a command that is stopped can clean up, but not stay', async () => {
+  const { runCommand, worktree } = await openTestSandbox();
+  const stopped = async (command: string) => {
+    const stop = new AbortController();
+    const result = runCommand(command, { signal: stop.signal, timeoutMs: 60_000 });
+    await vi.waitFor(() => expect(existsSync(join(worktree, 'started'))).toBe(true));
+    stop.abort();
+    const { code } = await result;
+    await rm(join(worktree, 'started'));
+    return code;
+  };
+  const edit = `touch a; git add a; GIT_EDITOR='cp .git/index.lock started; sleep 600 #' git commit -a`;
+  expect(await stopped(`${edit}; touch next`)).toBe(143);
+  expect(existsSync(join(worktree, '.git/index.lock'))).toBe(false);
+  expect(existsSync(join(worktree, 'next'))).toBe(false);
+  expect(await stopped('trap "" TERM; touch started; sleep 600')).toBe(null);
+});
+
 test.skipIf(!HAS_SANDBOX)('what no build needs is hidden, wherever it is', async () => {
   const data = newTestHome();
   await write(data, { 'secret.key': 'secret' });

@@ -3,7 +3,7 @@ import { existsSync } from 'node:fs';
 
 import { newRunId } from '../../../core/telemetry/runId.ts';
 import { errorText } from '../../../shared/errors.ts';
-import { gitFolder } from '../git/gitFolders.ts';
+import { commonFolder, gitFolder } from '../git/gitFolders.ts';
 import type {
   CodingApproval,
   CodingQuestion,
@@ -49,6 +49,8 @@ export interface LiveRunParts {
   readonly shellPath: () => Promise<string | undefined>;
   readonly inWorktree: InWorktree;
   readonly startRun: (session: CodingSessionRecord, request: CodingRunRequest) => CodingRun;
+  /** The sessions that are already at work. */
+  readonly atWork: readonly CodingSessionRecord[];
   readonly keepQuestion: SessionUpdates['keepQuestion'];
   readonly onStep: (event: CodingStepEvent) => void;
   readonly onCost: (costUsd: number) => void;
@@ -121,7 +123,8 @@ export function startLiveRun(
     let outcome: CodingRunOutcome;
     try {
       signal.throwIfAborted();
-      const problem = await repositoryProblem(session);
+      const problem =
+        (await repositoryProblem(session)) ?? (await projectProblem(session, parts.atWork));
       if (problem !== undefined) throw new Error(problem);
       const unread = { head: undefined, diff: '(the diff could not be read)' };
       const prepared = Promise.all([
@@ -220,4 +223,21 @@ async function repositoryProblem(session: CodingSessionRecord): Promise<string |
         ? `Git can't find the repository in ${worktreePath}. Was it deleted?`
         : `Git can't find the worktree's repository. If you moved it, run "git worktree repair ${worktreePath}" in its new folder.`,
   );
+}
+
+/**
+ * Returns what the engineer has to know if another session works in the same new project. Commands write most of
+ * its git folder, so no others may rely on that meanwhile.
+ */
+async function projectProblem(
+  session: CodingSessionRecord,
+  atWork: readonly CodingSessionRecord[],
+): Promise<string | undefined> {
+  const place = ({ worktreePath }: CodingSessionRecord) =>
+    commonFolder(worktreePath).catch(() => worktreePath);
+  for (const other of atWork.filter(({ target }) => target !== session.target)) {
+    if ((await place(other)) === (await place(session)))
+      return `“${other.title}” is at work in the same new project. Resume after that.`;
+  }
+  return undefined;
 }

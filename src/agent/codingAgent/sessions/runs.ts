@@ -74,6 +74,7 @@ export function createRuns(
     if (!session || isShuttingDown || liveRuns.has(ref)) return;
     const run = startLiveRun(session, cause, {
       ...parts,
+      atWork: [...liveRuns.keys()].flatMap((other) => store.session(other) ?? []),
       keepQuestion,
       onStep: (event) => notify({ type: 'session', ref, event }),
       // Saved immediately, in case the program is killed.

@@ -398,6 +398,26 @@ test('when a session is handed off or deleted, its run ends silently', async () 
   expect(runs).toHaveLength(5);
 });
 
+test('no two sessions work in the same new project at once', async () => {
+  const { start, sessions, run, store, until, folder } = await setUpSessions();
+  const first = await start({ ref: 's1', target: 'scratch' });
+  const project = store.session('s1')!;
+  const worktreePath = join(folder, 'second');
+  await testGit(project.worktreePath, ['worktree', 'add', '-q', worktreePath]);
+  const inWorktree = { target: 'repo', repoPath: project.worktreePath, worktreePath } as const;
+  await store.putSession({ ...project, ...inWorktree, ref: 's2', state: 'review' });
+  await sessions.resume('s2');
+  await until(() => store.session('s2')!.endNote);
+  expect(store.session('s2')).toMatchObject({
+    state: 'interrupted',
+    endNote: `Failed: “${project.title}” is at work in the same new project. Resume after that.`,
+  });
+  first.end({});
+  await until(() => !sessions.isActive());
+  await sessions.resume('s2');
+  await run(1);
+});
+
 test('if a session can’t be deleted, the phone learns that its run has ended, and words begin another', async () => {
   const { start, sessions, run, posted, until, store } = await setUpSessions();
   const first = await start();
