@@ -139,7 +139,7 @@ test.skipIf(!HAS_SANDBOX)('no other command’s end opens the way to other setti
 test.skipIf(!HAS_SANDBOX)('any number of folders in place of submodules is refused', async () => {
   const place = await newPlace();
   const run = await openPlace(place);
-  await run('mkdir -p $(git rev-parse --git-dir)/modules/{1..80}/{1..80}');
+  await run('cd $(git rev-parse --git-dir); mkdir -p modules/{1..80}/{1..80}');
   await expect(openPlace(place)).rejects.toThrow('so many folders');
 });
 
