@@ -65,8 +65,7 @@ async function work(options: CodingRunOptions, stop: AbortSignal): Promise<Codin
   const events: CodingStepEvent[] = [];
   const feed = createTurnFeed(options.onTurn);
   const deadline = startGatherDeadline(options.hardTimeoutMs ?? HARD_TIMEOUT_MS);
-  // Otherwise the run may be waiting to send a request again.
-  stop.addEventListener('abort', () => deadline.limitTo(model.isAsking() ? LAST_ANSWER_MS : 0));
+  stop.addEventListener('abort', () => deadline.limitTo(LAST_ANSWER_MS));
   const model = guardModel(options, stop, {
     async onCall() {
       await toolset?.settled();
@@ -159,29 +158,19 @@ function guardModel(
   const capped = createCostCappedClient(client, caps);
   let turns = 0;
   let hitCap = false;
-  let isAsking = false;
-  const giveUp = new AbortController();
-  const unlessGivenUp = rejectOnAbort(giveUp.signal);
-  stop.addEventListener('abort', () => {
-    setTimeout(() => giveUp.abort(), LAST_ANSWER_MS).unref();
-  });
-  const ask: GoogleModelsClient['models']['generateContent'] = async (request) => {
-    isAsking = true;
-    // An answer with a long file takes minutes. Other roles have to be faster.
-    const config = { ...request.config, httpOptions: {} };
-    return await capped.client.models
-      .generateContent({ ...request, config })
-      .finally(() => (isAsking = false));
-  };
   const guarded: GoogleModelsClient = {
     models: {
       async generateContent(request) {
         if (stop.aborted) throw new StoppedError();
         turns += 1;
+        // An answer with a long file takes minutes. Other roles have to be faster.
+        const config = { ...request.config, httpOptions: {} };
         try {
           // The last turn is fully recorded while the model thinks, even if the call fails.
           const recorded = onCall();
-          const response = await unlessGivenUp(() => ask(request).finally(() => recorded));
+          const response = await capped.client.models
+            .generateContent({ ...request, config })
+            .finally(() => recorded);
           onCost?.(capped.spentUsd());
           if (stop.aborted) throw new StoppedError();
           const prose = response.text?.trim();
@@ -200,7 +189,6 @@ function guardModel(
     spentUsd: capped.spentUsd,
     turns: () => turns,
     hitCap: () => hitCap,
-    isAsking: () => isAsking,
   };
 }
 
