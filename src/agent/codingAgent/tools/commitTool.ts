@@ -54,7 +54,8 @@ export function commitTool(bench: Workbench): KelvoTool {
       const find = async (script: string, args: readonly string[] = []) =>
         (await sandbox.run(script, { args })).split('\0').filter(Boolean);
       const found = await find(LIST_NEW);
-      const secrets = await find(FIND_UNKNOWN, found.filter(isSecretRepoPath));
+      const suspects = found.filter(isSecretRepoPath);
+      const secrets = suspects.length > 0 ? await find(FIND_UNKNOWN, suspects) : [];
       const inside = found.flatMap((path) => (path.endsWith('/') ? path.slice(0, -1) : []));
       const without = [...secrets, ...inside].map((path) => `:(exclude,top,literal)${path}`);
       const output = await sandbox.commit(COMMIT, message, ...without).catch((error: unknown) => {
