@@ -4,8 +4,8 @@ import type { CodingStepEvent, DiffStep } from './codingStep.ts';
 const BRIEF_COMMAND_CHARS = 300;
 
 /**
- * Returns the steps as plain text. If they are to be brief, there are only the names of changed files: a later run of the
- * session reads their text elsewhere, and would no longer see here what the engineer has answered.
+ * Returns the steps as plain text. A later run of the session gets them in brief: it reads elsewhere what has
+ * changed in the files, and here it would no longer find what the engineer has answered.
  */
 export function renderSteps(events: readonly CodingStepEvent[], isBrief = false): string {
   return events.flatMap((event) => render(event, isBrief) ?? []).join('\n');

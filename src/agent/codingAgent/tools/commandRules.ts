@@ -10,7 +10,7 @@ const OPTION = String.raw`-${WITH_VALUE}\s*${WORD}|-(?!${WITH_VALUE})${WORD}`;
  * be read again from each one.
  */
 const GIT_OPTIONS = new RegExp(String.raw`(?<=\bgit)(?:\s+(?:${OPTION}))+`, 'g');
-/** Commands have temporary files of their own there. */
+/** In this folder, commands can only delete temporary files of their own. */
 const IN_TMP = String.raw`\/tmp\/(?!\S*\.\.)[\w./*-]+(?![^\s;&|)])`;
 const HARMLESS_FOR_RM = new RegExp(String.raw`(?<=\brm)(?:\s+(?:-[A-Za-z]+|${IN_TMP}))+`, 'g');
 
