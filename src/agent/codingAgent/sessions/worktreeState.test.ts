@@ -46,13 +46,15 @@ test('the next run sees the session’s own changes, and not what it has merged'
   for (const branch of ['develop', 'kelvo/fix']) await git('branch', branch);
   await commitOn('develop', 'theirs');
   await commitOn('kelvo/fix', 'own');
-  await git('merge', '-q', '-m', 'Merge', 'develop');
-  // Somebody tries the work.
-  await git('branch', 'try');
   const filesSince = async (more: { repoPath?: string; baseBranch?: string }) => {
     const { diff } = await worktreeDiff(inWorktree, { ...start, ...more });
     return Array.from(diff.matchAll(/^\+\+\+ b\/(.*)$/gm), ([, file]) => file);
   };
+  await git('merge', '-q', '--no-commit', 'develop');
+  expect(await filesSince({ repoPath: folder, baseBranch: 'develop' })).toEqual(['own']);
+  await git('commit', '-q', '-m', 'Merge');
+  // Somebody tries the work.
+  await git('branch', 'try');
   expect(await filesSince({ repoPath: folder, baseBranch: 'develop' })).toEqual(['own']);
   await git('update-ref', 'refs/remotes/origin/main', 'develop');
   expect(await filesSince({ repoPath: folder })).toEqual(['own']);
