@@ -164,6 +164,10 @@ export function folderVariables(folders: RunFolders): Record<string, string> {
     XDG_CACHE_HOME: join(home, '.cache'),
     GRADLE_USER_HOME: join(home, '.gradle'),
     MAVEN_OPTS: `-Dmaven.repo.local=${join(home, '.m2', 'repository')}`,
+    // These would be in the engineer's own checkout.
+    TURBO_CACHE_DIR: join(home, '.cache', 'turbo'),
+    NX_CACHE_DIRECTORY: join(home, '.cache', 'nx'),
+    NX_WORKSPACE_DATA_DIRECTORY: join(home, '.cache', 'nx-data'),
     // Modules that can't be had elsewhere come from the engineer's cache, which Go reads like a server.
     GOPROXY: `https://proxy.golang.org|file://${encodeURI(engineersHome)}/go/pkg/mod/cache/download,direct`,
   };
