@@ -4,8 +4,23 @@ import { runProgram } from './runProgram.ts';
 const START = '__KELVO_PATH__';
 const END = '__END__';
 
-/** Where programs are, and where git's settings are if they have another place than usual. */
-const NAMES = ['PATH', 'XDG_CONFIG_HOME', 'GIT_CONFIG_GLOBAL'] as const;
+/** The files with a company's own certificates. */
+export const CERTIFICATES = [
+  'CURL_CA_BUNDLE',
+  'NODE_EXTRA_CA_CERTS',
+  'REQUESTS_CA_BUNDLE',
+  'SSL_CERT_FILE',
+] as const;
+
+/** Where programs are, where git's settings are if they have another place than usual, and what networks need. */
+const NAMES = [
+  'PATH',
+  'XDG_CONFIG_HOME',
+  'GIT_CONFIG_GLOBAL',
+  ...CERTIFICATES,
+  ...(['http_proxy', 'https_proxy', 'no_proxy'] as const),
+  ...(['HTTP_PROXY', 'HTTPS_PROXY', 'NO_PROXY'] as const),
+] as const;
 
 type TerminalVariables = Readonly<Partial<Record<(typeof NAMES)[number], string>>>;
 

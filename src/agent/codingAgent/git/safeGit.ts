@@ -117,17 +117,21 @@ async function findOwn(
   selectors: readonly string[] = [],
   added: Readonly<Record<string, string>> = {},
 ) {
-  const { PATH, ...places } = await terminalVariables();
+  const terminal = await terminalVariables();
   const own = ownRepository(cwd);
-  const env = safeGitEnv(process.env, {
-    // Without these, git wouldn't know what the engineer ignores, and what commands hide there would come
-    // out.
-    ...places,
-    // Some filters are only found in the terminal's search path, and so is the git that the engineer uses.
-    PATH: absoluteSearchPath([PATH, process.env['PATH']].filter(Boolean).join(delimiter)),
-    ...own.env,
-    ...added,
-  });
+  // Without the places of its settings, git wouldn't know what the engineer ignores, and what commands hide
+  // there would come out.
+  const env = safeGitEnv(
+    { ...process.env, ...terminal },
+    {
+      // Some filters are only found in the terminal's search path, and so is the git that the engineer uses.
+      PATH: absoluteSearchPath(
+        [terminal.PATH, process.env['PATH']].filter(Boolean).join(delimiter),
+      ),
+      ...own.env,
+      ...added,
+    },
+  );
   const args = [...own.args, ...selectors];
   return { args: own.args, env, settings: await findSettings(cwd, args, env) };
 }

@@ -2,7 +2,7 @@
 import { chmod, mkdir, rm, symlink, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 
-import { afterEach, beforeEach, expect, test } from 'vitest';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 
 import {
   HAS_SANDBOX,
@@ -178,6 +178,29 @@ test.skipIf(!HAS_SANDBOX)(
     await symlink(join(home, installed), join(home, 'chosen'));
     const { bash, dispose } = await startRun(`${home}/chosen/bin:/usr/bin:/bin`);
     expect(await bash('node')).toBe('exit 0\nv99\n');
+    await dispose();
+  },
+);
+
+test.skipIf(!HAS_SANDBOX)(
+  'the engineer’s tools are found wherever they are, and nothing next to them',
+  async () => {
+    await write({
+      'conda/bin/python': '#!/bin/sh\ncat ${0%/*}/../lib/version',
+      'conda/lib/version': 'conda',
+      'conda/.condarc': 'SECRET',
+      'bin/own': '#!/bin/sh\necho own',
+      'bin/.env': 'SECRET',
+      'certificates/company.crt': 'company',
+      'certificates/key': 'SECRET',
+    });
+    for (const tool of ['conda/bin/python', 'bin/own']) await chmod(join(home, tool), 0o755);
+    await symlink(home, join(home, 'here'));
+    const folders = ['conda/bin', 'bin', '', 'here', '..'].map((path) => `${home}/${path}`);
+    vi.stubEnv('SSL_CERT_FILE', join(home, 'certificates/company.crt'));
+    const { bash, dispose } = await startRun([...folders, '/usr/bin', '/bin'].join(':'));
+    const look = `python; own; cat $SSL_CERT_FILE; grep -rs SECRET ${home}/..; true`;
+    expect(await bash(look)).toBe('exit 0\ncondaown\ncompany');
     await dispose();
   },
 );

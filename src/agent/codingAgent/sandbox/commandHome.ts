@@ -3,8 +3,12 @@
  * find it without being told.
  */
 import { readdir, readFile, realpath, stat } from 'node:fs/promises';
-import { join, relative } from 'node:path';
+import { delimiter, dirname, join, relative } from 'node:path';
 
+import {
+  isSecretRepoPath,
+  isWithin,
+} from '../../../data/localRepoServer/services/repoPathGuard.ts';
 import { shellWord } from '../../../shared/shellWord.ts';
 import { PACKAGE_CACHES, PACKAGE_MARKS } from './packages.ts';
 import type { RunFolders } from './runFolders.ts';
@@ -109,11 +113,36 @@ const FOUND_DIRECTLY = [
 
 const READABLE = [...GIT, ...TOOLS, ...DOWNLOADS, GRADLE, ...PACKAGE_CACHES, ...FOUND_DIRECTLY];
 
-/** Returns what commands may read in the engineer's home folder, also where links lead out of it. */
-export async function readableInHome(engineersHome: string): Promise<string[]> {
-  const paths = READABLE.map((path) => join(engineersHome, path));
+/** Returns what commands may read in the engineer's home folder, and `others`, also where links lead. */
+export async function readableInHome(
+  engineersHome: string,
+  others: readonly string[],
+): Promise<string[]> {
+  const paths = [...READABLE.map((path) => join(engineersHome, path)), ...others];
   const places = await Promise.all(paths.map((path) => realpath(path).catch(() => path)));
-  return [...new Set([...paths, ...places])];
+  return [...new Set([...paths, ...places])].filter((path) => !isWithin(path, engineersHome));
+}
+
+/** Where programs look for their own files, next to the folder that they are in. */
+const LIBRARIES = ['lib', 'lib64', 'libexec'];
+
+/**
+ * Returns the folders in the engineer's home folder in which their search path finds programs, and the files there
+ * that contain secrets.
+ */
+export async function toolsInHome(engineersHome: string, searchPath: string) {
+  const folders = searchPath
+    .split(delimiter)
+    .filter((path) => path !== engineersHome && isWithin(engineersHome, path));
+  const libraries = folders
+    .map((path) => dirname(path))
+    .filter((path) => path !== engineersHome)
+    .flatMap((path) => LIBRARIES.map((name) => join(path, name)));
+  const secrets = folders.map(async (path) => {
+    const names = await readdir(path).catch(() => []);
+    return names.filter(isSecretRepoPath).map((name) => join(path, name));
+  });
+  return { folders: [...folders, ...libraries], secrets: (await Promise.all(secrets)).flat() };
 }
 
 /**

@@ -1,5 +1,6 @@
 /** The environment of commands. */
 import type { Env } from '../../../shared/env.ts';
+import { CERTIFICATES } from '../../../shared/terminalPath.ts';
 
 const ENV_ALLOW: ReadonlySet<string> = new Set([
   'PATH',
@@ -26,7 +27,12 @@ const ENV_ALLOW: ReadonlySet<string> = new Set([
   'HOMEBREW_PREFIX',
   'HOMEBREW_CELLAR',
   'HOMEBREW_REPOSITORY',
+  ...CERTIFICATES,
 ]);
+
+/** One with a login stays out. */
+const isOpenProxy = (name: string, value: string) =>
+  /^(?:https?|no)_proxy$/i.test(name) && !value.includes('@');
 
 /**
  * Returns a command's environment, without the program's keys. `loginPath` is the search path of the
@@ -40,7 +46,8 @@ export function commandVariables(
 ): Record<string, string> {
   const kept = Object.entries(env).filter(
     (entry): entry is [string, string] =>
-      entry[1] !== undefined && (ENV_ALLOW.has(entry[0]) || entry[0].startsWith('LC_')),
+      entry[1] !== undefined &&
+      (ENV_ALLOW.has(entry[0]) || entry[0].startsWith('LC_') || isOpenProxy(entry[0], entry[1])),
   );
   return {
     ...Object.fromEntries(kept),

@@ -24,6 +24,8 @@ export interface ProfileOptions {
   readonly macFolders?: readonly string[];
   /** Files and folders in the engineer's home folder that commands may read. */
   readonly readable?: readonly string[];
+  /** Files among these that they may not read. */
+  readonly secrets?: readonly string[];
   /** Folders outside it that they may not read either. */
   readonly hidden?: readonly string[];
   /** The git folders of the worktree, which commands can read. */
@@ -101,7 +103,10 @@ export function sandboxProfile(options: ProfileOptions): string {
     `(if (defined? 'file-link) (begin (deny file-link) ${rule('allow file-link', subpaths(writable))} ${rule('deny file-link', kept)}))`,
     // What is typed into a terminal can be read there. A command may use those that it has opened
     // itself.
-    rule('deny file-read* file-write*', [TERMINALS, ...subpaths(git?.secrets ?? [])]),
+    rule('deny file-read* file-write*', [
+      TERMINALS,
+      ...subpaths([...(options.secrets ?? []), ...(git?.secrets ?? [])]),
+    ]),
     `(allow file-read* file-write* (require-all ${TERMINALS} (extension "com.apple.sandbox.pty")))`,
     // The keychain, the clipboard and whoever mounts disks are reached through services, not as files.
     '(deny mach-lookup (global-name "com.apple.SecurityServer") (global-name "com.apple.pasteboard.1") (global-name "com.apple.DiskArbitration.diskarbitrationd"))',

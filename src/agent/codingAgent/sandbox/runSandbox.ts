@@ -7,6 +7,7 @@ import { delimiter, isAbsolute } from 'node:path';
 import { absoluteSearchPath } from '../../../shared/childEnvironment.ts';
 import { type ProgramOptions, type ProgramResult, runProgram } from '../../../shared/runProgram.ts';
 import { shellWord } from '../../../shared/shellWord.ts';
+import { CERTIFICATES, terminalVariables } from '../../../shared/terminalPath.ts';
 import { cutText } from '../../../shared/text.ts';
 import { gitFolder } from '../git/gitFolders.ts';
 import { scriptSettings } from '../git/safeGit.ts';
@@ -17,6 +18,7 @@ import {
   prepareTools,
   readableInHome,
   searchedFiles,
+  toolsInHome,
 } from './commandHome.ts';
 import { haveCommandsWorked, noteCommands } from './commandsMark.ts';
 import { commandVariables } from './commandVariables.ts';
@@ -126,12 +128,19 @@ export async function openSandbox(options: SandboxOptions): Promise<RunSandbox> 
   }
   const { settings, filters, variables } = await scriptSettings(root);
   const git = await settingsForCommands(root, engineersHome, settings);
+  // A program started from the Dock only learns these from the terminal.
+  const engineersEnv = { ...process.env, ...(await terminalVariables()) };
+  const searchPath = await withoutLinks(shellPath ?? process.env['PATH'] ?? '');
+  const tools = await toolsInHome(engineersHome, searchPath);
   const access = {
     engineersHome,
     writable: [root, home, tmp],
     macFolders: macFolders(await realpath(tmpdir()), folders.macSuffix),
     readable: [
-      ...(await readableInHome(engineersHome)),
+      ...(await readableInHome(engineersHome, [
+        ...tools.folders,
+        ...CERTIFICATES.flatMap((name) => engineersEnv[name] ?? []),
+      ])),
       ...git.files,
       ...(await searchedFiles(engineersHome)),
     ],
@@ -139,11 +148,11 @@ export async function openSandbox(options: SandboxOptions): Promise<RunSandbox> 
       ...(await Promise.all([...hidden, cachesIn(engineersHome)].map(resolveLinks))),
       ...(await linkedFolders(engineersHome)),
     ],
+    secrets: tools.secrets,
     git: isGuarded ? await gitAccess(root, settings) : undefined,
   };
-  const searchPath = await withoutLinks(shellPath ?? process.env['PATH'] ?? '');
   const env = {
-    ...commandVariables(process.env, searchPath, folderVariables(folders)),
+    ...commandVariables(engineersEnv, searchPath, folderVariables(folders)),
     ...git.variables,
   };
   const ownEnv = {
