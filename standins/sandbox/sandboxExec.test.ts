@@ -117,13 +117,17 @@ test('nothing runs with an unknown profile, or with one that opens the home fold
       env: { ...process.env, TMPDIR: tmp },
       timeoutMs: 60_000,
     });
-  if (HAS_SANDBOX) expect(await start(profile)).toMatchObject({ code: 0, stdout: 'ran\n' });
+  const ran = { code: 0, stdout: 'ran\n', stderr: '' };
+  if (HAS_SANDBOX) expect(await start(profile)).toMatchObject(ran);
   const writes = '(allow file-write*';
   for (const other of [
     `${profile}\n${writes})`,
     profile.replace(writes, `${writes} (subpath "${home}")`),
+    profile.replace('(allow file-read*', `(allow file-read* (subpath "${home}")`),
     profile.replace('(subpath "/dev")', '(subpath "/dev") (subpath "/")'),
   ]) {
     expect(await start(other)).toMatchObject({ code: 71, stdout: '' });
   }
+  const { stderr } = await start(profile.replace('(deny file-read*', '(deny new-rule)\n$&'));
+  expect(stderr).toContain('has (deny new-rule) where');
 });
