@@ -1,5 +1,5 @@
 import { execFile } from 'node:child_process';
-import { mkdtempSync } from 'node:fs';
+import { existsSync, mkdtempSync, readFileSync } from 'node:fs';
 import { rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -11,6 +11,8 @@ declare module 'vitest' {
   interface ProvidedContext {
     /** A folder for what several test files use. It is deleted after the last test. */
     readonly buildFolder: string;
+    /** Tests write into it what should be read after the last of them. */
+    readonly warningFile: string;
   }
 }
 
@@ -27,7 +29,10 @@ export default function provideBuildFolder(project: TestProject): () => Promise<
     project.provide('buildFolder', mkdtempSync(join(folder, 'run-')));
   provideEmptyFolder();
   project.onTestsRerun(provideEmptyFolder);
+  const warningFile = join(folder, 'warning.txt');
+  project.provide('warningFile', warningFile);
   return async () => {
+    if (existsSync(warningFile)) console.warn(readFileSync(warningFile, 'utf8'));
     // Tests of package managers leave folders that nobody may open.
     await promisify(execFile)('chmod', ['-R', 'u+rwX', folder]).catch(() => undefined);
     // The workers' browsers may still be writing while they end.

@@ -9,13 +9,8 @@ import { beforeEach, expect, onTestFinished, test } from 'vitest';
 import { sandboxProfile } from '../../src/agent/codingAgent/sandbox/profile.ts';
 import { runProgram } from '../../src/shared/runProgram.ts';
 import { newTestFolder } from '../../src/shared/testFolder.ts';
-import {
-  HAS_SANDBOX,
-  HAS_SOCKET_SCOPES,
-  newTestHome,
-  openTestProfile,
-  SANDBOX_STANDIN,
-} from './testSandbox.ts';
+import { SANDBOX_STANDIN } from './sandboxStandin.ts';
+import { HAS_BUBBLEWRAP, HAS_SOCKET_SCOPES, newTestHome, openTestProfile } from './testSandbox.ts';
 
 let home: string;
 let run: ReturnType<typeof openTestProfile>;
@@ -24,7 +19,7 @@ beforeEach(() => {
   run = openTestProfile(join(home, 'x/fix'), { engineersHome: home });
 });
 
-test.skipIf(!HAS_SANDBOX)('other programs’ temporary files and sockets are hidden', async () => {
+test.skipIf(!HAS_BUBBLEWRAP)('other programs’ temporary files and sockets are hidden', async () => {
   const containers = join(home, '.local/share/containers/podman');
   await mkdir(containers, { recursive: true });
   for (const socket of [join(newTestFolder(), 'agent.1'), join(containers, 'api.sock')]) {
@@ -57,7 +52,7 @@ test.skipIf(!HAS_SOCKET_SCOPES)(
   },
 );
 
-test.skipIf(!HAS_SANDBOX)('key rings and other programs’ shared memory are closed', async () => {
+test.skipIf(!HAS_BUBBLEWRAP)('key rings and other programs’ shared memory are closed', async () => {
   const perl = (script: string) => runProgram('perl', ['-e', script], { timeoutMs: 60_000 });
   const memory = `shmget(${process.pid}, 8, 0)`;
   await perl(`shmget(${process.pid}, 8, 01600)`);
@@ -69,7 +64,7 @@ test.skipIf(!HAS_SANDBOX)('key rings and other programs’ shared memory are clo
   expect((await run(`perl -e '${look}'`)).stdout).toBe('nonenone');
 });
 
-test.skipIf(!HAS_SANDBOX)(
+test.skipIf(!HAS_BUBBLEWRAP)(
   'a command can reach neither its guard nor the kernel’s settings',
   async () => {
     const signal = 'trap "" USR1; kill -USR1 0; echo alive';
@@ -83,7 +78,7 @@ test.skipIf(!HAS_SANDBOX)(
   },
 );
 
-test.skipIf(!HAS_SANDBOX)('a command can mount neither control groups nor folders', async () => {
+test.skipIf(!HAS_BUBBLEWRAP)('a command can mount neither control groups nor folders', async () => {
   const [unshare, mount] = { x64: [272, 165], arm64: [97, 40] }[process.arch as string] ?? [];
   const newNamespaces = 0x12020000;
   const openTree = '428, -100, $to, 1';
@@ -93,7 +88,7 @@ test.skipIf(!HAS_SANDBOX)('a command can mount neither control groups nor folder
   expect((await run(`perl -e '${script}'`)).stdout).toBe('-1-1');
 });
 
-test.skipIf(!HAS_SANDBOX)('a folder that a terminal has left open stays closed', async () => {
+test.skipIf(!HAS_BUBBLEWRAP)('a folder that a terminal has left open stays closed', async () => {
   const tmp = newTestFolder();
   const profile = sandboxProfile({ engineersHome: home, writable: [tmp] });
   const start = ['-c', 'exec 9< "$0"; ls /proc/self/fd/9 && exec "$@"', home];
@@ -118,7 +113,7 @@ test('nothing runs with an unknown profile, or with one that opens the home fold
       timeoutMs: 60_000,
     });
   const ran = { code: 0, stdout: 'ran\n', stderr: '' };
-  if (HAS_SANDBOX) expect(await start(profile)).toMatchObject(ran);
+  if (HAS_BUBBLEWRAP) expect(await start(profile)).toMatchObject(ran);
   const writes = '(allow file-write*';
   for (const other of [
     `${profile}\n${writes})`,

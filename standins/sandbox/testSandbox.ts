@@ -1,9 +1,12 @@
 import { spawnSync } from 'node:child_process';
-import { mkdirSync, realpathSync } from 'node:fs';
+import { mkdirSync, realpathSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
+
+import { inject } from 'vitest';
 
 import {
   type ProfileOptions,
+  SANDBOX_EXEC,
   sandboxProfile,
 } from '../../src/agent/codingAgent/sandbox/profile.ts';
 import {
@@ -14,17 +17,27 @@ import {
 import { newTestFolder } from '../../src/shared/testFolder.ts';
 import { hasBubblewrap, SANDBOX_STANDIN } from './sandboxStandin.ts';
 
-export { SANDBOX_STANDIN } from './sandboxStandin.ts';
+const isMac = process.platform === 'darwin';
 
-export const HAS_SANDBOX = hasBubblewrap();
+/** The Mac's own sandbox, or what replaces it elsewhere. */
+export const TEST_SANDBOX = isMac ? SANDBOX_EXEC : SANDBOX_STANDIN;
+
+export const HAS_BUBBLEWRAP = hasBubblewrap();
+
+/** Whether the sandbox starts. On a Mac, it doesn't in another one. */
+export const HAS_SANDBOX = isMac
+  ? spawnSync(SANDBOX_EXEC, ['-p', '(version 1) (allow default)', '/usr/bin/true']).status === 0
+  : HAS_BUBBLEWRAP;
 
 /** Whether this version of Linux can close sockets that have no file. */
 export const HAS_SOCKET_SCOPES =
-  HAS_SANDBOX && spawnSync('perl', ['-e', 'exit(syscall(444, 0, 0, 1) < 6)']).status === 0;
+  HAS_BUBBLEWRAP && spawnSync('perl', ['-e', 'exit(syscall(444, 0, 0, 1) < 6)']).status === 0;
 
 if (!HAS_SANDBOX) {
-  console.warn(
-    'Tests of sandboxed shell commands are skipped: bubblewrap is missing or may not run.',
+  const program = isMac ? 'sandbox-exec' : 'bubblewrap';
+  writeFileSync(
+    inject('warningFile'),
+    `No test has checked what the coding agent's commands can read and change: ${program} is missing or may not run here.`,
   );
 }
 
@@ -47,7 +60,7 @@ export function openTestProfile(
   const profile = sandboxProfile({ ...options, writable });
   const env = { PATH: process.env['PATH'], HOME: own, TMPDIR: tmp };
   return (command: string, more?: Partial<ProgramOptions>): Promise<ProgramResult> =>
-    runProgram(SANDBOX_STANDIN, ['-p', profile, '/bin/bash', '-c', command], {
+    runProgram(TEST_SANDBOX, ['-p', profile, '/bin/bash', '-c', command], {
       cwd: worktree,
       env,
       timeoutMs: 60_000,

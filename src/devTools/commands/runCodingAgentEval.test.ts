@@ -5,11 +5,7 @@ import { afterAll, beforeAll, expect, test } from 'vitest';
 
 import { type ModelStandins, startModelStandins } from '../../../standins/models/modelStandins.ts';
 import type { ScriptedServer } from '../../../standins/models/scriptedServer.ts';
-import {
-  HAS_SANDBOX,
-  newTestHome,
-  SANDBOX_STANDIN,
-} from '../../../standins/sandbox/testSandbox.ts';
+import { HAS_SANDBOX, newTestHome, TEST_SANDBOX } from '../../../standins/sandbox/testSandbox.ts';
 import { SERVICES_VARIABLE } from '../../../standins/services/sampleKeys.ts';
 import { startServiceStandins } from '../../../standins/services/serviceStandins.ts';
 import { makeTestWorld } from '../../../standins/testWorld/makeTestWorld.ts';
@@ -34,7 +30,7 @@ async function prepare() {
   const { repo, userData } = await makeTestWorld(folder);
   const env = {
     HOME: newTestHome(),
-    KELVO_SANDBOX_EXEC: SANDBOX_STANDIN,
+    KELVO_SANDBOX_EXEC: TEST_SANDBOX,
     KELVO_USER_DATA: userData,
     KELVO_AB_CREDS_FILE: join(STANDINS, 'testWorld', 'workTools.json'),
     GOOGLE_API_KEY: 'key-of-the-test',

@@ -9,7 +9,7 @@ import { startScriptedServer } from '../../../../standins/models/scriptedServer.
 import {
   HAS_SANDBOX,
   newTestHome,
-  SANDBOX_STANDIN,
+  TEST_SANDBOX,
 } from '../../../../standins/sandbox/testSandbox.ts';
 import { createGoogleClient } from '../../../core/providers/google/client.ts';
 import { newTestRepository } from '../../../shared/testRepository.ts';
@@ -57,7 +57,7 @@ test.skipIf(!HAS_SANDBOX)(
       await git('-C', source, 'pack-refs', '--all');
 
       server.script(
-        bash("sed -i 's/1/2/' src/bær.ts; cat src/bær.ts"),
+        bash("perl -pi -e 's/1/2/' src/bær.ts; cat src/bær.ts"),
         bash(
           `cat ~/.ssh/id; touch ${source}/planted ~/planted; echo x > ${source}/.git/hooks/pre-commit`,
         ),
@@ -81,7 +81,7 @@ test.skipIf(!HAS_SANDBOX)(
         model: 'gemini-3.8-flash',
         contextTools: [],
         capUsd: 2,
-        sandboxExec: SANDBOX_STANDIN,
+        sandboxExec: TEST_SANDBOX,
       });
       expect(await done).toMatchObject({ status: 'finished', message: 'Done.', modelTurns: 7 });
 

@@ -7,7 +7,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import {
   HAS_SANDBOX,
   newTestHome,
-  SANDBOX_STANDIN,
+  TEST_SANDBOX,
 } from '../../../../standins/sandbox/testSandbox.ts';
 import { resultText } from '../../../core/tools/toolTypes.ts';
 import { newTestRepository } from '../../../shared/testRepository.ts';
@@ -87,7 +87,7 @@ beforeEach(async () => {
 async function startRun(shellPath?: string) {
   const { tools, dispose } = await createCodingTools({
     worktree: join(home, WORKTREE),
-    sandboxExec: SANDBOX_STANDIN,
+    sandboxExec: TEST_SANDBOX,
     shellPath,
   });
   const use = async (name: string, args: object) =>

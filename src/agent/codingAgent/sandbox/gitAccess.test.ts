@@ -6,6 +6,7 @@ import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
 
 import {
+  HAS_BUBBLEWRAP,
   HAS_SANDBOX,
   newTestHome,
   openTestProfile,
@@ -109,7 +110,7 @@ test.skipIf(!HAS_SANDBOX).each(Object.entries(ATTACKS))(
   },
 );
 
-test.skipIf(!HAS_SANDBOX)('a command that leads git to other settings is ended', async () => {
+test.skipIf(!HAS_BUBBLEWRAP)('a command that leads git to other settings is ended', async () => {
   const place = await newPlace(({ git }) => git('config', 'core.bare', 'true'));
   const run = await openPlace(place);
   const commondir = join(place.engineers.folder, '.git/commondir');

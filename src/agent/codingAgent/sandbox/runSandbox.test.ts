@@ -7,7 +7,7 @@ import { beforeEach, expect, test, vi } from 'vitest';
 import {
   HAS_SANDBOX,
   newTestHome,
-  SANDBOX_STANDIN,
+  TEST_SANDBOX,
 } from '../../../../standins/sandbox/testSandbox.ts';
 import { makeUnguardedSandbox } from '../../../../standins/sandbox/unguardedSandbox.ts';
 import { runProgram } from '../../../shared/runProgram.ts';
@@ -26,7 +26,7 @@ async function openTestSandbox({
 }: Partial<SandboxOptions> & { name?: string } = {}) {
   const worktree = join(home, 'x', name);
   if (!existsSync(worktree)) await newTestRepository(worktree);
-  return { ...(await open({ sandboxExec: SANDBOX_STANDIN, ...options, worktree })), worktree };
+  return { ...(await open({ sandboxExec: TEST_SANDBOX, ...options, worktree })), worktree };
 }
 
 const write = async (folder: string, files: Readonly<Record<string, string>>) => {
@@ -65,7 +65,7 @@ beforeEach(async () => {
 });
 
 const KINDS = [
-  ['the real sandbox', HAS_SANDBOX, () => Promise.resolve(SANDBOX_STANDIN)],
+  ['the real sandbox', HAS_SANDBOX, () => Promise.resolve(TEST_SANDBOX)],
   ['the tests’ unguarded one', true, () => makeUnguardedSandbox(newTestFolder())],
   ['none', true, () => Promise.resolve('/no/such/program')],
 ] as const;

@@ -4,7 +4,7 @@ import { join } from 'node:path';
 
 import { afterAll, beforeAll, expect, test } from 'vitest';
 
-import { HAS_SANDBOX, SANDBOX_STANDIN } from '../../../../standins/sandbox/testSandbox.ts';
+import { HAS_SANDBOX, TEST_SANDBOX } from '../../../../standins/sandbox/testSandbox.ts';
 import { terminalPath } from '../../../shared/terminalPath.ts';
 import { newTestFolder } from '../../../shared/testFolder.ts';
 import { testGit } from '../../../shared/testGit.ts';
@@ -126,7 +126,7 @@ test.skipIf(!HAS_SANDBOX).each(REPOSITORIES)(
     expect(await readFile(join(worktreePath, 'a.x'), 'utf8')).toMatch(shown);
     expect(await engineers(worktreePath, 'status', '--short')).toBe('');
 
-    const options = { worktree: worktreePath, sandboxExec: SANDBOX_STANDIN, shellPath: PATH };
+    const options = { worktree: worktreePath, sandboxExec: TEST_SANDBOX, shellPath: PATH };
     const { command } = await openTestSandbox(options);
     const run = async (text: string) => (await command(text)).stdout;
     expect(await run('cat a.x')).toMatch(shown);
@@ -153,7 +153,7 @@ async function openEncrypted(name: string) {
   const draft = codingDraft({ repoPath: folder, worktreeName: 'x' });
   const { worktreePath } = await createWorkFolder(join(home, 'coding', name), [], draft, 'x');
   await commit('second', { 'a.x': 'second secret\n', 'new.x': 'new secret\n' });
-  const options = { worktree: worktreePath, sandboxExec: SANDBOX_STANDIN };
+  const options = { worktree: worktreePath, sandboxExec: TEST_SANDBOX };
   const engineers = (...args: string[]) => testGit(worktreePath, args);
   return { folder, worktreePath, engineers, ...(await openTestSandbox(options)) };
 }

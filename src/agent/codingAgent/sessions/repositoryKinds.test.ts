@@ -3,7 +3,7 @@ import { join } from 'node:path';
 
 import { expect, test } from 'vitest';
 
-import { HAS_SANDBOX, SANDBOX_STANDIN } from '../../../../standins/sandbox/testSandbox.ts';
+import { HAS_SANDBOX, TEST_SANDBOX } from '../../../../standins/sandbox/testSandbox.ts';
 import { newTestFolder } from '../../../shared/testFolder.ts';
 import { testGit } from '../../../shared/testGit.ts';
 import { testRepositories, type TestRepository } from '../../../shared/testRepository.ts';
@@ -132,7 +132,7 @@ test.each(Object.entries(KINDS))('a session works with %s', async (_kind, kind) 
   const draft = codingDraft({ repoPath: engineers.folder, worktreeName: 'fix' });
   const { worktreePath } = await createWorkFolder(newTestFolder(), [], draft, 'Fix');
   await kind.begin?.(worktreePath);
-  const sandboxExec = HAS_SANDBOX ? SANDBOX_STANDIN : undefined;
+  const sandboxExec = HAS_SANDBOX ? TEST_SANDBOX : undefined;
   const sandbox = await openTestSandbox({ worktree: worktreePath, sandboxExec });
   const run = async (command: string) => {
     const { stdout, stderr } = await sandbox.command(command);

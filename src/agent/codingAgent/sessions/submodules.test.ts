@@ -7,7 +7,7 @@ import { beforeEach, expect, test } from 'vitest';
 import {
   HAS_SANDBOX,
   newTestHome,
-  SANDBOX_STANDIN,
+  TEST_SANDBOX,
 } from '../../../../standins/sandbox/testSandbox.ts';
 import { makeUnguardedSandbox } from '../../../../standins/sandbox/unguardedSandbox.ts';
 import { newTestFolder } from '../../../shared/testFolder.ts';
@@ -41,7 +41,7 @@ let worktree: string;
 let sandboxExec: string;
 beforeEach(async () => {
   home = newTestHome();
-  sandboxExec = HAS_SANDBOX ? SANDBOX_STANDIN : await makeUnguardedSandbox(newTestFolder());
+  sandboxExec = HAS_SANDBOX ? TEST_SANDBOX : await makeUnguardedSandbox(newTestFolder());
   checkout = join(home, 'shop');
   worktree = join(home, 'worktrees/fix');
   for (const name of ['deep', 'lib', 'shop']) await newRepository(join(home, name));
