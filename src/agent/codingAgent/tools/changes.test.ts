@@ -1,4 +1,4 @@
-import { rm, symlink, utimes } from 'node:fs/promises';
+import { rm, symlink, utimes, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 
 import { beforeEach, expect, test } from 'vitest';
@@ -109,3 +109,18 @@ test('no pipe ends the record', async () => {
   });
   expect((await changed()).map(({ file }) => file)).toEqual(['sub/a.txt']);
 });
+
+// A Mac has no such names.
+test.skipIf(process.platform === 'darwin')(
+  'a name in another encoding confuses nothing',
+  async () => {
+    const { folder, write } = repository;
+    await writeFile(Buffer.concat([Buffer.from(`${folder}/b`), Buffer.from([0xe6])]), 'theirs\n');
+    await write({ 'c.txt': 'c\n' });
+    const lines = (await changed()).map((diff) => [diff.file, diff.lines[1]]);
+    expect(lines).toEqual([
+      ['b\ufffd', '+theirs'],
+      ['c.txt', '+c'],
+    ]);
+  },
+);

@@ -54,15 +54,19 @@ git -c core.looseCompression=0 add -A --ignore-errors 2> "$TMPDIR/kelvo-changes/
 git write-tree --missing-ok || { cat "$TMPDIR/kelvo-changes/errors" >&2; exit 1; }
 `;
 
-const DIFF = `
-export GIT_DIR="$TMPDIR/kelvo-changes" GIT_INDEX_FILE=none GIT_CONFIG_GLOBAL=/dev/null GIT_ATTR_NOSYSTEM=1 GIT_NO_REPLACE_OBJECTS=1
-cd "$GIT_DIR" && git -c core.attributesFile=/dev/null --literal-pathspecs diff-tree -r --no-renames --no-color "$@"`;
-
 /**
- * Reads patches, and prints three numbers and the first lines for each file. A bundle can be a single line of
- * several megabytes.
+ * Prints the number of changed files and the names of the first, then three numbers and the first lines for each of
+ * these. A bundle can be a single line of several megabytes.
  */
-const shorten = (maxLines: number) => String.raw`perl -ne '
+const diff = (maxLines: number) => String.raw`
+export GIT_DIR="$TMPDIR/kelvo-changes" GIT_INDEX_FILE=none GIT_CONFIG_GLOBAL=/dev/null GIT_ATTR_NOSYSTEM=1 GIT_NO_REPLACE_OBJECTS=1
+cd "$GIT_DIR" || exit
+diff='git -c core.attributesFile=/dev/null --literal-pathspecs diff-tree -r --no-renames --no-color'
+$diff --name-only -z "$1" "$2" > all || exit
+perl -0ne 'print if $. <= ${MAX_FILES}' all > first
+printf '%d\0' "$(tr -cd '\0' < all | wc -c)"
+cat first
+xargs -0 $diff -p -U2 "$1" "$2" -- < first | perl -ne '
   sub finish { printf "%d %d %d%s\0", @signs{"+", "-"}, $count - @lines, join "", @lines if $head }
   if (/^diff --git /) {
     $isInHunks = 0;
@@ -78,7 +82,8 @@ const shorten = (maxLines: number) => String.raw`perl -ne '
   chomp;
   tr/\0//d;
   push @lines, "\n" . (length > 1000 ? substr($_, 0, 1000) . "…" : $_);
-  END { finish() }'`;
+  END { finish() }'
+`;
 
 /** Has to be called before any command. `maxLines` says how many lines of each file are kept. */
 export async function createChanges(
@@ -90,17 +95,16 @@ export async function createChanges(
     async report() {
       const before = known;
       known = (await run(`${REMOVE_PIPES}\n${STORE}`)).trim();
-      const names = (await run(DIFF, { args: ['--name-only', '-z', before, known] })).split('\0');
-      const shown = names.slice(0, -1).slice(0, MAX_FILES);
-      if (shown.length === 0) return { files: [], moreFiles: 0 };
-      const args = ['-p', '-U2', before, known, '--', ...shown];
-      const patches = (await run(`${DIFF} | ${shorten(maxLines)}`, { args })).split('\0');
-      const files = shown.map((file, index) => {
+      if (known === before) return { files: [], moreFiles: 0 };
+      const output = await run(diff(maxLines), { args: [before, known] });
+      const [count, ...patches] = output.split('\0');
+      const names = patches.splice(0, Math.min(Number(count), MAX_FILES));
+      const files = names.map((file, index) => {
         const [counts = '', ...lines] = patches[index]?.split('\n') ?? [];
         const [added = 0, deleted = 0, moreLines = 0] = counts.split(' ').map(Number);
         return { file, added, deleted, lines, moreLines };
       });
-      return { files, moreFiles: names.length - 1 - shown.length };
+      return { files, moreFiles: Number(count) - files.length };
     },
     async absorb() {
       known = (await run(STORE)).trim();
