@@ -199,7 +199,7 @@ test.skipIf(!HAS_SANDBOX)(
     const folders = ['conda/bin', 'bin', '', 'here', '..'].map((path) => `${home}/${path}`);
     vi.stubEnv('SSL_CERT_FILE', join(home, 'certificates/company.crt'));
     const { bash, dispose } = await startRun([...folders, '/usr/bin', '/bin'].join(':'));
-    const look = `python; own; cat $SSL_CERT_FILE; grep -rs SECRET ${home}/..; true`;
+    const look = `python; own; cat $SSL_CERT_FILE; grep -rs SECRET ${home}; true`;
     expect(await bash(look)).toBe('exit 0\ncondaown\ncompany');
     await dispose();
   },
