@@ -47,7 +47,8 @@ export function commitTool(bench: Workbench): KelvoTool {
   const { sandbox, record, changes, queue, engineer } = bench;
   return defineTool({
     name: 'mcp__kelvo__commit',
-    description: 'Commits every change of the worktree on its branch. Never pushes.',
+    description:
+      'Commits every change of the worktree on its branch, except new files that often hold passwords, such as .env. Never pushes.',
     input: { message: z.string().describe('The commit message.') },
     async run(args): Promise<ToolResult> {
       const message = textField(args, 'message') ?? '';
