@@ -310,6 +310,9 @@ test.skipIf(!HAS_SANDBOX)(
       await write({
         '.git/git-crypt/keys/default': 'secret',
         '.git/rr-cache/x/postimage': 'secret',
+        '.git/COMMIT_EDITMSG': 'secret',
+        '.git/worktrees/other/COMMIT_EDITMSG': 'secret',
+        '.git/worktrees/other/git-crypt/keys/default': 'secret',
         '.git/modules/lib/HEAD': '',
         '.git/modules/lib/git-crypt/keys/default': 'secret',
       });

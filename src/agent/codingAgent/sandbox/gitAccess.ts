@@ -44,6 +44,8 @@ const OBEYED = ['config', 'hooks', 'info'];
  * decrypted ones. A command can name any file for that.
  */
 const SECRETS = ['git-crypt', 'annex/creds', 'rr-cache'];
+/** With `commit -v`, it shows what is in encrypted files. */
+const MESSAGE = 'COMMIT_EDITMSG';
 
 /**
  * Rejects with a message for the engineer if there is no repository, or if its folders can't be protected.
@@ -92,8 +94,16 @@ export async function gitAccess(
   ];
   const included = settings.filter(isOfRepository).map(({ file }) => resolve(worktree, file));
   const borrowed = [...(isNew ? [] : await alternatesOf(objects)), ...(await places(included))];
-  const secretsIn = (folder: string) => SECRETS.map((name) => join(folder, name));
-  const secrets = await realPlaces([own, ...theirs, ...clones].flatMap(secretsIn));
+  const secretsIn = (folder: string) =>
+    [...SECRETS, ...(isWithin(own, folder) ? [] : [MESSAGE])].map((name) => join(folder, name));
+  const records = await readdir(join(common, 'worktrees')).catch(() => []);
+  const all = [
+    own,
+    ...theirs,
+    ...clones,
+    ...records.map((name) => join(common, 'worktrees', name)),
+  ];
+  const secrets = await realPlaces(all.flatMap(secretsIn));
   // Some may only be there later in the run.
   for (const path of secretsIn(common)) secrets.push(await realpath(path).catch(() => path));
   return {

@@ -1,5 +1,5 @@
 import { existsSync } from 'node:fs';
-import { chmod, mkdir, rename, rm, symlink, writeFile } from 'node:fs/promises';
+import { chmod, link, mkdir, readFile, rename, rm, symlink, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 
 import { beforeEach, expect, test, vi } from 'vitest';
@@ -122,6 +122,23 @@ test.skipIf(!HAS_SANDBOX)('a command can’t write into other clones of a reposi
   );
   expect(await testGit(other, ['log', '--format=%s'])).toBe('first\n');
 });
+
+test.skipIf(!HAS_SANDBOX)(
+  'committing runs no filter of a command’s, and changes no other project',
+  async () => {
+    const { command, commit, run, worktree } = await openTestSandbox();
+    await command(
+      'git config --global filter.x.clean "touch ran; cat"; echo "* filter=x" > .gitattributes',
+    );
+    // As some package managers do.
+    await write(home, { 'other/module.js': 'theirs' });
+    await link(join(home, 'other/module.js'), join(worktree, 'module.js'));
+    const isThere = 'git config user.name; [ ! -e ran ]';
+    expect(await commit(`echo ours > module.js; git add -A; ${isThere}`)).toBe('Åse Berg\n');
+    expect(await run(`echo 2 > a; git diff; ${isThere}`)).toContain('Åse Berg\n');
+    expect(await readFile(join(home, 'other/module.js'), 'utf8')).toBe('theirs');
+  },
+);
 
 test('an error message of any length is cut', async () => {
   const { run } = await openTestSandbox();

@@ -2,10 +2,11 @@
 import { chmodSync, existsSync, statSync } from 'node:fs';
 import { realpath } from 'node:fs/promises';
 import { homedir, tmpdir } from 'node:os';
-import { delimiter, isAbsolute } from 'node:path';
+import { delimiter, dirname, isAbsolute, join } from 'node:path';
 
 import { absoluteSearchPath } from '../../../shared/childEnvironment.ts';
 import { type ProgramOptions, type ProgramResult, runProgram } from '../../../shared/runProgram.ts';
+import { replaceFile } from '../../../shared/settingsFile.ts';
 import { shellWord } from '../../../shared/shellWord.ts';
 import { CERTIFICATES, terminalVariables } from '../../../shared/terminalPath.ts';
 import { cutText } from '../../../shared/text.ts';
@@ -132,6 +133,9 @@ export async function openSandbox(options: SandboxOptions): Promise<RunSandbox> 
   const engineersEnv = { ...process.env, ...(await terminalVariables()) };
   const searchPath = await withoutLinks(shellPath ?? process.env['PATH'] ?? '');
   const tools = await toolsInHome(engineersHome, searchPath);
+  // Where no command can add a filter that Kelvo's own git would run.
+  const ownConfig = join(dirname(home), 'gitconfig');
+  await replaceFile(ownConfig, git.config);
   const access = {
     engineersHome,
     writable: [root, home, tmp],
@@ -142,6 +146,7 @@ export async function openSandbox(options: SandboxOptions): Promise<RunSandbox> 
         ...CERTIFICATES.flatMap((name) => engineersEnv[name] ?? []),
       ])),
       ...git.files,
+      ownConfig,
       ...(await searchedFiles(engineersHome)),
     ],
     hidden: [
@@ -164,6 +169,7 @@ export async function openSandbox(options: SandboxOptions): Promise<RunSandbox> 
     HOME: home,
     TMPDIR: tmp,
     ENGINEERS_HOME: engineersHome,
+    GIT_CONFIG_GLOBAL: ownConfig,
   };
   const readOnlyGit = sandboxProfile(access);
   const commitsToGit = sandboxProfile({ ...access, mayCommit: true });
@@ -238,7 +244,8 @@ export async function openSandbox(options: SandboxOptions): Promise<RunSandbox> 
       // Filters may be programs of the worktree.
       if (isGuarded) await note();
       const gitSettings = isGuarded ? {} : withoutFilters(filters, true);
-      return await runScript(commitsToGit, script, { args, timeoutMs: COMMIT_MS }, gitSettings);
+      const limits = { args, timeoutMs: COMMIT_MS };
+      return await runScript(commitsToGit, `${UNSHARE_FILES}\n${script}`, limits, gitSettings);
     },
     async close() {
       closing.abort();
