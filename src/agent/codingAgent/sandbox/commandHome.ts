@@ -10,6 +10,7 @@ import {
   isWithin,
 } from '../../../data/localRepoServer/services/repoPathGuard.ts';
 import { shellWord } from '../../../shared/shellWord.ts';
+import type { GitSettings } from './gitSettings.ts';
 import { PACKAGE_CACHES, PACKAGE_MARKS } from './packages.ts';
 import type { RunFolders } from './runFolders.ts';
 
@@ -202,7 +203,17 @@ export function folderVariables(folders: RunFolders): Record<string, string> {
   };
 }
 
-const LINK = `
+/**
+ * Returns a script that runs in the sandbox before a run's commands, and brings their home folder up to
+ * date. `ENGINEERS_HOME` says where to look.
+ */
+export function prepareHome(engineersHome: string, { config, files }: GitSettings): string {
+  const named = files
+    .map((path) => relative(engineersHome, path))
+    .filter((path) => !path.startsWith('..'));
+  return `
+rm -rf ~/.gitconfig
+printf %s ${shellWord(config)} > ~/.gitconfig
 from=$ENGINEERS_HOME
 link() {
   [ -e ~/"$1" ] && return
@@ -211,36 +222,8 @@ link() {
   [ -e "$from/$1" ] || return
   to=~/"$1"
   mkdir -p "\${to%/*}" && ln -s "$from/$1" "$to"
-}`;
-
-/**
- * Returns a script that runs in the sandbox before anything else, and lets git work there as it does for
- * the engineer. Its argument is the commands' `.gitconfig`, and `ENGINEERS_HOME` says where to look.
- * `named` are the files of the engineer's that it names.
- */
-export function prepareGit(engineersHome: string, named: readonly string[] = []): string {
-  const inHome = named
-    .map((path) => relative(engineersHome, path))
-    .filter((path) => !path.startsWith('..'));
-  return `
-[ -f ~/.gitconfig ] && printf %s "$1" | cmp -s - ~/.gitconfig || {
-  new=$(mktemp ~/.gitconfig.XXXXXX) || exit
-  printf %s "$1" > "$new"
-  [ ! -d ~/.gitconfig ] || rm -rf ~/.gitconfig
-  mv -f "$new" ~/.gitconfig
 }
-${LINK}
-for each in ${words([...GIT, ...inHome])}; do link "$each"; done
-`;
-}
-
-/**
- * Returns a script that runs in the sandbox before a run's commands, and brings their home folder up to
- * date. `ENGINEERS_HOME` says where to look.
- */
-export function prepareTools(): string {
-  return `${LINK}
-for each in ${words(TOOLS)}; do link "$each"; done
+for each in ${words([...GIT, ...named, ...TOOLS])}; do link "$each"; done
 for folder in ${words(DOWNLOADS)} "$from/${GRADLE}"/*/*; do
   folder=\${folder#"$from/"}
   to=~/"$folder"

@@ -15,8 +15,7 @@ import { scriptSettings } from '../git/safeGit.ts';
 import {
   folderVariables,
   linkedFolders,
-  prepareGit,
-  prepareTools,
+  prepareHome,
   readableInHome,
   searchedFiles,
   toolsInHome,
@@ -166,7 +165,7 @@ export async function openSandbox(options: SandboxOptions): Promise<RunSandbox> 
     ...(!isGuarded && variables),
     // No program of the worktree starts, since these scripts may run without a sandbox.
     PATH: absoluteSearchPath(searchPath),
-    HOME: home,
+    HOME: engineersHome,
     TMPDIR: tmp,
     ENGINEERS_HOME: engineersHome,
     GIT_CONFIG_GLOBAL: ownConfig,
@@ -198,10 +197,10 @@ export async function openSandbox(options: SandboxOptions): Promise<RunSandbox> 
     profile: string,
     script: string,
     { args = [], ...more }: ScriptOptions,
-    gitSettings: Readonly<Record<string, string>> = {},
+    added: Readonly<Record<string, string>>,
   ): Promise<string> {
     const result = await start(profile, [script, 'sh', ...args], {
-      env: { ...ownEnv, ...gitParameters({ ...OWN_GIT, ...gitSettings }) },
+      env: { ...ownEnv, ...added },
       timeoutMs: SCRIPT_MS,
       maxOutputBytes: more.onStdout ? Infinity : MAX_SCRIPT_BYTES,
       ...more,
@@ -210,18 +209,14 @@ export async function openSandbox(options: SandboxOptions): Promise<RunSandbox> 
     return result.stdout;
   }
 
-  const hasGit = runScript(readOnlyGit, prepareGit(engineersHome, git.files), {
-    args: [git.config],
-  }).catch(() => undefined);
   let isPrepared: Promise<void> | undefined;
   let isNoted: Promise<void> | undefined;
   const note = () => (isNoted ??= noteCommands(own));
   async function prepare(): Promise<void> {
-    await hasGit;
     if (!isGuarded) return;
-    const script = `${prepareTools()}\n${UNSHARE_FOLDERS}`;
+    const script = `${prepareHome(engineersHome, git)}\n${UNSHARE_FOLDERS}`;
     const args = [script, 'sh', ...(access.git?.folders ?? [])];
-    await start(commitsToGit, args, { env: ownEnv });
+    await start(commitsToGit, args, { env: { ...ownEnv, HOME: home } });
     void removeUnused(engineersHome);
   }
 
@@ -235,21 +230,25 @@ export async function openSandbox(options: SandboxOptions): Promise<RunSandbox> 
       return await start(commitsToGit, [runWithPackages(engineersHome, own), command], limits);
     },
     async run(script, options = {}) {
-      await hasGit;
       // These scripts only compare files.
-      return await runScript(readOnlyGit, script, options, withoutFilters(filters));
+      const settings = { ...OWN_GIT, ...withoutFilters(filters) };
+      return await runScript(readOnlyGit, script, options, gitParameters(settings));
     },
     async commit(script, ...args) {
-      await hasGit;
-      // Filters may be programs of the worktree.
-      if (isGuarded) await note();
-      const gitSettings = isGuarded ? {} : withoutFilters(filters, true);
       const limits = { args, timeoutMs: COMMIT_MS };
-      return await runScript(commitsToGit, `${UNSHARE_FILES}\n${script}`, limits, gitSettings);
+      if (!isGuarded) {
+        const settings = { ...OWN_GIT, ...withoutFilters(filters, true) };
+        return await runScript(commitsToGit, script, limits, gitParameters(settings));
+      }
+      // Filters may be programs of the worktree.
+      await sandbox.prepareCommands();
+      await note();
+      const added = { HOME: home, ...gitParameters(OWN_GIT) };
+      return await runScript(commitsToGit, `${UNSHARE_FILES}\n${script}`, limits, added);
     },
     async close() {
       closing.abort();
-      await Promise.all([hasGit, isPrepared]);
+      await isPrepared;
     },
   };
   return sandbox;
