@@ -57,9 +57,12 @@ test('a request from the page is committed on a branch, next to an untouched che
     return opened.at(-1)!;
   };
   composeApp({ shell, flavour: 'dev', programFolder: folder });
-  const run = async (code: string, at = 0) => await opened[at]?.webContents.executeJavaScript(code);
-  const until = (condition: string, at = 0) =>
-    vi.waitFor(async () => expect(await run(`Boolean(${condition})`, at)).toBe(true), {
+  /** Runs code in the window that was opened last, or in another one. */
+  const run = async (code: string, window = opened.at(-1)) =>
+    await window?.webContents.executeJavaScript(code);
+  const inApp = (code: string) => run(code, opened[0]);
+  const until = (condition: string, window?: ShellWindow) =>
+    vi.waitFor(async () => expect(await run(`Boolean(${condition})`, window)).toBe(true), {
       interval: 50,
     });
   const isShown = (id: string) => `document.querySelector('#${id}')?.checkVisibility()`;
@@ -74,26 +77,27 @@ test('a request from the page is committed on a branch, next to an untouched che
   await until('globalThis.kelvoDesktop');
   await run(`kelvoDesktop.setAuthToken('sample-token-mira-solberg')`);
   await run(`kelvoDesktop.codingAgent.setEnabled(true)`);
-  // A meeting that is being recorded would end with its page.
-  await run(`kelvoDesktop.screenCapture.setActive(true)`);
-  await run(`location.hash = 'settings/coding'`);
-  await run(`kelvoDesktop.codingAgent.open()`);
-  await until(isShown('no-sessions'), 1);
-  await run(`location.hash = 'live', globalThis.isRecording = true`);
-  await run(`document.querySelector('#add-repository').click()`, 1);
-  await until(`globalThis.isRecording && location.hash === '#settings/coding'`);
-  // That window stays open while the settings change.
-  await run(`kelvoDesktop.codingAgent.setEnabled(false)`);
-  await until(isShown('off'), 1);
-  await run(`kelvoDesktop.codingAgent.setEnabled(true)`);
-  opened[1]?.close();
-  await run(`kelvoDesktop.screenCapture.setActive(false)`);
-  await run(`void setTimeout(() => kelvoDesktop.codingAgent.open())`);
+  const openPage = () => inApp(`kelvoDesktop.codingAgent.open()`);
+  const type = () => run(`document.querySelector('#request').value = 'Do ORD-423, please'`);
+  await run(`location.hash = 'settings/coding', globalThis.typed = 'And the warehouse?'`);
+  await openPage();
   await until(isShown('no-sessions'));
+  await type();
+  await inApp(`location.hash = 'live'`);
+  await click('#add-repository');
+  await until(`location.hash === '#settings/coding'`, opened[0]);
+  await inApp(`kelvoDesktop.codingAgent.setEnabled(false)`);
+  await until(isShown('off'));
+  await inApp(`kelvoDesktop.codingAgent.setEnabled(true)`);
+  // Whoever goes from one to the other finds both as they were.
+  await openPage();
+  expect(opened).toHaveLength(2);
+  expect(await inApp(`typed`)).toBe('And the warehouse?');
+  expect(await run(`document.querySelector('#request').value`)).toBe('Do ORD-423, please');
 
   const begin = async () => {
     await click('#places [value=ORD]');
-    await run(`document.querySelector('#request').value = 'Do ORD-423, please'`);
+    await type();
     await click('#prepare');
     await click('#start');
     await until(isShown('question-options'));
@@ -113,22 +117,20 @@ test('a request from the page is committed on a branch, next to an untouched che
   expect(await testGit(repository, ['status', '--short', '--branch'])).toBe('## main\n');
 
   await click('#pop-out');
-  await until(`document.querySelector('#steps li')`, 2);
-  await click('#back');
-  await until('globalThis.kelvoDesktop');
-  // The next user doesn't see it.
-  await run(`kelvoDesktop.setAuthToken('sample-token-tomas-okoro')`);
-  await vi.waitFor(() => expect(opened[2]?.isDestroyed()).toBe(true));
+  await until(`document.querySelector('#steps li')`);
+  // The next user sees neither window, also if the last one hasn't signed out.
+  const areClosed = () =>
+    vi.waitFor(() => expect(opened.slice(1).every((each) => each.isDestroyed())).toBe(true));
+  await inApp(`kelvoDesktop.setAuthToken('sample-token-tomas-okoro')`);
+  await areClosed();
+  await openPage();
+  await until(isShown('sessions'));
+  await inApp(`kelvoDesktop.setAuthToken('')`);
+  await areClosed();
 
   // The program quits while a run is waiting for an answer.
-  const open = `void setTimeout(() => {
-    location.hash = 'settings/coding';
-    kelvoDesktop.codingAgent.open();
-  })`;
-  await run(open);
-  await click('#add-repository');
-  await until(`globalThis.kelvoDesktop && location.hash === '#settings/coding'`);
-  await run(open);
+  await inApp(`kelvoDesktop.setAuthToken('sample-token-tomas-okoro')`);
+  await openPage();
   await until(isShown('sessions'));
   await begin();
   shell.app.quit();

@@ -105,7 +105,6 @@ export function composeApp(options: ComposeOptions): MainWindow {
     shell,
     runtime,
     pageScriptPath,
-    codingPageUrl,
     onPageGone: () => capture.onPageGone(),
     presentDisclosure(window) {
       if (!late.disclosure) return;

@@ -39,7 +39,6 @@ function openOn(entryPage: string | Promise<string>, address = desk.site) {
     shell: { ...desk.shell, openExternal: async (url) => void outside.push(url) },
     runtime: resolveAppRuntime({ KELVO_WEB_URL: address }, 'dev'),
     pageScriptPath: join(desk.folder, 'pageScript.js'),
-    codingPageUrl: 'file:///nowhere',
     onPageGone: () => undefined,
     presentDisclosure: () => undefined,
   });

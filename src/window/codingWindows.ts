@@ -8,40 +8,36 @@ interface CodingWindowsOptions {
   readonly shell: Pick<DesktopShell, 'createWindow' | 'openExternal'>;
   readonly mainWindow: MainWindow;
   readonly pageUrl: string;
-  /** The web app's first page. */
-  readonly entryUrl: string;
   /** The built script that exposes the bridge to the page. */
   readonly pageScriptPath: string;
-  /** Whether the main window's page is recording a meeting, which would end with it. */
-  readonly isCaptureActive: () => boolean;
 }
 
 /**
- * The windows that show the local coding page: the main window, and separate ones for single sessions.
+ * The windows that show the local coding page: one for all sessions, and others for single ones. It never
+ * takes the place of the web app, which would lose what was typed there, an answer that is on its way, and
+ * a meeting that is being recorded.
  */
 interface CodingWindows {
   openPage(): void;
   backToApp(): void;
   openSettings(): void;
   popOut(ref: string): void;
-  /** Closes the separate windows, with everything that was typed there. */
-  closeOwn(): void;
+  /** Closes them, with everything that was typed there. */
+  closeAll(): void;
   push(event: CodingPageEvent): void;
 }
 
 export function createCodingWindows(options: CodingWindowsOptions): CodingWindows {
-  const { shell, mainWindow, pageUrl, entryUrl } = options;
-  /** Keyed by what they show. */
-  const own = new Map<string, ShellWindow>();
+  const { shell, mainWindow, pageUrl } = options;
+  /** Keyed by the query in their address, which says what they show. */
+  const windows = new Map<string, ShellWindow>();
   /** Where the web app has the agent's settings, which open the page. */
-  let settingsUrl = entryUrl;
+  let settingsUrl: string | undefined;
 
-  const showsPage = ({ webContents }: ShellWindow) => documentUrl(webContents.getURL()) === pageUrl;
-
-  function openOwn(query: string): void {
-    const open = own.get(query);
-    if (open) {
-      open.focus();
+  function open(query: string): void {
+    const existing = windows.get(query);
+    if (existing) {
+      existing.focus();
       return;
     }
     const window = shell.createWindow({
@@ -55,8 +51,8 @@ export function createCodingWindows(options: CodingWindowsOptions): CodingWindow
         preload: options.pageScriptPath,
       },
     });
-    own.set(query, window);
-    window.on('closed', () => void own.delete(query));
+    windows.set(query, window);
+    window.on('closed', () => void windows.delete(query));
     installNavigationGuard(window.webContents, {
       isAllowed: (url) => documentUrl(url) === pageUrl,
       openExternal: shell.openExternal,
@@ -65,33 +61,28 @@ export function createCodingWindows(options: CodingWindowsOptions): CodingWindow
     load(window, `${pageUrl}${query}`);
   }
 
-  /** Shows the web app, at this address if there is one. */
-  function showApp(address?: string): void {
+  function showApp(): ShellWindow | undefined {
     if (!mainWindow.current()) mainWindow.open();
     const window = mainWindow.current();
-    if (!window) return;
-    if (showsPage(window)) load(window, address ?? entryUrl);
-    else if (address !== undefined) goWithinApp(window, address);
-    window.focus();
+    window?.focus();
+    return window;
   }
 
   return {
     openPage() {
-      const window = mainWindow.current();
-      if (window && !showsPage(window)) settingsUrl = window.webContents.getURL();
-      if (window && !options.isCaptureActive()) load(window, pageUrl);
-      else openOwn('');
+      settingsUrl = mainWindow.current()?.webContents.getURL();
+      open('');
     },
-    backToApp: () => showApp(),
-    openSettings: () => showApp(settingsUrl),
-    popOut: (ref) => openOwn(`?ref=${encodeURIComponent(ref)}`),
-    closeOwn: () => [...own.values()].forEach((window) => window.close()),
+    backToApp: () => void showApp(),
+    openSettings() {
+      const window = showApp();
+      if (window && settingsUrl) goWithinApp(window, settingsUrl);
+    },
+    popOut: (ref) => open(`?ref=${encodeURIComponent(ref)}`),
+    closeAll: () => [...windows.values()].forEach((window) => window.close()),
     push(event) {
-      const main = mainWindow.current();
-      for (const window of [...(main ? [main] : []), ...own.values()]) {
-        if (!window.isDestroyed() && showsPage(window)) {
-          window.webContents.send('coding-agent-page:event', event);
-        }
+      for (const window of windows.values()) {
+        if (!window.isDestroyed()) window.webContents.send('coding-agent-page:event', event);
       }
     },
   };

@@ -1,13 +1,11 @@
 import type { DesktopShell, ShellWindow } from '../shell/types.ts';
-import { documentUrl, isTrustedAppUrl } from '../trust/appOrigin.ts';
+import { isTrustedAppUrl } from '../trust/appOrigin.ts';
 import { installNavigationGuard } from '../trust/navigationGuard.ts';
 import { routeWindowOpen } from '../trust/windowOpenRouting.ts';
 
 interface AppWindowLimits {
   /** The origin whose pages the window may show. */
   readonly appOrigin: string;
-  /** The program's own coding page, which the window may show too. */
-  readonly codingPageUrl: string;
   readonly openExternal: DesktopShell['openExternal'];
 }
 
@@ -16,9 +14,9 @@ interface AppWindowLimits {
  * closes with it. Call this before the window's first load.
  */
 export function hardenAppWindow(window: ShellWindow, limits: AppWindowLimits): void {
-  const { appOrigin, codingPageUrl, openExternal } = limits;
+  const { appOrigin, openExternal } = limits;
   installNavigationGuard(window.webContents, {
-    isAllowed: (url) => isTrustedAppUrl(url, appOrigin) || documentUrl(url) === codingPageUrl,
+    isAllowed: (url) => isTrustedAppUrl(url, appOrigin),
     openExternal,
   });
   window.webContents.setWindowOpenHandler(({ url }) => {

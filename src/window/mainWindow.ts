@@ -14,7 +14,6 @@ interface MainWindowOptions {
   readonly runtime: AppRuntime;
   /** The built script that exposes the bridge to the page. */
   readonly pageScriptPath: string;
-  readonly codingPageUrl: string;
   /**
    * Called when the page was replaced or reloaded, or has crashed. Everything that it was running has
    * ended.
@@ -38,7 +37,7 @@ const ABORTED = -3;
 const CRASHES_AGAIN_MS = 10_000;
 
 export function createMainWindow(options: MainWindowOptions): MainWindow {
-  const { shell, runtime, codingPageUrl } = options;
+  const { shell, runtime } = options;
   const entryUrl = `${runtime.webAppUrl}${APP_ENTRY_PATH}`;
   let current: ShellWindow | undefined;
   let resolveUp = (): void => undefined;
@@ -67,7 +66,6 @@ export function createMainWindow(options: MainWindowOptions): MainWindow {
     const page = window.webContents;
     hardenAppWindow(window, {
       appOrigin: runtime.appOrigin,
-      codingPageUrl,
       openExternal: (url) => shell.openExternal(url),
     });
     const isOnApp = () => isTrustedAppUrl(page.getURL(), runtime.appOrigin);

@@ -19,9 +19,9 @@ export interface CodingAgentActions {
    * Undefined if there is none.
    */
   pickFolder(repoId?: string): Promise<string | undefined>;
-  /** Shows the local page in the main window. */
+  /** Shows the local page in a window of its own. */
   openPage(): void;
-  /** Shows the web app in the main window again. */
+  /** Shows the main window, with the web app as it was left. */
   backToApp(): void;
   /** Like `backToApp`, but shows the settings from which the local page was opened. */
   openSettings(): void;

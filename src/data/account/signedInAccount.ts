@@ -32,6 +32,8 @@ export interface SignedInAccount {
   setToken(token: string | undefined): void;
   /** Called for each token that the page sets, before its owner is known. */
   onToken(listener: () => void): void;
+  /** Called when nobody is signed in any more. */
+  onSignedOut(listener: () => void): void;
 
   /**
    * From now on, the page works for this user. Call this when a request arrives, never with its answer.
@@ -89,6 +91,7 @@ interface Session extends OwnerClues {
 export function createSignedInAccount(options: SignedInAccountOptions): SignedInAccount {
   const { webAppUrl, fetchFn = fetch, retryMs = 30_000, ownerFile } = options;
   const tokenListeners: (() => void)[] = [];
+  const signOutListeners: (() => void)[] = [];
   const watchers: { listener: (account: Account) => void; lastReported: Account | undefined }[] =
     [];
 
@@ -162,6 +165,7 @@ export function createSignedInAccount(options: SignedInAccountOptions): SignedIn
         if (!next) remember({});
         session = next ? newSession(next, lastOwner(session)) : newSession(undefined, null);
         update();
+        if (!next) signOutListeners.forEach(callSafely);
       }
       if (!session.token) return;
       for (const listener of tokenListeners) callSafely(listener);
@@ -170,6 +174,7 @@ export function createSignedInAccount(options: SignedInAccountOptions): SignedIn
       if (watchers.length > 0) void validate();
     },
     onToken: (listener) => void tokenListeners.push(listener),
+    onSignedOut: (listener) => void signOutListeners.push(listener),
     userNamed(userId) {
       namedUser = userId;
       if (session.token) session.named.add(userId);

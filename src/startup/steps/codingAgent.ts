@@ -6,25 +6,23 @@ import type { UserId } from '../../shared/ids.ts';
 import { runProgram } from '../../shared/runProgram.ts';
 import { shellWord } from '../../shared/shellWord.ts';
 import type { DesktopShell } from '../../shell/types.ts';
-import { APP_ENTRY_PATH } from '../../trust/appRuntime.ts';
 import { createCodingWindows } from '../../window/codingWindows.ts';
 import type { AppParts } from '../appParts.ts';
 
 /** Starts coding sessions, which can be requested on the local page or from the phone. */
 export async function startCoding(app: AppParts, context: AgentContext): Promise<void> {
-  const { shell, runtime, account, capture, mainWindow, codingPageUrl, late, stops } = app;
+  const { shell, runtime, account, mainWindow, codingPageUrl, late, stops } = app;
   const windows = createCodingWindows({
     shell,
     mainWindow,
     pageUrl: codingPageUrl,
-    entryUrl: `${runtime.webAppUrl}${APP_ENTRY_PATH}`,
     pageScriptPath: app.pageScriptPath,
-    isCaptureActive: capture.isActive,
   });
+  // The windows show what the user has read and typed.
+  account.onSignedOut(windows.closeAll);
   let served: UserId | undefined;
   account.onCurrent(({ userId }) => {
-    // They show what the previous user has read and typed.
-    if (served !== undefined && served !== userId) windows.closeOwn();
+    if (served !== undefined && served !== userId) windows.closeAll();
     served = userId;
   });
   const agent = await startCodingAgent({
