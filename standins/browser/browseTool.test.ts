@@ -171,8 +171,14 @@ test('a site that the engineer refuses is left, and not asked about again', asyn
     ANSWER,
   );
   const asked = refuseSites();
-  expect(await ask(dashboard.url)).toMatchObject({ ok: true });
-  expect(asked).toEqual([new URL(dashboard.partnerUrl).host]);
+  const onPermission = vi.fn();
+  const { host } = new URL(dashboard.partnerUrl);
+  expect(await ask(dashboard.url, { onPermission })).toMatchObject({
+    ok: true,
+    text: expect.stringContaining(`whether it may open ${host}, and nobody allowed it.`),
+  });
+  expect(asked).toEqual([host]);
+  expect(onPermission.mock.calls).toEqual([[true], [false]]);
   expect(callResultsIn(1)).toMatchObject([
     { url: dashboard.url, error: expect.stringContaining('went back') },
   ]);

@@ -42,9 +42,11 @@ const TOPICS: readonly Topic[] = [
     answer([page = '']) {
       const answer = /^ANSWER: (.+)/m.exec(page)?.[1];
       const source = /^SOURCE: (?!none$)(.+)/m.exec(page)?.[1];
-      const spokenAnswer =
+      const reason = /^NOT ALLOWED: (.+ allowed it\.)/m.exec(page)?.[1];
+      const found =
         answer ??
         'I couldn’t look it up. Under Settings, Computer use, choose Read and open the sample browser.';
+      const spokenAnswer = reason ? `${found} ${reason}` : found;
       const answerMarkdown = source ? `${spokenAnswer}\n\n- ${source}` : spokenAnswer;
       return { spokenAnswer, answerMarkdown, freshnessNote: LIVE };
     },

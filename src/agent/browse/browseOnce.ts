@@ -11,6 +11,7 @@ import {
   listOpenTabs,
   openExtensionRun,
   type RunBounds,
+  type SiteDecision,
 } from './extension/extensionRun.ts';
 import { executeAction } from './guards/executeAction.ts';
 import {
@@ -46,6 +47,8 @@ export interface BrowseDeps {
   readonly isCancelled?: (() => boolean) | undefined;
   /** Returns how much time is left for the whole answer. If it comes too late, nobody gets it. */
   readonly msLeft?: (() => number) | undefined;
+  /** Called when the engineer is asked whether the run may open a site, and when that is settled. */
+  readonly onPermission?: ((isAwaited: boolean) => void) | undefined;
   readonly timezone?: string | undefined;
   readonly model?: string | undefined;
   /** Replaces the call to the vendor. */
@@ -91,16 +94,25 @@ export async function browseOnce(
     if (deps.isCancelled?.() || isOff || isForbidden) stop.abort();
   }, CANCEL_POLL_MS);
   let sitePrompts: SiteConsent['prompts'] = { once: 0, always: 0, deny: 0, blocked: 0 };
+  let refusedSites: SiteConsent['refused'] = new Set();
   let isLost = false;
 
   const runInBrowser = async (run: ExtensionRun): Promise<BrowseRunResult> => {
-    const { driver, askSite, takeBlockedUrl } = run;
+    const { driver, takeBlockedUrl } = run;
+    const askSite = async (host: string): Promise<SiteDecision> => {
+      deps.onPermission?.(true);
+      const decision = await run.askSite(host);
+      // The answer may be on the phone by now.
+      if (!stop.signal.aborted) deps.onPermission?.(false);
+      return decision;
+    };
     void run.ended.then((reason) => {
       isLost = reason === 'extensionGone';
       stop.abort();
     });
     const consent = createSiteConsent({ allowedHosts, askSite, allowAlways: deps.allowAlways });
     sitePrompts = consent.prompts;
+    refusedSites = consent.refused;
     if (url !== undefined) {
       await unlessAborted(stop.signal, () => openStartPage(url, run, consent, allowedHosts));
     }
@@ -170,7 +182,7 @@ export async function browseOnce(
     pageTextChars: pageText?.length,
     sitePrompts,
   });
-  return browseToolResult(result, lastHost);
+  return browseToolResult(result, lastHost, [...refusedSites]);
 }
 
 /** Opens the start page, as far as the guards and the engineer allow it. */

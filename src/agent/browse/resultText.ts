@@ -4,8 +4,22 @@ import type { BrowseRunResult } from './loop/browseRun.ts';
 
 const BROWSE_RESULT_MAX_CHARS = 1_500;
 
-/** Returns what the answering model reads about a run. `site` is where the run ended. */
-export function browseToolResult(result: BrowseRunResult, site = 'the browser'): ToolResult {
+/**
+ * Returns what the answering model reads about a run. `site` is where the run ended, and `refused` are the
+ * sites that the engineer didn't allow when the run asked.
+ */
+export function browseToolResult(
+  result: BrowseRunResult,
+  site?: string,
+  refused: readonly string[] = [],
+): ToolResult {
+  const ending = endingOf(result, site);
+  if (refused.length === 0) return ending;
+  const reason = `NOT ALLOWED: Kelvo asked at the computer whether it may open ${refused.join(' and ')}, and nobody allowed it. If that is why you can't answer, say so.`;
+  return { ...ending, text: `${ending.text}\n${reason}` };
+}
+
+function endingOf(result: BrowseRunResult, site = 'the browser'): ToolResult {
   switch (result.outcome) {
     case 'answered':
     case 'forced_answer':

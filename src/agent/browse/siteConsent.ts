@@ -7,6 +7,8 @@ export interface SiteConsent {
   allows(url: string): Promise<boolean>;
   /** How often the engineer chose each answer, and how often a site was blocked without a question. */
   readonly prompts: Readonly<Record<SiteDecision | 'blocked', number>>;
+  /** The hosts that the engineer was asked about and didn't allow, also because nobody answered. */
+  readonly refused: ReadonlySet<string>;
 }
 
 /**
@@ -22,6 +24,7 @@ export function createSiteConsent(options: {
   const refused = new Set<string>();
   return {
     prompts,
+    refused,
     async allows(url) {
       if (url !== 'about:blank' && hostAllowed(url, allowedHosts)) return true;
       const host = hostOf(url);

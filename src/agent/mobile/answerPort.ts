@@ -10,6 +10,8 @@ export type MobileUser = Pick<UserMemory, 'userId' | 'db' | 'store'>;
 export interface AnswerHooks {
   /** Called with a tool's full name when it starts. Never gets its arguments. */
   readonly onToolStart: (toolName: string) => void;
+  /** Called when a browse starts to wait for the engineer's permission at the computer, and at the end. */
+  readonly onPermission?: (isAwaited: boolean) => void;
   /**
    * Returns whether the phone has stopped waiting, or its user isn't signed in any more. Long tools then
    * stop: a browse would ask the next user for consent. If an answer arrives anyway, it is still sent.

@@ -41,7 +41,13 @@ export function createAnswerTools(
     ...sources,
     ...(browse && {
       browse: (args: UnknownRecord) =>
-        browseBusinessToolImpl(args, { ...browse, parentRunId: runId, isCancelled, msLeft }),
+        browseBusinessToolImpl(args, {
+          ...browse,
+          parentRunId: runId,
+          isCancelled,
+          msLeft,
+          onPermission: hooks.onPermission,
+        }),
     }),
     onMobileAnswer: (delivered: MobileAnswer) => void (answer = delivered),
     onContextNote: ({ content }: { readonly content: string }) => void notes.push(content),

@@ -20,6 +20,8 @@ export const TOOL_CLASS_NOTES = {
   figma: 'looking at the designs',
   web: 'searching the web',
   business: 'checking your business tool',
+  /** For a browse that has asked whether it may open a site. */
+  permission: 'waiting for your permission at the computer',
   coding: 'checking your coding agent',
   answer: 'writing your answer',
   /** For a question that waits while another one is being answered. */

@@ -14,7 +14,12 @@ import {
   STATUS_ROUTE,
 } from '../relay/protocol.ts';
 import type { RelayClient, RelayReply } from '../relay/relayClient.ts';
-import { createStatusNoteThrottle, type StatusNote, toolClassNote } from './progressNotes.ts';
+import {
+  createStatusNoteThrottle,
+  type StatusNote,
+  TOOL_CLASS_NOTES,
+  toolClassNote,
+} from './progressNotes.ts';
 import { keepExchange } from './qaCards.ts';
 
 export interface QuestionRunsDeps {
@@ -110,6 +115,11 @@ export function createQuestionRuns(deps: QuestionRunsDeps) {
         onToolStart(toolName) {
           const note = toolClassNote(toolName);
           if (note && throttle.admit(note)) void postStatus(user.userId, rowId, trigger, note);
+        },
+        onPermission(isAwaited) {
+          // Never left out: the engineer has only half a minute to get to the computer.
+          const note = TOOL_CLASS_NOTES[isAwaited ? 'permission' : 'business'];
+          void postStatus(user.userId, rowId, trigger, note);
         },
         isCancelled: () => isCancelled || account.pageUser() !== user.userId,
       });

@@ -49,6 +49,10 @@ test('a question is claimed, followed, answered and stored', async () => {
     hooks.onToolStart('mcp__kelvo__search_jira');
     hooks.onToolStart('mcp__kelvo__read_the_secret_plans');
     await vi.waitFor(() => expect(first.statusNote).toBe('checking Jira'));
+    hooks.onPermission?.(true);
+    await vi.waitFor(() => expect(first.statusNote).toMatch(/^waiting for your permission/));
+    hooks.onPermission?.(false);
+    await vi.waitFor(() => expect(first.statusNote).toBe('checking your business tool'));
     // If it is called in the meantime, the phone sees that the question was received, and one more
     // drain follows.
     expect(await consumer.drainOnce('ipc')).toMatchObject({ errorCode: 'IN_FLIGHT' });
