@@ -119,7 +119,7 @@ async function startMeeting() {
     async ask(question: string) {
       await evaluate(`(() => {
         const line = [...document.querySelectorAll('.ask')].find((one) => one.checkVisibility());
-        line.querySelector('input').value = ${JSON.stringify(question)};
+        line.querySelector('textarea').value = ${JSON.stringify(question)};
         line.requestSubmit();
       })()`);
     },

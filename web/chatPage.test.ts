@@ -25,7 +25,7 @@ test('the chat sends the conversation, shows where it looks things up, and write
   const enter = (question: string) =>
     evaluate(`(() => {
       const line = document.querySelector('.chat .ask');
-      line.querySelector('input').value = ${JSON.stringify(question)};
+      line.querySelector('textarea').value = ${JSON.stringify(question)};
       line.requestSubmit();
     })()`);
   const ask = async (question: string) => {

@@ -124,7 +124,7 @@ test('a browser is paired by a link, asks, and reads the evening’s bundle', as
   const { evaluate, until } = window;
   const enter = (text: string) =>
     evaluate(`{
-      document.querySelector('.pairing input, .ask input').value = ${JSON.stringify(text)};
+      document.querySelector('.pairing input, .ask textarea').value = ${JSON.stringify(text)};
       document.querySelector('.pairing button, .ask button').click();
     }`);
   const says = (words: string) =>
@@ -236,7 +236,7 @@ test('a browser is paired by a link, asks, and reads the evening’s bundle', as
       await until(wanted);
       await evaluate(`${wanted}.click()`);
     };
-    await evaluate(`document.querySelector('.coding input').value = 'In UTF-8: do ord-423'`);
+    await evaluate(`document.querySelector('.coding textarea').value = 'In UTF-8: do ord-423'`);
     await evaluate(`document.querySelector('.coding form button').click()`);
     await vi.waitFor(() => expect(pending()).toHaveLength(1));
     expect(pending()[0]).toMatchObject({
@@ -270,7 +270,7 @@ test('a browser is paired by a link, asks, and reads the evening’s bundle', as
     await until(`${reply}.checkVisibility()`);
     postEvent('handed-off', { branch: 'kelvo/ord-423' });
     await evaluate(`{
-      ${reply}.querySelector('input').value = 'And the tests?';
+      ${reply}.querySelector('textarea').value = 'And the tests?';
       ${reply}.requestSubmit();
     }`);
     await says('And the tests?');

@@ -1,4 +1,5 @@
 import { el } from '../../src/ui/elements.ts';
+import { sendOnEnter } from '../../src/ui/sendOnEnter.ts';
 import { icon } from './icons.ts';
 
 interface AskLine {
@@ -11,13 +12,8 @@ interface AskLine {
  * returns whether it accepts the question; if not, the words stay.
  */
 export function createAskLine(ask: (question: string) => boolean, label = 'Ask Kelvo'): AskLine {
-  const input = el('input', {
-    className: 'field',
-    type: 'text',
-    autocomplete: 'off',
-    ariaLabel: label,
-    placeholder: label,
-  });
+  const input = el('textarea', { className: 'field', ariaLabel: label, placeholder: label });
+  sendOnEnter(input);
   input.setAttribute('aria-keyshortcuts', '/');
   const element = el(
     'form',
@@ -37,7 +33,7 @@ export function createAskLine(ask: (question: string) => boolean, label = 'Ask K
 // One listener for all of them, since at most one is visible.
 document.addEventListener('keydown', (event) => {
   if (event.key !== '/' || event.ctrlKey || event.metaKey || event.altKey || isTyping()) return;
-  const inputs = [...document.querySelectorAll<HTMLInputElement>('.ask input')];
+  const inputs = [...document.querySelectorAll<HTMLElement>('.ask textarea')];
   const shown = inputs.find((input) => input.checkVisibility());
   if (!shown) return;
   event.preventDefault();

@@ -1,5 +1,6 @@
 import { el } from '../../../src/ui/elements.ts';
 import { reasonOf } from '../../../src/ui/messages.ts';
+import { sendOnEnter } from '../../../src/ui/sendOnEnter.ts';
 import { runTask } from '../../../src/ui/tasks.ts';
 
 /**
@@ -10,7 +11,7 @@ export function createCorrectionForm(
   save: (correction: string) => Promise<void>,
   close: () => void,
 ): HTMLFormElement {
-  const text = el('textarea', { className: 'field', rows: 1, id: 'right', required: true });
+  const text = el('textarea', { className: 'field', id: 'right', required: true });
   const button = el('button', { className: 'button main' }, 'Save the correction');
   const cancel = el('button', { type: 'button', className: 'button plain' }, 'Cancel');
   const says = el('p', { className: 'problem', role: 'alert', hidden: true });
@@ -43,12 +44,7 @@ export function createCorrectionForm(
     event.preventDefault();
     if (text.value.trim() !== '') send();
   });
-  // A fact is a single line, which wraps automatically.
-  text.addEventListener('keydown', (event) => {
-    if (event.key !== 'Enter' || event.shiftKey || event.isComposing) return;
-    event.preventDefault();
-    form.requestSubmit();
-  });
+  sendOnEnter(text);
   cancel.addEventListener('click', close);
   return form;
 }

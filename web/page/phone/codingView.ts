@@ -10,6 +10,7 @@ import { commandText, shortenText } from '../../../src/shared/text.ts';
 import { isTicketPrefix } from '../../../src/shared/ticketPrefix.ts';
 import { type Child, el, isInView, renew, quiet } from '../../../src/ui/elements.ts';
 import { announce } from '../../../src/ui/messages.ts';
+import { sendOnEnter } from '../../../src/ui/sendOnEnter.ts';
 import { runTask, taskButton } from '../../../src/ui/tasks.ts';
 import { sourceName } from '../chat/lookups.ts';
 import { markdown } from '../markdown.ts';
@@ -104,9 +105,10 @@ function ticketKeyIn(request: string): string | undefined {
 
 /** A text field with its button. */
 function lineTo(label: string, send: (text: string) => Promise<void>): HTMLElement {
-  const input = el('input', { className: 'field', ariaLabel: label, placeholder: label });
+  const input = el('textarea', { className: 'field', ariaLabel: label, placeholder: label });
+  sendOnEnter(input);
   const button = el('button', { className: 'button' }, 'Send');
-  const form = el('form', { className: 'row', autocomplete: 'off' }, input, button);
+  const form = el('form', { className: 'row' }, input, button);
   form.addEventListener('submit', (event) => {
     event.preventDefault();
     const text = input.value.trim();

@@ -160,7 +160,7 @@ function showDay(): void {
     }).then(drawQuestions, (error: unknown) => {
       toast(reasonOf(error), 'error');
       // The words must not be lost.
-      const input = line.element.querySelector('input');
+      const input = line.element.querySelector('textarea');
       if (input?.value === '') input.value = question;
     });
     return true;

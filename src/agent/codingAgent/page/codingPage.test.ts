@@ -70,7 +70,7 @@ const looksUnavailable = (id: string) =>
 
 test('a session is requested, started, answered and stopped by keyboard', async () => {
   page = await openCodingPage(newTestFolder());
-  const { program, press, type, until, evaluate, push } = page;
+  const { program, browser, press, type, until, evaluate, push } = page;
   await until(`document.querySelector('#no-sessions').checkVisibility()`);
   await endWaits();
   await press('/');
@@ -148,10 +148,15 @@ test('a session is requested, started, answered and stopped by keyboard', async 
     '~/Kelvo/coding/worktrees/shop/fix-the-footer · branch kelvo/fix-the-footer · $0.00 · 2 messages waiting for the next turn',
   );
   program.answers['sendText'] = () => ({ ok: false, error: 'Not now' });
-  await type('And the header');
+  await type('And the header:');
+  await press('Shift+Enter');
+  await browser.send('Input.imeSetComposition', { text: '見', selectionStart: 1, selectionEnd: 1 });
+  await press('composing Enter');
+  await type('見出し');
   await press('Enter');
   await until(`document.querySelector('.failure p')?.innerText === 'Not now'`);
-  expect(await evaluate(`document.querySelector('#words').value`)).toBe('And the header');
+  const words = 'And the header:\n見出し';
+  expect(await evaluate(`document.querySelector('#words').value`)).toBe(words);
   await evaluate(`document.querySelector('.failure button').focus()`);
   await press('Enter');
   // Dismissed, it leaves the keyboard where the engineer can try again.
@@ -179,7 +184,7 @@ test('a session is requested, started, answered and stopped by keyboard', async 
     ['start', 's1'],
     ['start', 's1'],
     ['sendText', 's1', 'The first', 'q1'],
-    ['sendText', 's1', 'And the header', undefined],
+    ['sendText', 's1', words, undefined],
     ['stop', 's1'],
   ]);
 });

@@ -5,7 +5,7 @@ import { part } from './part.ts';
 /** The form that asks for a new session. */
 export function createNewSession() {
   const form = part<HTMLFormElement>('new');
-  const request = part<HTMLInputElement>('request');
+  const request = part<HTMLTextAreaElement>('request');
   const ticket = part<HTMLInputElement>('ticket');
   const places = part('places');
   const options = () => [...places.querySelectorAll('input')];

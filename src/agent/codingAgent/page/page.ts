@@ -1,6 +1,7 @@
 import { ignoreMisplacedClicks } from '../../../ui/doubleClicks.ts';
 import { hideNeedlessFrames } from '../../../ui/focusFrames.ts';
 import { forgetFailures, note, toast } from '../../../ui/messages.ts';
+import { sendOnEnter } from '../../../ui/sendOnEnter.ts';
 import { holdBriefly, runTask } from '../../../ui/tasks.ts';
 import type { CodingSessionRecord } from '../record/codingSession.ts';
 import type { CodingStepEvent } from '../record/codingStep.ts';
@@ -226,6 +227,7 @@ onSession('claude', async (ref) => {
 });
 onSession('finder', (ref) => call(program.openIn(ref, 'finder'), 'Could not open the folder'));
 
+for (const id of ['request', 'words']) sendOnEnter(part(id));
 part('new').addEventListener('submit', (event) => {
   event.preventDefault();
   void runTask(part<HTMLButtonElement>('prepare'), prepare);
@@ -233,7 +235,7 @@ part('new').addEventListener('submit', (event) => {
 part('say').addEventListener('submit', (event) => {
   event.preventDefault();
   void runTask(part<HTMLButtonElement>('send'), async () => {
-    const words = part<HTMLInputElement>('words');
+    const words = part<HTMLTextAreaElement>('words');
     const { value } = words;
     words.value = '';
     try {

@@ -23,6 +23,9 @@ interface CodingProgram {
 
 const KEYS = {
   Enter: { windowsVirtualKeyCode: 13, text: '\r' },
+  'Shift+Enter': { key: 'Enter', modifiers: 8, windowsVirtualKeyCode: 13, text: '\r' },
+  /** As it arrives while a word is being composed. */
+  'composing Enter': { key: 'Enter', windowsVirtualKeyCode: 13 },
   Escape: { windowsVirtualKeyCode: 27 },
   Tab: { windowsVirtualKeyCode: 9 },
   '/': { windowsVirtualKeyCode: 191, text: '/' },
