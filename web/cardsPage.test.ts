@@ -277,7 +277,7 @@ test('a question to the engineer is shown in every place until they have seen it
   const { evaluate, until } = page;
   const [run] = page.runs;
   const notice = `document.querySelector('.callout')`;
-  const question = 'Who has the duplicates?';
+  const question = 'Who has the duplicates, and can we remove them before Tuesday’s release?';
   await evaluate(`location.hash = 'chat'`);
   run!.report({ type: 'topic_detected', data: { topic: TOPIC, directedQuestion: question } });
   for (const place of ['chat', 'settings']) {
@@ -288,6 +288,16 @@ test('a question to the engineer is shown in every place until they have seen it
   await until(`document.querySelector('.opened')?.checkVisibility()`);
   expect(await page.textOf('.opened h2')).toBe(question);
   await until(`${notice}.innerText === ''`);
+  run!.end(CARD);
+  await until(`document.querySelector('.opened .say')`);
+  expect(await page.textOf('.opened .say')).toMatch(
+    /^You can say · Jira\nA key removes the cause\./,
+  );
+  await page.press('Escape');
+  await until(`document.querySelector('.finding .say').checkVisibility()`);
+  const isWhole = `(({ scrollWidth, clientWidth, scrollHeight, clientHeight }) =>
+    scrollWidth <= clientWidth && scrollHeight <= clientHeight)(document.querySelector('.finding h2'))`;
+  expect(await evaluate(isWhole)).toBe(true);
 });
 
 test('transcript and cards stay scrolled to their ends, however fast they grow, and after zooming', async () => {

@@ -2,7 +2,7 @@ import { pointsOf } from '../../../src/data/memory/cardContents.ts';
 import { type Child, el, fill, renew } from '../../../src/ui/elements.ts';
 import { settingsLink } from '../problemView.ts';
 import { duration } from '../times.ts';
-import { correctedView, kindOf, points, sayView } from './cardParts.ts';
+import { correctedView, kindOf, points, sayView, splitAnswer } from './cardParts.ts';
 import type { MeetingCard } from './meetingCard.ts';
 import { fromSources, lookingIn, nothingIn } from './sources.ts';
 
@@ -70,10 +70,8 @@ export function gistOf(card: MeetingCard, { sources, tryAgain }: EntryContext): 
     return [early, el('p', { className: 'quiet' }, problem?.text ?? nothingFor(reason, sources))];
   }
   if (!content) return [early || (quote !== '' && el('blockquote', {}, `“${quote}”`))];
-  const { sections, correction } = content;
-  const [first] = sections;
-  const answer = reason === 'question' && first?.items.length ? first : undefined;
-  const others = answer ? sections.slice(1) : sections;
+  const { correction } = content;
+  const { answer, others } = splitAnswer(reason, content);
   return [
     correction !== undefined && correctedView(correction),
     answer && sayView(answer.items.join(' ')),

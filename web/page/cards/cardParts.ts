@@ -73,7 +73,20 @@ export function correctedView(correction: string): HTMLElement {
   );
 }
 
-/** A line to say aloud. */
-export function sayView(text: string): HTMLElement {
-  return el('p', { className: 'say' }, el('span', {}, 'You can say'), ...wordsOf(text));
+/** A line to say aloud, and where it comes from. */
+export function sayView(text: string, source = ''): HTMLElement {
+  const label = ['You can say', source].filter(Boolean).join(' · ');
+  return el('p', { className: 'say' }, el('span', {}, label), ...wordsOf(text));
+}
+
+/**
+ * If the card answers a question to the engineer, its first section is what they can say. Returns that
+ * and the other sections.
+ */
+export function splitAnswer(
+  reason: MeetingCard['reason'],
+  { sections }: CardContents,
+): { readonly answer?: CardSection; readonly others: CardSection[] } {
+  const [answer, ...others] = sections;
+  return reason === 'question' && answer?.items.length ? { answer, others } : { others: sections };
 }

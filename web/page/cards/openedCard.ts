@@ -6,9 +6,10 @@ import { call } from '../bridge.ts';
 import { problemOf } from '../problems.ts';
 import type { Session } from '../session.ts';
 import { gistOf, originOf, type EntryContext } from './cardEntry.ts';
-import { contentViews, correctedView } from './cardParts.ts';
+import { contentViews, correctedView, sayView, splitAnswer } from './cardParts.ts';
 import { createCorrectionForm } from './correctionForm.ts';
 import type { CardContent, MeetingCard } from './meetingCard.ts';
+import { sourceLabel } from './sources.ts';
 import { createThread, warnIfNotStored } from './thread.ts';
 
 /** Where an opened card is shown. */
@@ -90,7 +91,12 @@ export function createOpenedCard(
       return;
     }
     const { detail } = content;
-    renew(body, ...contentViews(content));
+    const { answer, others } = splitAnswer(card.reason, content);
+    renew(
+      body,
+      answer && sayView(answer.items.join(' '), sourceLabel(answer.source)),
+      ...contentViews({ ...content, sections: others }),
+    );
     fill(
       more,
       ...(detail ? contentViews(detail) : []),
