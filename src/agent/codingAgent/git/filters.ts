@@ -7,6 +7,7 @@
 import { shellWord } from '../../../shared/shellWord.ts';
 import type { FoundSetting } from './foundSettings.ts';
 import { type GitSetting, settingVariables } from './gitSetting.ts';
+import { hasPassword, isPasswordOfFilter } from './secretSettings.ts';
 
 export interface Filter {
   readonly name: string;
@@ -41,6 +42,29 @@ export const isForStorage = (filter: Filter): boolean =>
   !isForLfs(filter) &&
   (Boolean(filter.commands.get('process')) ||
     !['', 'cat'].includes(filter.commands.get('smudge')?.trim() ?? ''));
+
+/**
+ * Returns the filters that can't work in commands. Git lets nothing take the place of one that stays open. And
+ * commands could read a password, or would encrypt files without it.
+ */
+export function unusableFilters(settings: readonly FoundSetting[]): Filter[] {
+  const needPassword = settings.some(isPasswordOfFilter);
+  return filtersIn(settings).filter(
+    (filter) =>
+      !isForLfs(filter) &&
+      (Boolean(filter.commands.get('process')) ||
+        [...filter.commands.values()].some(hasPassword) ||
+        (needPassword && isForStorage(filter))),
+  );
+}
+
+/** Throws a message for the engineer if there is any. */
+export function refuse([filter]: readonly Filter[]): void {
+  if (!filter) return;
+  throw new Error(
+    `The agent can't work in this repository, because git stores files there with the filter "${filter.name}".`,
+  );
+}
 
 /**
  * Git LFS takes files from the engineer's own store. If one isn't there, its pointer takes its place. The

@@ -8,8 +8,11 @@ import {
   filtersIn,
   isForLfs,
   isForStorage,
+  refuse,
+  unusableFilters,
   withoutFilters,
 } from './filters.ts';
+import { isOfRepository } from './foundSettings.ts';
 import { gitFolder, sharedWith } from './gitFolders.ts';
 import { settingText } from './gitSetting.ts';
 import { runSafeGit, scriptSettings } from './safeGit.ts';
@@ -17,6 +20,17 @@ import { withoutPasswords } from './secretSettings.ts';
 
 /** For repositories that are large or on a slow disk. */
 const WRITE_MS = 15 * 60_000;
+
+/** Rejects with a message for the engineer if a filter of the repository can't work in commands. */
+export async function checkFilters(checkout: string): Promise<void> {
+  const { settings } = await scriptSettings(checkout);
+  refuse(unusableFilters(settings.filter(isOfRepository)));
+  // The engineer may have these for other repositories.
+  const others = unusableFilters(settings);
+  if (others.length === 0) return;
+  const filesOf = await findFiltered(checkout);
+  refuse(others.filter(({ name }) => filesOf.has(name)));
+}
 
 /**
  * Runs the git command in `cwd` that fills a new checkout. Its files stay as git stores them, also if anybody's git

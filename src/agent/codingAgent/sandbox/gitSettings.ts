@@ -4,10 +4,16 @@ import { dirname, join, resolve, sep } from 'node:path';
 
 import { isWithin } from '../../../data/localRepoServer/services/repoPathGuard.ts';
 import { KELVO, knowsEngineer } from '../git/authorship.ts';
-import { isForStorage, filtersForCommands, filtersIn, isForLfs } from '../git/filters.ts';
+import {
+  filtersForCommands,
+  filtersIn,
+  isForStorage,
+  refuse,
+  unusableFilters,
+} from '../git/filters.ts';
 import { type FoundSetting, isOfRepository, valueOf } from '../git/foundSettings.ts';
 import { type GitSetting, settingText, settingVariables } from '../git/gitSetting.ts';
-import { hasPassword, isSecret, withoutPasswords } from '../git/secretSettings.ts';
+import { isSecret, withoutPasswords } from '../git/secretSettings.ts';
 
 export interface GitSettings {
   /** What belongs in the commands' `~/.gitconfig`. */
@@ -77,14 +83,10 @@ export async function settingsForCommands(
       from,
       path.replace(/^~(?=\/)/, () => home),
     );
-  const password = passwordOfFilters(settings);
-  if (password) {
-    throw new Error(
-      `The repository's settings contain the password with which it encrypts files, and the agent's commands could read it there. Move "${password.key}" from ${absolute(password.file)} to your own ~/.gitconfig first.`,
-    );
-  }
   // The worktree's own only keep files as they are stored, and would make git's messages very long.
   const engineers = settings.filter(({ scope }) => scope !== 'worktree');
+  // Commands can read all of the repository's settings.
+  refuse(unusableFilters(engineers.filter(isOfRepository)));
   const cached = decryptedInCache(engineers);
   if (cached !== undefined) {
     throw new Error(
@@ -126,16 +128,6 @@ export async function settingsForCommands(
 
 const isForCommands = (key: string, value: string | undefined) =>
   USED.test(key) && !INTERACTIVE.test(key) && !isSecret({ key, value });
-
-/** Returns the setting of the repository's own that contains the password of a filter. */
-function passwordOfFilters(settings: readonly FoundSetting[]): FoundSetting | undefined {
-  const own = settings.filter(isOfRepository);
-  if (filtersIn(own).every(isForLfs)) return undefined;
-  return own.find(
-    ({ key, value = '' }) =>
-      /\.pass(?:phrase|wd|word)?$/.test(key) || (key.startsWith('filter.') && hasPassword(value)),
-  );
-}
 
 /** Returns the name of a filter whose files git shows decrypted, and notes what it has shown. */
 const decryptedInCache = (settings: readonly FoundSetting[]): string | undefined =>

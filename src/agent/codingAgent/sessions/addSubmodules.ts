@@ -6,7 +6,7 @@ import { isWithin } from '../../../data/localRepoServer/services/repoPathGuard.t
 import { errorText } from '../../../shared/errors.ts';
 import { commonFolder, gitFolder } from '../git/gitFolders.ts';
 import { settingText } from '../git/gitSetting.ts';
-import { fillCheckout } from '../git/newCheckout.ts';
+import { checkFilters, fillCheckout } from '../git/newCheckout.ts';
 import { runSafeGit } from '../git/safeGit.ts';
 import { isInPlace, listSubmodules, pointTo } from '../git/submodules.ts';
 import type { CodingSubmodule } from '../record/codingSession.ts';
@@ -48,6 +48,7 @@ export async function addSubmodules(checkout: string, worktree: string): Promise
             `Its commit ${commit.slice(0, 10)} isn't on this computer yet: "git submodule update --init" in the worktree fetches it.`,
           );
         });
+        await checkFilters(from);
         const repository = join(await gitFolder(folder), 'modules', name);
         const original = await commonFolder(from);
         await clone(original, to, repository);

@@ -208,3 +208,38 @@ test.skipIf(!HAS_SANDBOX)('files that are encrypted later stay so in a worktree'
   await testGit(worktreePath, ['merge', '-q', 'main']);
   expect(await readFile(join(worktreePath, 'a.x'), 'utf8')).toBe('frperg\n');
 });
+
+/** Filters, with whether the engineer has them for all repositories, whether this one uses them, and the outcome. */
+const FILTERS = [
+  ['stays open', { process: 'annex', clean: 'cat', smudge: 'cat' }, '--global', '*.x', false],
+  ['contains a password', { clean: 'openssl enc -k hunter2' }, '--global', '*.x', false],
+  [
+    'has a password elsewhere',
+    { clean: 'transcrypt', smudge: 'transcrypt' },
+    '--local',
+    '*.x',
+    false,
+  ],
+  ['belongs to other repositories', { process: 'annex' }, '--global', '*.y', true],
+  ['only formats', { clean: 'nbstripout', smudge: 'cat' }, '--local', '*.x', true],
+  ['stores large files', LFS, '--global', '*.x', true],
+] as const;
+
+test.each(FILTERS)(
+  'a repository with a filter that %s',
+  async (kind, filter, scope, files, isFine) => {
+    await writeFile(join(home, '.gitconfig'), '[transcrypt]\npassword = hunter2\n');
+    const { folder, git, commit } = await newTestRepository(join(home, kind));
+    await commit('first', { '.gitattributes': `${files} filter=own\n`, 'a.x': 'a\n' });
+    for (const [key, value] of Object.entries(filter)) {
+      await git('config', scope, `filter.own.${key}`, value);
+    }
+    const workspace = join(home, 'coding', kind);
+    const draft = codingDraft({ repoPath: folder, worktreeName: 'x' });
+    const created = createWorkFolder(workspace, [], draft, 'x');
+    if (isFine) await created;
+    else await expect(created).rejects.toThrow(/^The agent can't work in this .* filter "own"\.$/);
+    expect(existsSync(workspace)).toBe(isFine);
+    expect(await git('branch', '--list', 'kelvo/*')).toBe(isFine ? '+ kelvo/x\n' : '');
+  },
+);

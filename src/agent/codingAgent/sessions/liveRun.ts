@@ -4,6 +4,7 @@ import { existsSync } from 'node:fs';
 import { newRunId } from '../../../core/telemetry/runId.ts';
 import { errorText } from '../../../shared/errors.ts';
 import { commonFolder, gitFolder } from '../git/gitFolders.ts';
+import { checkFilters } from '../git/newCheckout.ts';
 import type {
   CodingApproval,
   CodingQuestion,
@@ -126,6 +127,8 @@ export function startLiveRun(
       const problem =
         (await repositoryProblem(session)) ?? (await projectProblem(session, parts.atWork));
       if (problem !== undefined) throw new Error(problem);
+      const { repoPath } = session;
+      if (repoPath !== null && existsSync(repoPath)) await checkFilters(repoPath);
       const unread = { head: undefined, diff: '(the diff could not be read)' };
       const prepared = Promise.all([
         parts.shellPath().catch(() => undefined),

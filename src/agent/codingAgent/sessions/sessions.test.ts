@@ -326,6 +326,17 @@ test('no money is spent on a worktree whose repository was moved', async () => {
   expect(await testGit(moved, ['branch', '--list', 'kelvo/*'])).toBe('');
 });
 
+test('no run starts in an older session whose files have a filter that can’t work there', async () => {
+  const { start, sessions, store, until, runs, repository } = await setUpSessions();
+  (await start()).end();
+  await until(() => !sessions.isActive());
+  await repository.git('config', 'filter.own.process', 'annex');
+  await sessions.resume('s1');
+  await until(() => !sessions.isActive());
+  expect(store.session('s1')?.endNote).toMatch(/^Failed: The agent can't work .* filter "own"/);
+  expect(runs).toHaveLength(1);
+});
+
 test('the next run knows the words that a failed run hasn’t read', async () => {
   const { start, sessions, run, until, runs, store } = await setUpSessions();
   const first = await start();

@@ -4,7 +4,7 @@ import { mkdir, rm, rmdir } from 'node:fs/promises';
 import { basename, dirname, join, resolve, sep } from 'node:path';
 
 import { AS_KELVO } from '../git/authorship.ts';
-import { fillCheckout } from '../git/newCheckout.ts';
+import { checkFilters, fillCheckout } from '../git/newCheckout.ts';
 import { branchCommit, deleteBranch, kelvoBranches } from '../git/refs.ts';
 import { runSafeGit } from '../git/safeGit.ts';
 import { findWorktree } from '../git/worktrees.ts';
@@ -70,6 +70,7 @@ export async function createWorkFolder(
 ): Promise<NewWorkFolder> {
   const { repoPath } = draft;
   if (repoPath !== null && !existsSync(repoPath)) throw new Error(missingFolder(repoPath));
+  if (repoPath !== null) await checkFilters(repoPath);
   const worktreeName = await makeFolder(workspace, sessions, draft);
   const worktreePath = folderOf(workspace, draft, worktreeName);
   if (repoPath === null) {
