@@ -22,7 +22,7 @@ import {
 } from '../trust/appRuntime.ts';
 import { guardMessageRouter } from '../trust/senderGuard.ts';
 import { registerWindowControls } from '../window/channels.ts';
-import { createCloseQuestion } from '../window/closeQuestion.ts';
+import { createCloseQuestion, createQuitQuestion } from '../window/closeQuestion.ts';
 import { showFirstRunDisclosure } from '../window/firstRunDisclosure.ts';
 import { createMainWindow, type MainWindow } from '../window/mainWindow.ts';
 import { openOrOfferAddress } from '../window/outsideLinks.ts';
@@ -120,6 +120,11 @@ export function composeApp(options: ComposeOptions): MainWindow {
   });
   registerWindowControls(router, mainWindow.current);
   const askBeforeClosing = createCloseQuestion(shell, mainWindow.current);
+  const quitUnlessWorking = createQuitQuestion(
+    shell,
+    mainWindow,
+    () => late.codingAgent?.isActive() ?? false,
+  );
 
   const stops = createStops();
   let isComposed = false;
@@ -132,7 +137,7 @@ export function composeApp(options: ComposeOptions): MainWindow {
     event.preventDefault();
     void ending.then(() => shell.app.quit());
   });
-  shell.app.on('window-all-closed', () => shell.app.quit());
+  shell.app.on('window-all-closed', quitUnlessWorking);
   // Until the ready sequence has opened the window itself, not all of its channels exist. While the
   // program is ending, a new window would soon close again.
   shell.app.on('activate', () => {

@@ -4,7 +4,7 @@ import type { App } from '../shell/chromium/app.ts';
 import type { Page } from '../shell/chromium/page.ts';
 import { openTestShell, scriptsIn, type TestShell } from '../shell/chromium/testShell.ts';
 import type { ShellWindow } from '../shell/types.ts';
-import { createCloseQuestion } from './closeQuestion.ts';
+import { createCloseQuestion, createQuitQuestion } from './closeQuestion.ts';
 
 let desk: TestShell;
 let window: ShellWindow;
@@ -145,6 +145,32 @@ test('a window whose page hangs during a meeting can still be closed', async () 
   } finally {
     vi.useRealTimers();
   }
+});
+
+test('the program asks before it ends while the coding agent is at work', async () => {
+  const app = desk.shell.app as App;
+  const quit = vi.spyOn(app, 'quit').mockReturnValue();
+  const open = vi.fn();
+  const isWorking = vi.fn(() => true);
+  const shell = { app, dialog: { showMessageBox: ask } };
+  const onLastClosed = createQuitQuestion(shell, { current: () => undefined, open }, isWorking);
+  ask.mockResolvedValueOnce({ response: 1 });
+  onLastClosed();
+  await vi.waitFor(() => expect(open).toHaveBeenCalledTimes(1));
+  expect(quit).not.toHaveBeenCalled();
+
+  const preventDefault = vi.fn();
+  ask.mockResolvedValueOnce({ response: 0 });
+  app.emit('before-quit', { preventDefault });
+  await vi.waitFor(() => expect(quit).toHaveBeenCalledTimes(1));
+  app.emit('before-quit', { preventDefault });
+  expect(preventDefault).toHaveBeenCalledTimes(1);
+
+  isWorking.mockReturnValue(false);
+  onLastClosed();
+  await vi.waitFor(() => expect(quit).toHaveBeenCalledTimes(2));
+  expect(ask).toHaveBeenCalledTimes(2);
+  quit.mockRestore();
 });
 
 test('nothing is asked after the meeting, or when a signal ends the program', async () => {

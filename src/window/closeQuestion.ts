@@ -1,4 +1,5 @@
 import type { DesktopShell, ShellCloseEvent, ShellQuitEvent, ShellWindow } from '../shell/types.ts';
+import type { MainWindow } from './mainWindow.ts';
 
 const CLOSE = 0;
 const CANCEL = 1;
@@ -10,10 +11,21 @@ const WHILE_RECORDING = {
   detail: 'Closing the window ends the recording. What was said until now is kept.',
   buttons: ['Stop and close', 'Cancel'],
 };
+const WHILE_WORKING = {
+  message: 'Kelvo’s coding agent is still at work.',
+  detail: 'Quitting Kelvo stops it. What it has done is kept, and you can resume it later.',
+  buttons: ['Stop and quit', 'Cancel'],
+};
 const WHILE_HANGING = {
   message: 'Kelvo’s window isn’t responding.',
   detail: 'You can wait, or close it. What was said until now is kept.',
   buttons: ['Close the window', 'Wait'],
+};
+
+/** What is needed to ask before something ends. */
+type Asking = {
+  readonly app: Pick<DesktopShell['app'], 'on' | 'quit'>;
+  readonly dialog: Pick<DesktopShell['dialog'], 'showMessageBox'>;
 };
 
 /**
@@ -21,10 +33,7 @@ const WHILE_HANGING = {
  * window or quits. Returns the function to call when a recording starts or ends.
  */
 export function createCloseQuestion(
-  shell: Pick<DesktopShell, 'holdWindow'> & {
-    readonly app: Pick<DesktopShell['app'], 'on' | 'quit'>;
-    readonly dialog: Pick<DesktopShell['dialog'], 'showMessageBox'>;
-  },
+  shell: Pick<DesktopShell, 'holdWindow'> & Asking,
   mainWindow: () => ShellWindow | undefined,
 ): (isRecording: boolean) => void {
   let held: ShellWindow | undefined;
@@ -36,13 +45,7 @@ export function createCloseQuestion(
     if (isAsking) return;
     isAsking = true;
     try {
-      const { response } = await shell.dialog.showMessageBox(window, {
-        type: 'question',
-        ...question,
-        defaultId: CANCEL,
-        cancelId: CANCEL,
-      });
-      if (response !== CLOSE) return;
+      if (!(await isConfirmed(shell, window, question))) return;
       if (isQuitting) window.on('closed', () => shell.app.quit());
       endAndClose(window);
     } catch {
@@ -88,6 +91,53 @@ export function createCloseQuestion(
     held.on('unresponsive', onHang);
     shell.holdWindow(held, true);
   };
+}
+
+/**
+ * Asks before the program ends while the coding agent is at work, which needs no window. Returns the function to
+ * call when the last window has closed. If the agent shall go on, the main window opens again.
+ */
+export function createQuitQuestion(
+  shell: Asking,
+  mainWindow: Pick<MainWindow, 'current' | 'open'>,
+  isWorking: () => boolean,
+): () => void {
+  let isAsking = false;
+  let isSure = false;
+
+  async function quit(): Promise<void> {
+    // The question's own window may be the last one.
+    if (isAsking) return;
+    isAsking = true;
+    // If it can't be shown, the program has to end anyway.
+    isSure =
+      !isWorking() ||
+      (await isConfirmed(shell, mainWindow.current(), WHILE_WORKING).catch(() => true));
+    isAsking = false;
+    if (isSure) shell.app.quit();
+    else if (!mainWindow.current()) mainWindow.open();
+  }
+
+  shell.app.on('before-quit', (event?: ShellQuitEvent) => {
+    if (!event || event.defaultPrevented || isSure || !isWorking()) return;
+    event.preventDefault();
+    void quit();
+  });
+  return () => void quit();
+}
+
+async function isConfirmed(
+  shell: Asking,
+  window: ShellWindow | undefined,
+  question: typeof WHILE_RECORDING,
+): Promise<boolean> {
+  const { response } = await shell.dialog.showMessageBox(window, {
+    type: 'question',
+    ...question,
+    defaultId: CANCEL,
+    cancelId: CANCEL,
+  });
+  return response === CLOSE;
 }
 
 /** The page closes its window itself once it has ended the recording. */

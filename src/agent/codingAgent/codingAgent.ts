@@ -65,7 +65,7 @@ export interface CodingAgent {
   drain(): void;
   /** Returns whether a run is active. */
   isActive(): boolean;
-  /** Resolves once all runs have ended. Undefined if none is active. */
+  /** Resolves once all runs have ended and the phone knows. Undefined if none is active. */
   stop(): Promise<void> | undefined;
 }
 
@@ -168,9 +168,8 @@ export async function startCodingAgent(parts: CodingAgentParts): Promise<CodingA
     stop() {
       clearInterval(poll);
       inbox.stop();
-      phone.stop();
       const isActive = sessions.isActive();
-      const ended = sessions.shutdown();
+      const ended = sessions.shutdown().then(phone.settled);
       return isActive ? ended : undefined;
     },
   };

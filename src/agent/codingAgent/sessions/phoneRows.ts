@@ -26,8 +26,8 @@ export interface PhoneRows {
   sendAgain(): void;
   /** The session has gone on since, so how it ended before is no news any more. */
   forgetEnd(ref: string): void;
-  /** For when the program ends. What it still has to say waits for its next start. */
-  stop(): void;
+  /** Resolves once the relay has answered everything. What it hasn't accepted waits for the next start. */
+  settled(): Promise<void>;
 }
 
 export function createPhoneRows(
@@ -35,7 +35,6 @@ export function createPhoneRows(
   store: Pick<CodingAgentStore, 'unsentRows' | 'putUnsentRow' | 'deleteUnsentRows'>,
 ): PhoneRows {
   const last = new Map<string, Promise<unknown>>();
-  let isStopped = false;
 
   /** Does the task after everything else that the phone is told about the session. */
   function inOrder<Result>(ref: string, task: () => Promise<Result>): Promise<Result> {
@@ -46,7 +45,6 @@ export function createPhoneRows(
   }
 
   async function post({ userId, ...row }: UnsentRow): Promise<string | null> {
-    if (isStopped) return null;
     const id = await relay.post(userId, row);
     if (id !== null) await saved(store.deleteUnsentRows([row.clientId]));
     return id;
@@ -93,6 +91,8 @@ export function createPhoneRows(
       }
     },
     forgetEnd,
-    stop: () => void (isStopped = true),
+    async settled() {
+      await Promise.all(last.values());
+    },
   };
 }

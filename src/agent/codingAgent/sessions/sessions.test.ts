@@ -473,12 +473,21 @@ test('a project whose folder has moved can be deleted from the list, and its fol
   expect(existsSync(moved)).toBe(true);
 });
 
-test('quitting ends a run completely, and the phone learns about it at the next start', async () => {
+test('quitting ends a run completely, and the phone learns about it, at the latest at the next start', async () => {
+  const early = await setUpSessions();
+  await early.start();
+  await early.quit();
+  expect(early.posted).toMatchObject([
+    { type: 'interrupted', data: { reason: 'kelvo-restarted' } },
+  ]);
+  expect(early.store.unsentRows()).toEqual([]);
+
   const first = await setUpSessions();
   const run = await first.start();
   void run.ask({ question: 'Which one?', options: ['The old', 'The new'] });
   await first.until(() => first.postedTypes().includes('question'));
   first.sessions.input('s1', 'Keep the logo.', 'desk');
+  first.relay.userId = undefined;
   await first.quit();
   expect((await first.sessions.view('s1'))?.events.at(-1)).toMatchObject({
     type: 'input',

@@ -129,8 +129,8 @@ export async function setUpSessions({
   });
   /** Ends everything as the program does when it quits. */
   const quit = async (): Promise<void> => {
-    phone.stop();
     await sessions.shutdown();
+    await phone.settled();
   };
   const until = async (isTrue: () => unknown): Promise<void> => {
     while (!isTrue()) await new Promise((resolve) => setTimeout(resolve, 2));
