@@ -45,7 +45,8 @@ export function createCloseQuestion(
     if (isAsking) return;
     isAsking = true;
     try {
-      if (!(await isConfirmed(shell, window, question))) return;
+      const { response } = await showQuestion(shell, window, question);
+      if (response !== CLOSE) return;
       if (isQuitting) window.on('closed', () => shell.app.quit());
       endAndClose(window);
     } catch {
@@ -109,10 +110,14 @@ export function createQuitQuestion(
     // The question's own window may be the last one.
     if (isAsking) return;
     isAsking = true;
-    // If it can't be shown, the program has to end anyway.
+    const window = mainWindow.current();
     isSure =
       !isWorking() ||
-      (await isConfirmed(shell, mainWindow.current(), WHILE_WORKING).catch(() => true));
+      (await showQuestion(shell, window, WHILE_WORKING).then(
+        ({ response }) => response === CLOSE,
+        // If it can't be shown, the program has to end anyway.
+        () => true,
+      ));
     isAsking = false;
     if (isSure) shell.app.quit();
     else if (!mainWindow.current()) mainWindow.open();
@@ -126,19 +131,17 @@ export function createQuitQuestion(
   return () => void quit();
 }
 
-async function isConfirmed(
+const showQuestion = (
   shell: Asking,
   window: ShellWindow | undefined,
   question: typeof WHILE_RECORDING,
-): Promise<boolean> {
-  const { response } = await shell.dialog.showMessageBox(window, {
+) =>
+  shell.dialog.showMessageBox(window, {
     type: 'question',
     ...question,
     defaultId: CANCEL,
     cancelId: CANCEL,
   });
-  return response === CLOSE;
-}
 
 /** The page closes its window itself once it has ended the recording. */
 function endAndClose(window: ShellWindow): void {

@@ -156,7 +156,7 @@ export async function startCodingAgent(parts: CodingAgentParts): Promise<CodingA
     reader: (userId) =>
       createCodingSessionReader(
         {
-          sessions: store.sessions,
+          sessions: sessions.list,
           events: log.read,
           inWorktree,
           engineer: engineerName(userId),

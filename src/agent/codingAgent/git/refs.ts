@@ -21,6 +21,13 @@ export async function kelvoBranches(folder: string): Promise<string[]> {
   return (await ask(folder, ...list))?.split('\n') ?? [];
 }
 
+/** Returns whether somebody has renamed the first branch to the second. */
+export async function isRenamed(folder: string, from: string, to: string): Promise<boolean> {
+  if (await branchCommit(folder, from)) return false;
+  const entries = await ask(folder, 'log', '-g', '--format=%gs', `refs/heads/${to}`, '--');
+  return entries?.includes(`Branch: renamed refs/heads/${from} to `) ?? false;
+}
+
 /**
  * Deletes a branch that isn't checked out and, if `commit` is given, leads there. `git branch -d` would also replace
  * the file with git's settings, and whatever command is running in another session could then write them.
@@ -29,6 +36,31 @@ export async function deleteBranch(folder: string, branch: string, commit = ''):
   const ref = `refs/heads/${branch}`;
   const checkout = await ask(folder, 'for-each-ref', '--format=%(worktreepath)', ref);
   if (checkout === undefined) await ask(folder, 'update-ref', '--no-deref', '-d', ref, commit);
+}
+
+/**
+ * Keeps a commit on a branch with this name, or with a number after it if the branch has other commits or is
+ * checked out.
+ */
+export async function keepOnBranch(
+  git: (args: readonly string[]) => Promise<string>,
+  name: string,
+  commit: string,
+): Promise<void> {
+  const succeeds = (...args: string[]) =>
+    git(args).then(
+      () => true,
+      () => false,
+    );
+  for (let number = 1; number < 100; number += 1) {
+    const branch = number === 1 ? name : `${name}.${number}`;
+    const ref = `refs/heads/${branch}`;
+    const isFree =
+      !(await succeeds('rev-parse', '-q', '--verify', ref)) ||
+      (await succeeds('merge-base', '--is-ancestor', ref, commit));
+    if (isFree && (await succeeds('branch', '-q', '-f', '--no-track', branch, commit))) return;
+  }
+  throw new Error(`There are too many branches like ${name}.`);
 }
 
 const ask = (folder: string, ...args: string[]): Promise<string | undefined> =>

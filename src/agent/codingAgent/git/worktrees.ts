@@ -3,6 +3,25 @@ import { basename, dirname, join, resolve } from 'node:path';
 
 import { runSafeGit } from './safeGit.ts';
 
+interface Checkout {
+  readonly path: string;
+  readonly commit: string;
+  /** Undefined if no branch is checked out. */
+  readonly branch: string | undefined;
+}
+
+const LIST_MS = 30_000;
+
+/** Returns all checkouts of a repository. None if it is gone. */
+export async function listCheckouts(repoPath: string): Promise<Checkout[]> {
+  const list = ['worktree', 'list', '--porcelain'];
+  const output = await runSafeGit(repoPath, list, { timeoutMs: LIST_MS }).catch(() => '');
+  return Array.from(
+    output.matchAll(/^worktree (.+)\nHEAD (\S+)\n(?:branch refs\/heads\/(.+))?/gm),
+    ([, path = '', commit = '', branch]) => ({ path, commit, branch }),
+  );
+}
+
 /** Returns the git folder of the repository to which a checkout, or a part of one, belongs. */
 export async function repositoryOf(folder: string): Promise<string> {
   const ask = ['rev-parse', '--path-format=absolute', '--git-common-dir'];

@@ -1,5 +1,9 @@
 import { el } from '../../../ui/elements.ts';
-import type { CodingSessionRecord, CodingSessionState } from '../record/codingSession.ts';
+import {
+  branchLabel,
+  type CodingSessionRecord,
+  type CodingSessionState,
+} from '../record/codingSession.ts';
 import type { CodingSessionView } from '../sessions/views.ts';
 
 const STATES: Readonly<Record<CodingSessionState, string>> = {
@@ -27,17 +31,18 @@ export const isClosed = ({ state }: CodingSessionRecord) =>
 
 /** Returns where the session's files are, what it has cost and what is still waiting. */
 export function metaOf({
-  record: { endNote, worktreePath, branch, costUsd },
+  record,
   running,
   stopping,
   queued: { length: queued },
 }: CodingSessionView): (Node | string)[] {
+  const { endNote, worktreePath, costUsd } = record;
   const parts = [
     ...(stopping ? ['Stopping'] : []),
     ...(endNote && !running ? [endNote] : []),
     // The home folder's path adds nothing.
     worktreePath.replace(/^.*(?=\/Kelvo\/coding\/)/, '~'),
-    `branch ${branch}`,
+    branchLabel(record),
     el('strong', {}, `$${(costUsd || 0).toFixed(2)}`),
     ...(queued > 0
       ? [`${queued} ${queued === 1 ? 'message' : 'messages'} waiting for the next turn`]
@@ -48,7 +53,7 @@ export function metaOf({
 
 /** Returns what the engineer is asked before a session is deleted. */
 export function deletionWarning(record: CodingSessionRecord, running: boolean): string {
-  const { state, target, branch, worktreePath, repoPath } = record;
+  const { state, target, branch, detachedAt, worktreePath, repoPath } = record;
   const first = running ? 'The agent is still working — it will be stopped first.\n\n' : '';
   if (state === 'handed-off') {
     return `${first}Remove this session from Kelvo? The worktree and branch ${branch} you took over stay exactly as they are.`;
@@ -56,5 +61,6 @@ export function deletionWarning(record: CodingSessionRecord, running: boolean): 
   if (target === 'scratch') {
     return `${first}Delete this session and its project folder?\n\n${worktreePath}\n\nEverything in that folder is deleted. This can't be undone.`;
   }
-  return `${first}Delete this session, its worktree and the branch ${branch} from ${repoPath}?\n\nCommits on that branch that aren't merged anywhere else are lost. This can't be undone.`;
+  const kept = detachedAt ? ` Commits that are on no branch are kept on ${branch}.detached.` : '';
+  return `${first}Delete this session, its worktree and the branch ${branch} from ${repoPath}?\n\nChanges that aren't committed are lost, and so are commits on that branch that aren't merged anywhere else. This can't be undone.${kept}`;
 }

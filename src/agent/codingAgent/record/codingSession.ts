@@ -37,6 +37,8 @@ export interface CodingSessionRecord {
   /** Where the session's files are. */
   readonly worktreePath: string;
   readonly branch: string;
+  /** The worktree's commit while no branch is checked out there. */
+  readonly detachedAt?: string | null;
   /** The commit at which the worktree started, if it could be read. */
   readonly baseSha: string | null;
   /** The repository's branch from which it started. Older sessions and new projects have none. */
@@ -58,6 +60,13 @@ export interface CodingSessionRecord {
   /** What the run asks the engineer, with the options. Left here if the run ends without an answer. */
   readonly openQuestion?: string | null;
 }
+
+/** Returns where a session's commits go. */
+export const branchLabel = ({
+  branch,
+  detachedAt,
+}: Pick<CodingSessionRecord, 'branch' | 'detachedAt'>): string =>
+  detachedAt ? 'on no branch' : `branch ${branch}`;
 
 /** A submodule of a session's worktree, which has a repository of its own there. */
 export interface CodingSubmodule {

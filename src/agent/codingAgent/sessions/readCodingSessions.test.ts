@@ -11,7 +11,7 @@ import { codingSession } from './testSessions.ts';
 function reader(sessions: CodingSessionRecord[], steps: CodingStep[] = []) {
   const events = steps.map((step, index) => ({ ...step, seq: index, at: '' }));
   const sources = {
-    sessions: () => sessions,
+    sessions: async () => sessions,
     events: () => Promise.resolve(events),
     // No command has worked in any of them.
     inWorktree: createInWorktree({ sandboxExec: '/nowhere', hidden: [] }),

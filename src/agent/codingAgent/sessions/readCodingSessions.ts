@@ -5,7 +5,11 @@ import type { UserId } from '../../../shared/ids.ts';
 import { toLocalISO } from '../../../shared/localTime.ts';
 import { compareTexts, cutText } from '../../../shared/text.ts';
 import { runSafeGit } from '../git/safeGit.ts';
-import type { CodingSessionRecord, CodingSessionState } from '../record/codingSession.ts';
+import {
+  branchLabel,
+  type CodingSessionRecord,
+  type CodingSessionState,
+} from '../record/codingSession.ts';
 import type { CodingStepEvent } from '../record/codingStep.ts';
 import { UNNAMED_ENGINEER } from '../record/engineerName.ts';
 import type { InWorktree } from '../sandbox/inWorktree.ts';
@@ -27,7 +31,7 @@ const stateLabels = (engineer: string): Readonly<Record<CodingSessionState, stri
 });
 
 interface CodingSessionSources {
-  readonly sessions: () => readonly CodingSessionRecord[];
+  readonly sessions: () => Promise<readonly CodingSessionRecord[]>;
   readonly events: (ref: string) => Promise<readonly CodingStepEvent[]>;
   readonly inWorktree: InWorktree;
   /** The user's name. Undefined if it isn't known. */
@@ -44,8 +48,7 @@ export function createCodingSessionReader(
 ): CodingSessionReader {
   return {
     async read({ ticketKey: query = '' }) {
-      const sessions = sources
-        .sessions()
+      const sessions = (await sources.sessions())
         .filter((session) => session.userId === userId)
         .toSorted((a, b) => compareTexts(b.updatedAt, a.updatedAt));
       return cut(await answer(sessions, query.trim(), sources), CODING_SESSION_TEXT_BUDGET);
@@ -65,7 +68,7 @@ async function answer(
       .slice(0, LISTED_SESSIONS)
       .map(
         (session) =>
-          `- ${labelOf(session)} — ${stateOf(session, sources)}; branch ${session.branch}; updated ${toLocalISO(new Date(session.updatedAt))}`,
+          `- ${labelOf(session)} — ${stateOf(session, sources)}; ${branchLabel(session)}; updated ${toLocalISO(new Date(session.updatedAt))}`,
       ),
   ].join('\n');
   if (query === '') return list;
@@ -91,7 +94,7 @@ async function describeSession(
       : `${session.repoPath} (worktree ${session.worktreePath})`;
   return [
     labelOf(session),
-    `State: ${stateOf(session, sources)}. Branch ${session.branch} in ${place}. Spent $${session.costUsd.toFixed(2)}.`,
+    `State: ${stateOf(session, sources)}. ${session.detachedAt ? 'On no branch' : `Branch ${session.branch}`} in ${place}. Spent $${session.costUsd.toFixed(2)}.`,
     message
       ? `Kelvo's last message:\n${cut(message.text, MESSAGE_BUDGET)}`
       : 'Kelvo has no message yet for this session.',
@@ -108,12 +111,12 @@ async function describeSession(
 }
 
 async function describeChanges(
-  { target, repoPath, worktreePath, branch }: CodingSessionRecord,
+  { target, repoPath, worktreePath, branch, detachedAt }: CodingSessionRecord,
   baseSha: string,
   { inWorktree, engineer = UNNAMED_ENGINEER }: CodingSessionSources,
 ): Promise<string[]> {
   const folder = target === 'scratch' ? worktreePath : (repoPath ?? worktreePath);
-  const range = `${baseSha}..${branch}`;
+  const range = `${baseSha}..${detachedAt ?? branch}`;
   const git = async (...args: string[]): Promise<string | undefined> => {
     // The repository has the branch even if the worktree is gone.
     const output = existsSync(worktreePath)

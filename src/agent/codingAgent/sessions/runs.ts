@@ -7,6 +7,7 @@ import type { CodingSessionRecord } from '../record/codingSession.ts';
 import type { InterruptedReason } from '../record/relayContract.ts';
 import { testOutcome } from '../record/testOutcome.ts';
 import { codingRunEvent } from '../run/runTelemetry.ts';
+import { followBranches } from './followBranches.ts';
 import { type LiveRun, type LiveRunParts, type RunCause, startLiveRun } from './liveRun.ts';
 import type { PendingQuestion } from './questionQueue.ts';
 import type { SessionUpdates } from './sessionUpdates.ts';
@@ -124,9 +125,10 @@ export function createRuns(
     const approval = live.approvals.drop();
     const facts = live.facts();
     const now = Date.now();
-    const [{ branch = begun.branch, newCommits, ...review }, notes] = await Promise.all([
+    const [{ newCommits, ...review }, notes] = await Promise.all([
       reviewOf(begun, facts.headAtStart),
       passOnCommits(begun, parts.inWorktree),
+      followBranches(store, update),
     ]);
     await parts.telemetry
       .emit(codingRunEvent(facts, outcome, { isQuestionOpen, now, newCommits }))
@@ -149,7 +151,12 @@ export function createRuns(
     };
     await keepQuestion(ref);
     for (const text of notes) await addNote(session, text);
+    if (session.detachedAt) {
+      const text = `The worktree is on no branch, so new commits there aren't on ${session.branch}.`;
+      await addNote(session, text);
+    }
     if (status === 'finished') {
+      const branch = session.detachedAt?.slice(0, 10) ?? review.branch ?? session.branch;
       report('done', { ...review, ...testOutcome(outcome.events), branch, message });
       await update(ref, { ...spent, state: 'review' });
     } else {
@@ -168,9 +175,8 @@ export function createRuns(
     session: CodingSessionRecord,
     headAtStart: string | undefined,
   ): Promise<WorktreeReview> {
-    const { worktreePath, baseSha } = session;
     try {
-      return await reviewWorktree(parts.inWorktree, worktreePath, { headAtStart, baseSha });
+      return await reviewWorktree(parts.inWorktree, session, headAtStart);
     } catch (error) {
       console.warn('[coding-agent] review summary failed:', errorText(error));
       return { branch: undefined, newCommits: 0, commits: 0, filesChanged: 0 };

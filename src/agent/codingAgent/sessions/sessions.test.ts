@@ -1,5 +1,5 @@
 import { existsSync } from 'node:fs';
-import { mkdir, readFile, rename, rm, writeFile } from 'node:fs/promises';
+import { mkdir, readFile, rename, rm, utimes, writeFile } from 'node:fs/promises';
 import { basename, join, relative } from 'node:path';
 
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
@@ -446,6 +446,84 @@ test('if a session can’t be deleted, the phone learns that its run has ended, 
   await sessions.remove('s1');
   await until(() => posted.length > 1);
   expect(posted[1]).toMatchObject({ type: 'handed-off' });
+});
+
+test('a session follows its branch when the engineer renames it, but never takes another one', async () => {
+  const { start, sessions, store, until, repository } = await setUpSessions();
+  const { git } = repository;
+  const run = await start();
+  const { worktree } = run;
+  run.end();
+  await until(() => !sessions.isActive());
+  const branch = async () => (await sessions.view('s1'))?.record.branch;
+  await git('-C', worktree, 'checkout', '-q', '-b', 'develop');
+  expect(await branch()).toBe('kelvo/qpx-7');
+  await git('-C', worktree, 'checkout', '-q', 'kelvo/qpx-7');
+  for (const [from, to] of [
+    ['kelvo/qpx-7', 'mine'],
+    ['mine', 'footer'],
+  ] as const) {
+    await git('branch', '-m', from, to);
+  }
+  expect(await branch()).toBe('footer');
+  expect(await sessions.list()).toMatchObject([{ branch: 'footer' }]);
+  await sessions.remove('s1');
+  expect(await git('branch', '--format=%(refname:short)')).toBe('develop\nmain\n');
+  expect(store.sessions()).toEqual([]);
+});
+
+test('commits that were made on no branch are named, and outlive the session', async () => {
+  const { start, sessions, until, run, repository, posted } = await setUpSessions();
+  const { git } = repository;
+  const first = await start();
+  const { worktree } = first;
+  const inWorktree = (...args: string[]) =>
+    git('-C', worktree, '-c', 'user.name=K', '-c', 'user.email=k@example.com', ...args);
+  await inWorktree('commit', '-q', '--allow-empty', '-m', 'one');
+  // The engineer tries the branch in their own checkout.
+  await inWorktree('checkout', '-q', '--detach');
+  await git('checkout', '-q', 'kelvo/qpx-7');
+  await inWorktree('commit', '-q', '--allow-empty', '-m', 'two');
+  first.end();
+  await until(() => posted.length > 0);
+  const commit = (await inWorktree('rev-parse', 'HEAD')).trim();
+  expect(posted).toMatchObject([
+    { type: 'done', data: { branch: commit.slice(0, 10), commits: 2 } },
+  ]);
+  const view = await sessions.view('s1');
+  expect(view?.record).toMatchObject({ branch: 'kelvo/qpx-7', detachedAt: commit });
+  expect(view?.events.at(-1)).toMatchObject({ text: expect.stringContaining('on no branch') });
+
+  // During a rebase, git checks out no branch either.
+  await mkdir(join(repository.folder, '.git/worktrees/qpx-7/rebase-merge'));
+  expect((await sessions.view('s1'))?.record.detachedAt).toBeNull();
+  await rm(join(repository.folder, '.git/worktrees/qpx-7/rebase-merge'), { recursive: true });
+  await sessions.remove('s1');
+  expect(await git('log', '--format=%s', 'kelvo/qpx-7.detached')).toBe('two\none\nfirst\n');
+  expect(await git('branch', '--show-current')).toBe('kelvo/qpx-7\n');
+  // Without such commits, nothing is left.
+  await start({ ref: 's2', target: 'QPX' });
+  const second = await run(1);
+  await git('-C', second.worktree, 'checkout', '-q', '--detach');
+  await sessions.remove('s2');
+  expect(await git('branch', '--list', 'kelvo/fix*')).toBe('');
+});
+
+test('after the program was killed during a commit, the next run can commit', async () => {
+  const first = await setUpSessions();
+  const { worktree } = await first.start();
+  const lock = join(first.repository.folder, '.git/worktrees', basename(worktree), 'index.lock');
+  await writeFile(lock, '');
+  await first.store.setEnabled(true);
+  await setUpSessions(first);
+  await vi.waitFor(() => expect(existsSync(lock)).toBe(false));
+  // The engineer has been writing a commit's message since then.
+  await writeFile(lock, '');
+  const later = new Date(Date.now() + 6 * 60_000);
+  await utimes(lock, later, later);
+  const { sessions } = await setUpSessions(first);
+  await sessions.view('s1');
+  expect(existsSync(lock)).toBe(true);
 });
 
 test('a project whose folder has moved can be deleted from the list, and its folder stays', async () => {

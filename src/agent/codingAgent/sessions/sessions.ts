@@ -14,6 +14,7 @@ import type {
   ConversationRef,
 } from '../record/codingSession.ts';
 import { removeRunFolders } from '../sandbox/runFolders.ts';
+import { followBranches } from './followBranches.ts';
 import { titleOf } from './names.ts';
 import { type CodingRequest, type PrepareParts, prepareSession } from './prepare.ts';
 import type { PendingQuestion } from './questionQueue.ts';
@@ -22,7 +23,7 @@ import { isSessionRef } from './sessionLog.ts';
 import { createSessionUpdates, saved, type SessionUpdates } from './sessionUpdates.ts';
 import { passOnCommits } from './submoduleCommits.ts';
 import type { CodingConfirmView, CodingSessionView } from './views.ts';
-import { checkRemovable, createWorkFolder, removeWorkFolder } from './workFolder.ts';
+import { checkRemovable, createWorkFolder, removeWorkFolder, unlock } from './workFolder.ts';
 
 /** The approval that the engineer had in front of them: by its own id, or by its row on the phone. */
 type SeenApproval = { readonly id: string } | { readonly row: string };
@@ -59,6 +60,8 @@ export interface CodingSessions {
   /** Deletes the session, and also its folder and branch unless they were handed off. */
   remove(ref: string): Promise<void>;
   view(ref: string): Promise<CodingSessionView | null>;
+  /** Returns all sessions with the branches that they have now. */
+  list(): Promise<CodingSessionRecord[]>;
   /**
    * Sends the phone everything that the relay hasn't accepted yet. Call it once the phone has been
    * heard, since what it sends after a question may be its answer.
@@ -88,6 +91,7 @@ export function createCodingSessions(parts: PrepareParts & RunsParts): CodingSes
   for (const ref of store.justInterrupted()) {
     void phone.send(sessionOf(ref), 'interrupted', { reason: 'kelvo-restarted' });
     void updates.keepQuestion(ref);
+    void unlock(sessionOf(ref));
   }
 
   function sessionOf(ref: string): CodingSessionRecord {
@@ -149,8 +153,13 @@ export function createCodingSessions(parts: PrepareParts & RunsParts): CodingSes
     await done;
   }
 
+  async function list(): Promise<CodingSessionRecord[]> {
+    await followBranches(store, updates.update);
+    return store.sessions();
+  }
+
   async function removeSession(ref: string): Promise<void> {
-    const session = store.session(ref);
+    const session = (await list()).find((each) => each.ref === ref);
     if (!session) return;
     // It may have been handed off in the meantime.
     if (session.state !== 'handed-off') {
@@ -283,7 +292,7 @@ export function createCodingSessions(parts: PrepareParts & RunsParts): CodingSes
 
     async view(ref) {
       const events = await log.read(ref);
-      const record = store.session(ref);
+      const record = (await list()).find((each) => each.ref === ref);
       if (!record) return null;
       const live = runs.live(ref);
       const running = live !== undefined && !live.isOver;
@@ -301,6 +310,8 @@ export function createCodingSessions(parts: PrepareParts & RunsParts): CodingSes
         events,
       };
     },
+
+    list,
 
     tellPhone() {
       phone.sendAgain();

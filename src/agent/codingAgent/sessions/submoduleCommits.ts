@@ -8,6 +8,7 @@ import { mkdir } from 'node:fs/promises';
 import { dirname, join, resolve } from 'node:path';
 
 import { errorText } from '../../../shared/errors.ts';
+import { keepOnBranch } from '../git/refs.ts';
 import { runSafeGit } from '../git/safeGit.ts';
 import { findWorktree, repositoryOf } from '../git/worktrees.ts';
 import type { CodingSessionRecord, CodingSubmodule } from '../record/codingSession.ts';
@@ -179,28 +180,3 @@ GIT_DIR=$(git rev-parse --absolute-git-dir)/$1 && export GIT_DIR || exit
 known=$(git cat-file --batch-check='%(objecttype) %(objectname)' | awk '$1 == "commit" { print "^" $2 }')
 printf '%s\\n' "$2" $known | git pack-objects -q --revs --thin --stdout
 `;
-
-/**
- * Keeps a commit on a branch with this name, or with a number after it if the branch has other commits or is
- * checked out.
- */
-async function keepOnBranch(
-  git: (args: readonly string[]) => Promise<string>,
-  name: string,
-  commit: string,
-): Promise<void> {
-  const succeeds = (...args: string[]) =>
-    git(args).then(
-      () => true,
-      () => false,
-    );
-  for (let number = 1; number < 100; number += 1) {
-    const branch = number === 1 ? name : `${name}.${number}`;
-    const ref = `refs/heads/${branch}`;
-    const isFree =
-      !(await succeeds('rev-parse', '-q', '--verify', ref)) ||
-      (await succeeds('merge-base', '--is-ancestor', ref, commit));
-    if (isFree && (await succeeds('branch', '-q', '-f', '--no-track', branch, commit))) return;
-  }
-  throw new Error(`There are too many branches like ${name}.`);
-}

@@ -1,11 +1,12 @@
 /** The folders in which sessions work: worktrees of the engineer's repositories, and new projects. */
 import { existsSync } from 'node:fs';
-import { mkdir, rm, rmdir } from 'node:fs/promises';
+import { mkdir, rm, rmdir, stat } from 'node:fs/promises';
 import { basename, dirname, join, resolve, sep } from 'node:path';
 
 import { AS_KELVO } from '../git/authorship.ts';
+import { gitFolder } from '../git/gitFolders.ts';
 import { checkFilters, fillCheckout } from '../git/newCheckout.ts';
-import { branchCommit, deleteBranch, kelvoBranches } from '../git/refs.ts';
+import { branchCommit, deleteBranch, keepOnBranch, kelvoBranches } from '../git/refs.ts';
 import { runSafeGit } from '../git/safeGit.ts';
 import { findWorktree } from '../git/worktrees.ts';
 import type { CodingDraft, CodingSessionRecord } from '../record/codingSession.ts';
@@ -165,11 +166,18 @@ export function checkRemovable(workspace: string, session: CodingSessionRecord):
  */
 export async function removeWorkFolder(
   workspace: string,
-  { target, repoPath, worktreePath, branch }: CodingSessionRecord,
+  { target, repoPath, worktreePath, branch, detachedAt }: CodingSessionRecord,
 ): Promise<void> {
   if (target === 'scratch' || repoPath === null) {
     if (isProjectFolder(workspace, worktreePath)) await deleteFolders([worktreePath]);
     return;
+  }
+  if (detachedAt) {
+    const inRepository = (args: readonly string[]) => git(repoPath, ...args);
+    // Nobody has been asked whether commits may go that are on no branch.
+    const find = ['rev-list', '-n', '1', detachedAt, '--not', '--branches', '--tags', '--remotes'];
+    const isLost = (await inRepository(find).catch(() => '')) !== '';
+    if (isLost) await keepOnBranch(inRepository, `${branch}.detached`, detachedAt);
   }
   // Undefined if git doesn't know the folder any more, or if the repository itself is gone.
   const own = await findWorktree(repoPath, worktreePath);
@@ -185,6 +193,21 @@ export async function removeWorkFolder(
     await rm(join(all, '../refs/heads', `${branch}.lock`), { force: true });
   }
   await deleteBranch(repoPath, branch);
+}
+
+/** How long a run may be at work since the session's last change. */
+const WORKING_MS = 5 * 60_000;
+
+/**
+ * Removes git's lock if the program was killed during a commit, or nobody could commit there again. Later ones are
+ * the engineer's, for example while they write a commit's message.
+ */
+export async function unlock({ worktreePath, updatedAt }: CodingSessionRecord): Promise<void> {
+  const own = await gitFolder(worktreePath).catch(() => undefined);
+  if (own === undefined) return;
+  const lock = join(own, 'index.lock');
+  const lockedMs = (await stat(lock).catch(() => undefined))?.mtimeMs ?? Infinity;
+  if (lockedMs <= Date.parse(updatedAt) + WORKING_MS) await rm(lock, { force: true });
 }
 
 const isBelow = (path: string, folder: string) => resolve(path).startsWith(`${folder}${sep}`);

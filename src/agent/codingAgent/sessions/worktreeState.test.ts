@@ -22,8 +22,8 @@ test('a worktree reports what has been done since a commit', async () => {
   await commit('third', { 'a.txt': 'c\n', HEAD: '' });
   const review = { branch: 'main', newCommits: 1, commits: 2, filesChanged: 3 };
   const headAtStart = (await git('rev-parse', 'HEAD^')).trim();
-  const since = { headAtStart, baseSha: base };
-  expect(await reviewWorktree(inWorktree, folder, since)).toEqual(review);
+  const start = startOf(folder, base);
+  expect(await reviewWorktree(inWorktree, start, headAtStart)).toEqual(review);
   await write({ 'a.txt': 'not committed\n' });
   const head = (await git('rev-parse', 'HEAD')).trim();
   expect(await worktreeDiff(inWorktree, startOf(folder, base))).toEqual({
@@ -31,11 +31,14 @@ test('a worktree reports what has been done since a commit', async () => {
     diff: expect.stringContaining('\n-a\n+not committed\n') as string,
   });
   await git('checkout', '-q', '--detach');
-  expect(await reviewWorktree(inWorktree, folder, since)).toEqual({ ...review, branch: undefined });
-  await expect(reviewWorktree(inWorktree, '/gone', since)).rejects.toThrow();
+  expect(await reviewWorktree(inWorktree, start, headAtStart)).toEqual({
+    ...review,
+    branch: undefined,
+  });
+  await expect(reviewWorktree(inWorktree, startOf('/gone', base))).rejects.toThrow();
 });
 
-test('the next run sees the session’s own changes, and not what it has merged', async () => {
+test('the next run and the review see the session’s own changes, and not what it has merged', async () => {
   const { folder, git, commit } = await newTestRepository();
   const commitOn = async (branch: string, name: string) => {
     await git('checkout', '-q', branch);
@@ -50,12 +53,17 @@ test('the next run sees the session’s own changes, and not what it has merged'
     const { diff } = await worktreeDiff(inWorktree, { ...start, ...more });
     return Array.from(diff.matchAll(/^\+\+\+ b\/(.*)$/gm), ([, file]) => file);
   };
+  const ofDevelop = { repoPath: folder, baseBranch: 'develop' };
   await git('merge', '-q', '--no-commit', 'develop');
-  expect(await filesSince({ repoPath: folder, baseBranch: 'develop' })).toEqual(['own']);
+  expect(await filesSince(ofDevelop)).toEqual(['own']);
   await git('commit', '-q', '-m', 'Merge');
   // Somebody tries the work.
   await git('branch', 'try');
-  expect(await filesSince({ repoPath: folder, baseBranch: 'develop' })).toEqual(['own']);
+  expect(await filesSince(ofDevelop)).toEqual(['own']);
+  // Its own commit, and the merge.
+  const review = { branch: 'kelvo/fix', newCommits: 2, commits: 2, filesChanged: 1 };
+  const all = { ...start, ...ofDevelop };
+  expect(await reviewWorktree(inWorktree, all, start.baseSha)).toEqual(review);
   await git('update-ref', 'refs/remotes/origin/main', 'develop');
   expect(await filesSince({ repoPath: folder })).toEqual(['own']);
   // A new project's own branch is the main one.

@@ -5,37 +5,6 @@
 import type { CodingSessionRecord } from '../record/codingSession.ts';
 import type { InWorktree } from '../sandbox/inWorktree.ts';
 
-/** In the order in which the script prints it. */
-export interface WorktreeReview {
-  /** The branch that is checked out, if there is one. */
-  readonly branch: string | undefined;
-  /** How many commits the last run has made. */
-  readonly newCommits: number;
-  /** How many there are since the session began, and how many files differ. */
-  readonly commits: number;
-  readonly filesChanged: number;
-}
-
-/** Returns what has been committed since a run and its session began. Rejects if git fails. */
-export async function reviewWorktree(
-  inWorktree: InWorktree,
-  worktree: string,
-  { headAtStart = 'HEAD', baseSha }: { headAtStart?: string | undefined; baseSha: string | null },
-): Promise<WorktreeReview> {
-  const output = await inWorktree(worktree, REVIEW, { args: [headAtStart, baseSha ?? 'HEAD'] });
-  const [branch, ...counts] = output.split('\n');
-  const [newCommits = 0, commits = 0, filesChanged = 0] = counts.map(
-    (count) => Number.parseInt(count, 10) || 0,
-  );
-  return { branch: branch || undefined, newCommits, commits, filesChanged };
-}
-
-const REVIEW = `
-git symbolic-ref -q --short HEAD || echo
-git rev-list --count "$1..HEAD" -- && git rev-list --count "$2..HEAD" -- || exit
-git diff-tree -r --name-only "$2" HEAD -- | wc -l
-`;
-
 type SessionStart = Pick<
   CodingSessionRecord,
   'worktreePath' | 'repoPath' | 'baseSha' | 'baseBranch'
@@ -54,6 +23,41 @@ if [ "$2" ]; then
     xargs git merge-base --independent | head -n 1)
   base=\${base:-$1}
 fi
+`;
+
+/** In the order in which the script prints it. */
+export interface WorktreeReview {
+  /** The branch that is checked out, if there is one. */
+  readonly branch: string | undefined;
+  /** How many commits the last run has made. */
+  readonly newCommits: number;
+  /** How many there are since the session began, and how many files differ. */
+  readonly commits: number;
+  readonly filesChanged: number;
+}
+
+/**
+ * Returns what has been committed since a run and its session began, without what others did. Rejects if git
+ * fails.
+ */
+export async function reviewWorktree(
+  inWorktree: InWorktree,
+  { worktreePath, repoPath, baseSha, baseBranch = 'main' }: SessionStart,
+  headAtStart = 'HEAD',
+): Promise<WorktreeReview> {
+  const args = [baseSha ?? 'HEAD', repoPath === null ? '' : baseBranch, headAtStart];
+  const output = await inWorktree(worktreePath, REVIEW, { args });
+  const [branch, ...counts] = output.split('\n');
+  const [newCommits = 0, commits = 0, filesChanged = 0] = counts.map(
+    (count) => Number.parseInt(count, 10) || 0,
+  );
+  return { branch: branch || undefined, newCommits, commits, filesChanged };
+}
+
+const REVIEW = `${FIND_BASE}
+git symbolic-ref -q --short HEAD || echo
+git rev-list --count HEAD "^$3" "^$base" -- && git rev-list --count "$base..HEAD" -- || exit
+git diff-tree -r --name-only "$base" HEAD -- | wc -l
 `;
 
 const MAX_DIFF_BYTES = 8 * 1024 * 1024;
