@@ -5,9 +5,9 @@
  * without its filter, because it may contain a secret, and none is ever decrypted.
  */
 import { shellWord } from '../../../shared/shellWord.ts';
-import type { FoundSetting } from './foundSettings.ts';
+import { type FoundSetting, isOfRepository } from './foundSettings.ts';
 import { type GitSetting, settingVariables } from './gitSetting.ts';
-import { hasPassword, isPasswordOfFilter } from './secretSettings.ts';
+import { hasPassword } from './secretSettings.ts';
 
 export interface Filter {
   readonly name: string;
@@ -47,15 +47,21 @@ export const isForStorage = (filter: Filter): boolean =>
  * Returns the filters that can't work in commands. Git lets nothing take the place of one that stays open. And
  * commands could read a password, or would encrypt files without it.
  */
-export function unusableFilters(settings: readonly FoundSetting[]): Filter[] {
-  const needPassword = settings.some(isPasswordOfFilter);
-  return filtersIn(settings).filter(
+export const unusableFilters = (settings: readonly FoundSetting[]): Filter[] =>
+  filtersIn(settings).filter(
     (filter) =>
       !isForLfs(filter) &&
       (Boolean(filter.commands.get('process')) ||
         [...filter.commands.values()].some(hasPassword) ||
-        (needPassword && isForStorage(filter))),
+        (isForStorage(filter) && settings.some((setting) => isPasswordOf(filter, setting)))),
   );
+
+/** Some filters have their password in a setting of their own, such as `transcrypt.password`. */
+function isPasswordOf({ name, commands }: Filter, setting: FoundSetting): boolean {
+  const [, tool] = /^(.+)\.pass(?:phrase|wd|word)?$/.exec(setting.key) ?? [];
+  if (tool === undefined) return false;
+  const isNamed = tool.includes(name) || [...commands.values()].join().includes(tool);
+  return isNamed || isOfRepository(setting);
 }
 
 /** Throws a message for the engineer if there is any. */

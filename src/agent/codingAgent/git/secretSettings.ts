@@ -1,5 +1,5 @@
 /** Which of git's settings contain a login or a password, so that no command may read them. */
-import { type FoundSetting, isOfRepository } from './foundSettings.ts';
+import type { FoundSetting } from './foundSettings.ts';
 import type { GitSetting } from './gitSetting.ts';
 
 /**
@@ -22,11 +22,6 @@ export function hasPassword(command: string): boolean {
         (/^(?:-|\w+=)/.test(word) && NAMES_SECRET.test(word)) || (encrypts && /^-[kp]/i.test(word)),
     );
 }
-
-/** A filter may also have its password in a setting of its own, such as `transcrypt.password`. */
-export const isPasswordOfFilter = (setting: FoundSetting): boolean =>
-  /\.pass(?:phrase|wd|word)?$/.test(setting.key) &&
-  (isOfRepository(setting) || setting.key.includes('crypt'));
 
 export const isSecret = ({ key, value = '' }: GitSetting): boolean =>
   SECRET.test(`${key}\n${value}`) || hasPassword(value);

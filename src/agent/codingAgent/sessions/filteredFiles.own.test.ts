@@ -221,6 +221,7 @@ const FILTERS = [
     false,
   ],
   ['belongs to other repositories', { process: 'annex' }, '--global', '*.y', true],
+  ['has a key of its own', { clean: 'git-crypt', smudge: 'git-crypt' }, '--local', '*.x', true],
   ['only formats', { clean: 'nbstripout', smudge: 'cat' }, '--local', '*.x', true],
   ['stores large files', LFS, '--global', '*.x', true],
 ] as const;

@@ -6,17 +6,15 @@ import { isRenamed } from '../git/refs.ts';
 import { findWorktree, listCheckouts } from '../git/worktrees.ts';
 import type { CodingSessionRecord } from '../record/codingSession.ts';
 import type { SessionUpdates } from './sessionUpdates.ts';
-import type { CodingAgentStore } from './store.ts';
 
 /**
  * Follows what the engineer does in the sessions' worktrees: they rename branches, or check out none to try one
  * elsewhere. Any other branch there isn't the session's, and must not be deleted with it.
  */
 export async function followBranches(
-  store: CodingAgentStore,
+  sessions: readonly CodingSessionRecord[],
   update: SessionUpdates['update'],
 ): Promise<void> {
-  const sessions = store.sessions();
   for (const repoPath of new Set(sessions.map((session) => session.repoPath))) {
     if (repoPath === null) continue;
     const checkouts = await listCheckouts(repoPath);
@@ -25,20 +23,19 @@ export async function followBranches(
       const place = await realpath(worktreePath).catch(() => undefined);
       const found = checkouts.find(({ path }) => path === place);
       if (!found) continue;
-      const isOther = found.branch !== undefined && found.branch !== branch;
-      const now = {
-        branch:
-          isOther && (await isRenamed(repoPath, branch, found.branch)) ? found.branch : branch,
-        detachedAt:
-          found.branch === undefined && !(await isRebasing(session)) ? found.commit : null,
-      };
+      const { branch: other, commit } = found;
+      if (other === branch && detachedAt === null) continue;
+      const isFollowed = other !== undefined && (await isRenamed(repoPath, branch, other));
+      const isDetached = other === undefined && !(await isRebasing(repoPath, worktreePath));
+      const now = { branch: isFollowed ? other : branch, detachedAt: isDetached ? commit : null };
       if (now.branch !== branch || now.detachedAt !== detachedAt) await update(ref, now);
     }
   }
 }
 
 /** Until a rebase ends, git checks out no branch either. */
-async function isRebasing({ repoPath, worktreePath }: CodingSessionRecord): Promise<boolean> {
-  const own = (await findWorktree(repoPath ?? '', worktreePath)) ?? '';
-  return ['rebase-merge', 'rebase-apply'].some((name) => existsSync(join(own, name)));
+async function isRebasing(repoPath: string, worktreePath: string): Promise<boolean> {
+  const own = await findWorktree(repoPath, worktreePath);
+  const marks = ['rebase-merge', 'rebase-apply'];
+  return own !== undefined && marks.some((name) => existsSync(join(own, name)));
 }

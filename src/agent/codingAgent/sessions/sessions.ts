@@ -89,9 +89,10 @@ export function createCodingSessions(parts: PrepareParts & RunsParts): CodingSes
   const closing = new Map<string, Promise<void>>();
 
   for (const ref of store.justInterrupted()) {
-    void phone.send(sessionOf(ref), 'interrupted', { reason: 'kelvo-restarted' });
+    const session = sessionOf(ref);
+    void unlock(session);
+    void phone.send(session, 'interrupted', { reason: 'kelvo-restarted' });
     void updates.keepQuestion(ref);
-    void unlock(sessionOf(ref));
   }
 
   function sessionOf(ref: string): CodingSessionRecord {
@@ -153,13 +154,15 @@ export function createCodingSessions(parts: PrepareParts & RunsParts): CodingSes
     await done;
   }
 
-  async function list(): Promise<CodingSessionRecord[]> {
-    await followBranches(store, updates.update);
-    return store.sessions();
+  /** Returns the session with the branch that it has now. */
+  async function sessionNow(ref: string): Promise<CodingSessionRecord | null> {
+    const session = store.session(ref);
+    if (session) await followBranches([session], updates.update);
+    return store.session(ref);
   }
 
   async function removeSession(ref: string): Promise<void> {
-    const session = (await list()).find((each) => each.ref === ref);
+    const session = await sessionNow(ref);
     if (!session) return;
     // It may have been handed off in the meantime.
     if (session.state !== 'handed-off') {
@@ -292,7 +295,7 @@ export function createCodingSessions(parts: PrepareParts & RunsParts): CodingSes
 
     async view(ref) {
       const events = await log.read(ref);
-      const record = (await list()).find((each) => each.ref === ref);
+      const record = await sessionNow(ref);
       if (!record) return null;
       const live = runs.live(ref);
       const running = live !== undefined && !live.isOver;
@@ -311,7 +314,10 @@ export function createCodingSessions(parts: PrepareParts & RunsParts): CodingSes
       };
     },
 
-    list,
+    async list() {
+      await followBranches(store.sessions(), updates.update);
+      return store.sessions();
+    },
 
     tellPhone() {
       phone.sendAgain();

@@ -296,6 +296,17 @@ test('a merge counts as resolved only without its conflict markers', async () =>
   expect(await call('commit', { message: 'Merged' })).toMatch(/^Committed \w+: Merged$/);
 });
 
+test('a commit on no branch says so, except during a rebase', async () => {
+  const { git, write } = repository;
+  await start();
+  await git('checkout', '-q', '--detach');
+  await write({ 'src/a.ts': 'one\n' });
+  expect(await call('commit', { message: 'One' })).toMatch(/^Committed \w+ on no branch: One$/);
+  await git('update-ref', 'REBASE_HEAD', 'HEAD');
+  await write({ 'src/a.ts': 'two\n' });
+  expect(await call('commit', { message: 'Two' })).toMatch(/^Committed \w+: Two$/);
+});
+
 test('a commit contains everything but the repositories inside, which it names', async () => {
   await start();
   await bash('git init -q app; echo y > app/y; git clone -q . "a copy"; echo z > z');

@@ -19,9 +19,9 @@ for path; do
 done`;
 
 /**
- * Its arguments are the message and what to leave out. Prints the commit's name and the number of files in it, then
- * the new ones among them, and after an empty line what is still open, for example in submodules or outside a
- * sparse checkout.
+ * Its arguments are the message and what to leave out. Prints the commit's name, the number of files in it and
+ * the branch, then the new ones among them, and after an empty line what is still open, for example in submodules
+ * or outside a sparse checkout.
  */
 const COMMIT = String.raw`
 message=$1
@@ -34,7 +34,9 @@ add "$@" 2> /dev/null || { sleep 1; add "$@"; } || exit
 files=$(git diff --cached --name-only | wc -l)
 merge=$(git rev-parse --git-path MERGE_HEAD)
 [ "$files" -eq 0 ] && [ ! -e "$merge" ] || git commit -q --no-verify -m "$message" || exit
-printf '%s %d\n' "$(git rev-parse --short HEAD)" "$files"
+# During a rebase, no branch is checked out until it ends.
+place=$(git symbolic-ref -q HEAD || git rev-parse -q --verify REBASE_HEAD)
+printf '%s %d %s\n' "$(git rev-parse --short HEAD)" "$files" "$place"
 git -c core.quotePath=false diff-tree --root -r -c --no-commit-id --name-only --diff-filter=A HEAD
 echo
 git -c core.quotePath=false diff --name-only
@@ -69,7 +71,7 @@ export function commitTool(bench: Workbench): KelvoTool {
         );
       }
       const [result = '', ...lines] = output.split('\n');
-      const [sha = '', count] = result.split(' ');
+      const [sha = '', count, place] = result.split(' ');
       const files = Number(count);
       const end = lines.indexOf('');
       const leftOut =
@@ -90,7 +92,8 @@ export function commitTool(bench: Workbench): KelvoTool {
       // What somebody has staged is committed, but nobody should overlook a password there.
       const isHarmless = (path: string) => Number(!isSecretRepoPath(path));
       const added = lines.slice(0, end).toSorted((a, b) => isHarmless(a) - isHarmless(b));
-      const text = `Committed ${sha}: ${message}${listed('New files in it', added)}${leftOut}`;
+      const where = place ? '' : ' on no branch';
+      const text = `Committed ${sha}${where}: ${message}${listed('New files in it', added)}${leftOut}`;
       return { ok: true, text };
     },
   });
