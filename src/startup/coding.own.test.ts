@@ -133,6 +133,13 @@ test('a request from the page is committed on a branch, next to an untouched che
   await openPage();
   await until(isShown('sessions'));
   await begin();
+  // Somebody closes all windows, and then lets the agent go on.
+  const ask = vi.spyOn(shell.dialog, 'showMessageBox').mockResolvedValue({ response: 1 });
+  opened.filter((window) => !window.isDestroyed()).forEach((window) => window.close());
+  await vi.waitFor(() => expect(ask).toHaveBeenCalled());
+  await until('globalThis.kelvoDesktop');
+  expect(ask.mock.calls[0]?.[1].message).toContain('still at work');
+  expect(exit).not.toHaveBeenCalled();
   shell.app.quit();
   await vi.waitFor(() => expect(exit).toHaveBeenCalled());
   const stored = async (file: string) => await readFile(join(folder, 'data', file), 'utf8');
