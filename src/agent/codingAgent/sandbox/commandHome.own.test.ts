@@ -191,6 +191,7 @@ test.skipIf(!HAS_SANDBOX)(
       'conda/.condarc': 'SECRET',
       'bin/own': '#!/bin/sh\necho own',
       'bin/.env': 'SECRET',
+      'bin/corefx/cryptography/key.pfx': 'SECRET',
       'certificates/company.crt': 'company',
       'certificates/key': 'SECRET',
     });

@@ -141,7 +141,9 @@ export async function toolsInHome(engineersHome: string, searchPath: string) {
     .flatMap((path) => LIBRARIES.map((name) => join(path, name)));
   const secrets = folders.map(async (path) => {
     const names = await readdir(path).catch(() => []);
-    return names.filter(isSecretRepoPath).map((name) => join(path, name));
+    // Where .NET stores private keys.
+    const isSecret = (name: string) => name === 'corefx' || isSecretRepoPath(name);
+    return names.filter(isSecret).map((name) => join(path, name));
   });
   return { folders: [...folders, ...libraries], secrets: (await Promise.all(secrets)).flat() };
 }

@@ -16,6 +16,7 @@ const ENV_ALLOW: ReadonlySet<string> = new Set([
   'JAVA_HOME',
   'ANDROID_HOME',
   'ANDROID_SDK_ROOT',
+  'DOTNET_ROOT',
   'GOROOT',
   'RUSTUP_HOME',
   'PYENV_ROOT',
