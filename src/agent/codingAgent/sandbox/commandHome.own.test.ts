@@ -146,8 +146,9 @@ test.skipIf(!HAS_SANDBOX)('files with logins look as if they were not there', as
 
 test('no run starts while commands could read how the repository encrypts its files', async () => {
   await inSource('config', 'filter.crypt.clean', 'transcrypt clean %f');
+  await inSource('config', 'filter.crypt.smudge', 'transcrypt smudge %f');
   await inSource('config', 'transcrypt.password', 'SECRET');
-  await expect(startRun()).rejects.toThrow(/Move "transcrypt.password" from \S+\/config to/);
+  await expect(startRun()).rejects.toThrow('the filter "crypt"');
 });
 
 test.skipIf(!HAS_SANDBOX)(
