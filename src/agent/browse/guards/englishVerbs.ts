@@ -56,7 +56,7 @@ raise reach read rebase reboot receive recommend recommission reconcile recondit
 recruit recycle redact redeem redo reduce refer refine reflect refresh refund register regroup
 regulate rehearse reimburse reindex reinforce reinstate reject relegate relieve relinquish remand
 remedy remember remind remit remodel render renew rent repair repeal repeat rephrase replenish
-replicate reply report reposition represent reprieve reprimand reprocess require requisition reroute
+replicate reply report reposition represent reprieve reprimand reprocess request require requisition reroute
 rescind rescue reside respond restock restrict restructure resume resurrect retain retire retool
 retract retrieve retrofit reveal reverse revert revise revive revoke rewind rewire reword rinse roll
 rotate round run rush sack sacrifice safeguard salvage sanction satisfy save scan scatter schedule

@@ -6,6 +6,7 @@ import { keysOf } from '../driver/keys.ts';
 import { cursor } from './cursor.ts';
 import { linksTo } from './linksTo.ts';
 import { namedSites } from './namedSites.ts';
+import { readWords } from './orders.ts';
 import type { ControlFacts } from './pageFacts.ts';
 import {
   clickVerdict,
@@ -17,8 +18,7 @@ import {
   typingTargetVerdict,
 } from './verdicts.ts';
 import { askWatch, endWatch, tagAt, watchFocus, watchPoint } from './watch.ts';
-import { isWriteAddress } from './writeAddresses.ts';
-import { isWriteLinkNamed } from './writeControls.ts';
+import { isWriteAddress, isWriteLink } from './writeAddresses.ts';
 
 /** Why an action was refused, without any content. */
 type BlockReason =
@@ -156,8 +156,10 @@ async function navigate(
   url: string,
   { allowedHosts, requestHost }: ActionOptions,
 ): Promise<BrowseActionResult> {
-  const { names, ...facts } = await linksTo(driver, url);
-  if (isWriteAddress(url) || names.some((words) => isWriteLinkNamed(words, facts))) {
+  const { names, languages } = await linksTo(driver, url);
+  const isWriteNamed = (words: string): boolean =>
+    isWriteLink(url, words, readWords(words, languages) === 'order');
+  if (isWriteAddress(url) || names.some(isWriteNamed)) {
     return blocked(
       'write_control',
       `opening this address would change data: ${url}. Open a page that only shows it.`,

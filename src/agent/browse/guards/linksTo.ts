@@ -1,9 +1,9 @@
 import type { BrowserDriver } from '../driver/browserDriver.ts';
-import { languagesOf } from './languages.ts';
-import type { ControlFacts } from './pageFacts.ts';
+import { type Language, languagesOf } from './languages.ts';
 
-interface Links extends Pick<ControlFacts, 'address' | 'languages' | 'page'> {
+interface Links {
   readonly names: readonly string[];
+  readonly languages: readonly Language[];
 }
 
 /**
@@ -13,24 +13,17 @@ interface Links extends Pick<ControlFacts, 'address' | 'languages' | 'page'> {
 export const linksTo = (driver: BrowserDriver, address: string): Promise<Links> =>
   driver
     .evaluate(linksInPage, address)
-    .then(({ names, page, text, lang }) => ({
-      names,
-      address,
-      page,
-      languages: languagesOf(text, lang),
-    }))
+    .then(({ names, text, lang }) => ({ names, languages: languagesOf(text, lang) }))
     // An error page has no links.
-    .catch(() => ({ names: [] }));
+    .catch(() => ({ names: [], languages: [] }));
 
 /** Runs in the page and can use nothing from outside. */
-function linksInPage(address: string): Record<'page' | 'text' | 'lang', string> & {
-  names: string[];
-} {
+function linksInPage(address: string): { names: string[]; text: string; lang: string } {
   const { href } = new URL(address, document.baseURI);
   const names = Array.from(document.links)
     .filter((link) => link.href === href && !link.closest('nav, [role=navigation]'))
     .slice(0, 5)
     .map((link) => (link.ariaLabel || link.innerText || link.title).trim().slice(0, 60));
   const text = names.length > 0 ? document.body.innerText.slice(0, 3_000) : '';
-  return { names, page: document.URL, text, lang: document.documentElement.lang };
+  return { names, text, lang: document.documentElement.lang };
 }

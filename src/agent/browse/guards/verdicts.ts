@@ -1,11 +1,9 @@
 import { cutText } from '../../../shared/text.ts';
 import { isCharacter, keysOf } from '../driver/keys.ts';
-import { isFilter, isPalette, isSavedImmediately } from './heldValues.ts';
-import { readWords, turnsPage } from './orders.ts';
+import { isFilter, isPalette, savesAtOnce } from './heldValues.ts';
 import type { ControlFacts, ElementAtPoint, FocusedElementInfo } from './pageFacts.ts';
-import { applies, leavesDialog, onlyShows, onlyShowsIcon } from './readingWords.ts';
-import { actsAnywhere, isWriteLink } from './writeAddresses.ts';
-import { changesData, choosesView, isHarmless } from './writeControls.ts';
+import { isWriteLink } from './writeAddresses.ts';
+import { changesData, isHarmless } from './writeControls.ts';
 
 /**
  * The reason is sent to the model word for word, so it says what is in the way and what to do instead.
@@ -50,8 +48,8 @@ const COMPOSES = new RegExp(
 );
 const SEARCHES = /search|filter|find|look|such|cherch|trouv/i;
 
-const isComposer = ({ type, label = '', held }: FocusedElementInfo): boolean =>
-  type !== 'search' && COMPOSES.test(label) && !SEARCHES.test(label) && !(held && isFilter(held));
+const isComposer = ({ type, label = '' }: FocusedElementInfo): boolean =>
+  type !== 'search' && COMPOSES.test(label) && !SEARCHES.test(label);
 
 /**
  * Returns whether text may be typed into the focused element. That is allowed only to search or to
@@ -61,10 +59,10 @@ export function typingTargetVerdict(focused: FocusedElementInfo | null): GuardVe
   if (!focused || focused.tag === 'BODY') {
     return refused('nothing is focused. Click the search/input field first, then type.');
   }
-  const { tag, type, role = '', contentEditable, readOnly, label, held } = focused;
+  const { tag, type, role = '', contentEditable, readOnly, label, field } = focused;
   const isSearch = SEARCH_ROLES.has(role.toLowerCase());
   const isTypeable = tag === 'INPUT' && TYPEABLE_INPUT_TYPES.has((type ?? '').toLowerCase());
-  const composes = isComposer(focused) || (held ? isSavedImmediately(held) : false);
+  const composes = isComposer(focused) || (field !== undefined && savesAtOnce(field));
   if ((isSearch || isTypeable) && !composes && !readOnly) return OK;
   const what = [
     tag,
@@ -83,47 +81,23 @@ export function typingTargetVerdict(focused: FocusedElementInfo | null): GuardVe
   );
 }
 
-/**
- * Returns whether a click or a key chooses a value that the page may save before any button is pressed.
- */
-function setsValueImmediately({ held, icon, names = [], languages = [] }: ControlFacts): boolean {
-  if (!held || held.kind === 'text') return false;
-  if (held.isValue || held.menu) {
-    // An icon in a field's calendar leads to another month.
-    const isIcon = icon !== undefined && names.every(({ says }) => /command|icon/.test(says));
-    const turns = isIcon && names.every(({ words }) => turnsPage(words) || onlyShowsIcon(words));
-    return !turns && isSavedImmediately(held);
-  }
-  const isName = (words: string): boolean => readWords(words, languages) === 'name';
-  const turns = (words: string): boolean => icon !== undefined && turnsPage(words);
-  // An order isn't a value, whether it only shows something or not.
-  if (names.length > 0 && names.every(({ words }) => !isName(words) || turns(words))) return false;
-  const { choices = [], opener = '' } = held;
-  // Whatever is chosen below "Assign", that does it.
-  if (!isFilter({ ...held, line: [] }) && readWords(opener, languages) === 'order') return true;
-  // A menu of orders has no values, but a menu of values may end with an order.
-  const isActions = choices.filter(isName).length * 2 < choices.length;
-  return isSavedImmediately(held) && !(isActions && names.some(({ says }) => says === 'command'));
-}
-
 /** Returns whether the key presses the focused element. */
 export const activates = (key: string): boolean =>
   ['enter', 'space', ' '].includes(key.toLowerCase());
 
 /** Returns whether a key that moves through the page changes the focused element's value instead. */
 function changesValue(key: string, focused: FocusedElementInfo): boolean {
-  const { held, tag, type, role, label = '', isHidden } = focused;
+  const { field, tag, type = '', role = '', isHidden } = focused;
+  if (isHidden) return key !== 'Tab' && !['BODY', 'CANVAS'].includes(tag);
+  if (!field || !savesAtOnce(field)) return false;
   // In an open menu, Tab chooses what is highlighted, and the arrows only move.
-  if (key === 'Tab') return held?.menu === 'open' && setsValueImmediately(focused);
-  if (isHidden) return !['BODY', 'CANVAS'].includes(tag);
-  if (held?.menu) return false;
+  if (key === 'Tab') return field.isOpen === true;
+  if (role === 'combobox') return false;
   // Up and down change a number, or the part of a date that the cursor is in.
-  if (role === 'spinbutton' || (tag === 'INPUT' && held?.kind === 'text')) {
-    return /Up|Down/.test(key) && !typingTargetVerdict(focused).ok;
-  }
-  // Among radios, they choose the next one, as a click would.
-  const chooses = key.startsWith('Arrow') && (type === 'radio' || role === 'radio');
-  return setsValueImmediately(focused) || (chooses && changesData(label, focused));
+  if (field.kind === 'text') return /Up|Down/.test(key);
+  return (
+    tag === 'SELECT' || /^(?:radio|range)$/.test(type) || /^(?:radio|slider|spinbutton)$/.test(role)
+  );
 }
 
 /** Returns whether the key may be pressed now. It may turn out to be a chord. */
@@ -160,31 +134,25 @@ const takesText = ({ tag, type = '', contentEditable }: FocusedElementInfo): boo
 /** Enter and Space press the focused element or write into it. Enter may also submit its form. */
 function activationVerdict(key: string, focused: FocusedElementInfo | null): GuardVerdict {
   if (!focused) return OK;
-  const typing = takesText(focused) && !focused.held?.menu ? typingTargetVerdict(focused) : OK;
+  const { tag, type, role = '', label, pressed = [], method = '', field } = focused;
+  const typing = takesText(focused) ? typingTargetVerdict(focused) : OK;
   if (!typing.ok) return refused(`${key} would write there: ${typing.reason}`);
   if (focused.isHidden) {
     return refused(`${key} would act in a part of the page that Kelvo cannot inspect.`);
   }
   if (focused.isDraggable) return refused(`${key} would pick it up to move it.`);
-  const { tag, type, role = '', label, pressed = [], posts, question = '', held } = focused;
   const isEnter = key.toLowerCase() === 'enter';
   const harmful = pressed.find((name) => !isHarmless(name, focused));
   if (isEnter && harmful) {
     return refused(`Enter would submit the form via "${cutText(harmful.words, 40)}".`);
   }
-  if (setsValueImmediately(focused)) {
-    return refused(`${key} would change ${label ?? 'the value'} at once.`);
+  if (field && (savesAtOnce(field) || (isEnter && isPalette(field)))) {
+    return refused(`${key} would change ${label || 'the value'} at once.`);
   }
-  if (isEnter && held && takesText(focused) && !isFilter(held)) {
-    const [beside = '', ...others] = focused.beside ?? [];
-    const isKnown = onlyShows(beside) || applies(beside) || leavesDialog(beside);
-    if (beside && others.length === 0 && !isKnown) return refused(`Enter may press "${beside}".`);
-    // On its own or without a name in a list of tickets, it creates one with that title.
-    const isSearch = type === 'search' || SEARCH_ROLES.has(role) || SEARCHES.test(label ?? '');
-    const mayCreate = (focused.isAlone || held.name === '') && !isSearch;
-    const maySubmit =
-      posts || mayCreate || isPalette(held) || (question !== '' && !choosesView(question));
-    if (pressed.length === 0 && maySubmit) {
+  if (isEnter && field && takesText(focused) && pressed.length === 0) {
+    const isSearch = type === 'search' || SEARCH_ROLES.has(role) || isFilter(field);
+    // On its own or in a dialog, it may create something or confirm what the dialog asks for.
+    if (!isSearch && (field.name === '' || focused.isAbovePage || /post/i.test(method))) {
       return refused('Enter may do more than search. Look for a search field or a filter.');
     }
   }
@@ -214,15 +182,9 @@ export function hotkeyAllowed(keys: readonly string[]): boolean {
 }
 
 /** Says why a control isn't pressed, and what its link leads to. */
-function unknownControl(what: string, facts: ControlFacts): string {
-  const { address = '', method, posts, names = [] } = facts;
-  const isPage = /^https?:[^#]+$/.test(address) && !method && !posts;
-  const advice =
-    isPage &&
-    !isWriteLink(address, '', { isOrder: true }) &&
-    !names.some(({ words }) => actsAnywhere(address, words))
-      ? `Navigate to ${cutText(address, MAX_URL)} instead.`
-      : INSTEAD;
+function unknownControl(what: string, { address = '', method }: ControlFacts): string {
+  const isPage = /^https?:[^#]+$/.test(address) && !method && !isWriteLink(address, '', true);
+  const advice = isPage ? `Navigate to ${cutText(address, MAX_URL)} instead.` : INSTEAD;
   return `${what} isn't known to only show something. ${advice}`;
 }
 
@@ -246,13 +208,6 @@ export function clickVerdict(action: string, target: ElementAtPoint): ClickVerdi
   }
   if (changesData(desc, target)) {
     return { ok: false, kind: 'write_control', reason: unknownControl(cutText(desc, 160), target) };
-  }
-  // A click on the field only opens its menu, or moves the focus there.
-  const { held } = target;
-  const focusesOnly = held?.menu || (tag === 'INPUT' && held?.kind === 'choice' && !held.choices);
-  if (!focusesOnly && setsValueImmediately(target)) {
-    const reason = `${cutText(desc, 120)} may be saved as soon as it is changed. ${INSTEAD}`;
-    return { ok: false, kind: 'write_control', reason };
   }
   const multi = multiClickVerdict(action, tag);
   return multi.ok ? multi : { ...multi, kind: 'multiclick' };

@@ -33,22 +33,14 @@ export function watchInPage(moment: 'start' | 'ask' | 'end'): string | null {
   if (moment === 'end') return reached ?? null;
 
   const typed = (world.kelvoTyped ??= new WeakSet());
-  const { parentOf, closest } = world.kelvoRead!;
-  const { target: seen, alsoReached = [] } = world.kelvoFound ?? {};
-  /** These get the click if the page replaces the element in the meantime. */
-  const around = new Set<EventTarget>();
-  for (let each = seen ?? null; each; each = parentOf(each)) around.add(each);
+  const { path = [], alsoReached = [] } = world.kelvoFound ?? {};
+  const [seen] = path;
   /** Everything inside is the same control. */
-  const control = seen && closest(seen, 'button, a, [role=button]');
-  const isInControl = (element: Element): boolean => {
-    let each: Element | null = element;
-    while (each && each !== control) each = parentOf(each);
-    return each !== null;
-  };
+  const control = path.find((each) => each.matches('button, a, [role=button]'));
   const host = control && (control.getRootNode() as Partial<ShadowRoot>).host;
   const textNow = () => `${control?.textContent} ${host?.textContent}`;
   const originalText = textNow();
-  const link = seen && (closest(seen, 'a') as HTMLAnchorElement | undefined);
+  const link = path.find((each) => each.matches('a')) as HTMLAnchorElement | undefined;
   const originalHost = link?.hostname;
   const isExpected = (event: Event): boolean => {
     // Events that follow a stopped key or press are stopped too.
@@ -61,16 +53,14 @@ export function watchInPage(moment: 'start' | 'ask' | 'end'): string | null {
     const target = event.composedPath()[0] as Element;
     if (target === seen || alsoReached.includes(target)) return true;
     const isPointer = 'clientX' in event;
-    return isPointer && (around.has(target) || isInControl(target));
+    // These get the click if the page replaces the element in the meantime.
+    return isPointer && (path.includes(target) || event.composedPath().includes(control!));
   };
   const judge = (event: Event): void => {
     if (!event.isTrusted) return;
     const target = event.composedPath()[0] as Element;
     if (isExpected(event)) {
-      const { kelvoOpener: opener } = world;
-      const chooses = event.type === 'click' || (event as KeyboardEvent).key === 'Enter';
       if (event.type === 'beforeinput') typed.add(target);
-      else if (opener && chooses) typed.add(opener);
       return;
     }
     event.preventDefault();

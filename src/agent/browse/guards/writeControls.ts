@@ -1,152 +1,154 @@
-import { isBoardView, isFilter, isPalette, searches } from './heldValues.ts';
-import { followsQuestion, hidesRecord, isAmongPages, isInPoll, isKnown } from './neighbours.ts';
-import { isAnswer, readWords } from './orders.ts';
+import { isFilter, isView, savesAtOnce, searches } from './heldValues.ts';
+import type { Language } from './languages.ts';
+import { namesData } from './nouns.ts';
+import {
+  isAnswer,
+  isDay,
+  isEvent,
+  isGermanPlural,
+  isIdentifier,
+  readWords,
+  turnsPage,
+} from './orders.ts';
 import type { ControlFacts, ControlName } from './pageFacts.ts';
-import {
-  applies,
-  cancels,
-  leadsForwards,
-  leadsOn,
-  leavesDialog,
-  onlyShows,
-  onlyShowsIcon,
-} from './readingWords.ts';
-import { actsAnywhere, isWriteLink, mayChangeRecord } from './writeAddresses.ts';
-import {
-  changesExistingData,
-  isWriteCode,
-  isWriteControl,
-  isWriteIcon,
-  plain,
-  wholeWords,
-} from './writeWords.ts';
+import { isWriteAddress, isWriteLink } from './writeAddresses.ts';
+import { isWriteControl } from './writeWords.ts';
 
-/** On their own, these words say nothing. What they do is in the question before them. */
-const YES_WORDS = wholeWords([
-  'yes|ok|okay|done|confirm|continue|ja|weiter|bestätigen|fertig|oui|continuer|confirmer',
-]);
-const COOKIE_ANSWERS =
-  /^(?:\w+ )?(?:acc?ept|accett|aceit|decline|refus|reject|ablehn|rechaz|rifiut|rejeit|weiger|afvis|odrzu|zaakc)/i;
-/** Dialogs that choose what is shown, or tell some news. */
-const READING_QUESTIONS =
-  /\b(?:dates?|range|period|calendar|filt(?:ers?|res?)|columns?|sort|what.?s new|welcome|tour|tips?|cookies?|zeitraum|datum|spalten|periode?|fechas?|colonnes|columnas|kalender)\b|(?:\b\d{1,2}\b\s+){7}/i;
-/** Questions use other forms of these words. */
-const SERIOUS_WORDS =
-  /\b(?:delet|remov|eras|cancel|discard|overwrit|replac|publish|send|revok|terminat|deploy|restart|scal(?:e|ing)|drain|migrat|maintenance|downtime|are you sure|undone|permanent|irrevers|for good|sicher|unwiderruflich|sur de|seguro|sicuro|zeker|na pewno)/iu;
+/** No button says more. */
+const MAX_CHARS = 80;
+/** These lead to another page or day, or show more. */
+const TURNS =
+  /^(?:next|prev(?:ious)?|earlier|later|more|less|today|yesterday|day|week|month|year|newest|oldest|latest|nächste[rns]?|vorherige[rns]?|weiter|zurück|mehr|weniger|heute|gestern|tag|woche|monat|jahr|neueste|älteste|open|öffnen|ouvrir|suivante?|précédente?|plus|moins|aujourd.hui|hier|jour|semaine|mois|année)$/iu;
+/** An icon with such a name unfolds what is below it. "Expand volume" on a button makes it larger. */
+const UNFOLDS =
+  /\b(?:expand|collapse|toggle row|\p{L}+klappen|erweitern|développer|déplier|replier|réduire)\b/iu;
+const MORE = /^\+?\d+ (?:more|weitere|autres|de plus)(?!\p{L})/iu;
+/** On their own, these point somewhere or open a menu. With a number, they are a vote. */
+const ARROWS = /^[‹›«»←→↑↓▲▼▴▾▸◂◀◄❮❯<>…⋮⋯☰.•]+$/u;
+/** Beside its opposite, it doesn't start anything. */
+const [FORWARDS, BACKWARDS] = [/^[▶►]$/, /^[◀◄]$/];
+/** A page, a price or a length of time. */
+const AMOUNT = /^(?:[\d\s.,:/–%()#€$£-]+|\d+ ?[smhdwy])$/i;
+/** The number of what there is, and signs around the words. */
+const NUMBER = /(?<=\p{L})\s?\(?\d{1,7}\+?\)?$/u;
+const SIGNS = /(?<=[\p{L}\d)])[\s….:›»→▾▼⌄↑↓↕△▽]+$|^[\s‹«←◀]+(?=[\p{L}\d])/gu;
+/** "Errors (3)" and "Created ↓": a number of what there is, and a column by which a list is sorted. */
+const COUNTED = /\p{L}\s*(?:\(\d+\+?\)|[↑↓↕⇅△▽])$/u;
+const REFRESHES = /^(?:refresh|reload|aktualisieren|neu laden|actualiser|recharger|rafraîchir)$/i;
+/** Beside these, the others are what a list is narrowed to. */
+const ALL = /^(?:all|any|alle|beliebig\p{L}*|tou(?:s|tes?))(?!\p{L})|\(\d+\)$|\p{L} ?[↑↓↕]$/iu;
+/** They empty the fields beside them. */
+const CLEARS =
+  /^(?:clear|reset)(?: all)?$|^(?:alles? )?(?:zurücksetzen|leeren)$|^(?:tout )?(?:effacer|réinitialiser)$/i;
+const HIDES = /^(?:hide|ausblenden|masquer)$/i;
+/** These tell others that the engineer is there, and may turn on the camera. */
+const JOINS =
+  /^(?:re)?join(?! requests)(?!\p{L})|(?<!\p{L})(?:teilnehmen|beitreten)$|^rejoindre(?!\p{L})/iu;
+/** Where a record is, as in "In review" or "Zur Freigabe". */
+const STATES = /^(?:in|to|awaiting|ready|zur|zum|en|à) \p{L}+$/iu;
+const APPLIES = /^(?:apply|go|anwenden|los|appliquer)$/i;
+const CONFIRMS = /^(?:ok|okay|done|fertig|übernehmen|terminé|valider)$/i;
+const CLOSES =
+  /^(?:[×✕✖╳x]|(?:close|schließen|fermer)(?: (?:the |la |le )?(?:dialog|panel|menu|window|details|fenêtre|panneau))?|dismiss|got it|no thanks|verstanden|compris|cerrar|fechar|chiudi|sluiten|zamknij|stäng|lukk?|zavřít|закрыть|关闭|關閉|閉じる|닫기)$/iu;
+const CANCELS =
+  /^(?:cancel|abbrechen|annuler|cancelar|annulla|annuleren|anuluj|avbryt|zrušit|отмена|取消|キャンセル|취소)$/iu;
+const READING_ICONS =
+  /\b(?:angle|arrow|bell|calendar|caret|chevron|collapse|columns?|disclosure|dots|down|ellipsis|expand(?:er)?|external|filter|first|full ?screen|funnel|hamburger|help|info|kebab|last|left|loupe|magnif\w*|maximi[sz]e|menu|minimi[sz]e|more|next|open in new|overflow|prev(?:ious)?|question|right|search|sort(?:er)?|tooltip|tree|up|zoom)\b/i;
+const OTHER_ICONS =
+  /\b(?:add|archive|bin|bolt|check|clone|cloud|delete|download|edit|favou?rite|flag|heart|lock|pause|pen(?:cil)?|pin|play|plus|power|refresh|reload|remove|restart|restore|rocket|rotate|run|save|send|share|star|start|stop|sync|thumbs?|trash|undo|upload|xmark|close|times|cross)\b|[🗑✏🖊💾👍👎❤♥⭐☆★📌📤]/iu;
 
-/**
- * Returns whether the control may change data. What it is decides first: a tab or a link to a page only
- * shows something, and a switch changes something. For a button, its words decide.
- */
-export function changesData(desc: string, facts: ControlFacts): boolean {
-  const { address = '', page = '', method = '', names = [], languages = [] } = facts;
-  const words = plain(names.map((name) => name.words).join(' ') || desc);
-  const isOrder = names.some(
-    (name) => name.says !== 'view' && readWords(name.words, languages) === 'order',
+/** Returns whether an icon with that name in the page's code only changes what is shown. */
+const onlyShowsIcon = (code: string): boolean =>
+  ARROWS.test(code) || (READING_ICONS.test(code) && !OTHER_ICONS.test(code));
+
+/** Returns whether a button with these words only changes what is shown. */
+export function onlyShows(words: string, languages: readonly Language[]): boolean {
+  if (words.length > MAX_CHARS) return false;
+  const text = words.replace(SIGNS, '').replace(NUMBER, '');
+  if (AMOUNT.test(text) || ARROWS.test(text)) return true;
+  // Nobody knows what the words mean.
+  if (languages.length === 0) return false;
+  if ([TURNS, MORE].some((each) => each.test(text)) || isDay(text)) return true;
+  const reading = readWords(words, languages);
+  if (reading === 'name' && COUNTED.test(words)) return true;
+  if (reading !== 'name' || isAnswer(text, languages) || STATES.test(text)) {
+    return reading === 'shows';
+  }
+  return (
+    isEvent(words) ||
+    text.split(' ').some(isIdentifier) ||
+    namesData(text, languages) ||
+    (languages.includes('de') && isGermanPlural(text))
   );
-  const isWrite = isWriteLink(address, words, { isOrder, linkingPage: page });
-  if (isWrite || /^(?:delete|put|patch|post)$/i.test(method)) return true;
-  return names.length > 0 ? names.some((name) => !isHarmless(name, facts)) : isWriteControl(desc);
 }
 
-/** Returns whether following a link with these words changes data, whether it is clicked or opened. */
-export const isWriteLinkNamed = (
-  words: string,
-  { address = '', page = '', languages = [] }: ControlFacts,
-): boolean =>
-  actsAnywhere(address, words) ||
-  isWriteLink(address, plain(words), {
-    isOrder: readWords(words, languages) === 'order',
-    linkingPage: page,
-  });
-
-/** Returns whether the dialog only chooses what is shown, or tells some news. */
-export const choosesView = (question: string): boolean =>
-  READING_QUESTIONS.test(question) && !isSerious(question);
-
-const isSerious = (question: string): boolean =>
-  changesExistingData(question) ||
-  SERIOUS_WORDS.test(plain(question)) ||
-  sentencesIn(question).some(
-    (sentence) => isAsked(sentence) && readWords(sentence, []) === 'order',
-  );
-
-const sentencesIn = (question: string): string[] => question.split(/(?<=[.!?？؟])/);
-const isAsked = (sentence: string): boolean => /[?？؟]/.test(sentence);
+/** Returns whether the control may change data. */
+export const changesData = (desc: string, facts: ControlFacts): boolean =>
+  /delete|put|patch/i.test(facts.method ?? '') ||
+  isWriteAddress(facts.address ?? '') ||
+  (facts.names === undefined
+    ? isWriteControl(desc)
+    : facts.names.some((name) => !isHarmless(name, facts)));
 
 /** Returns whether pressing what has that name only changes what is shown. */
 export function isHarmless({ words, says }: ControlName, facts: ControlFacts): boolean {
-  const { address = '', question = '', held, languages = [] } = facts;
-  const isOrder = (): boolean =>
-    readWords(words, languages) === 'order' || isAnswer(words, languages);
-  if (says !== 'view' && hidesRecord(words, facts, languages)) return false;
-  switch (held?.isValue && says === 'command' ? 'choice' : says) {
+  const { address = '', field, languages = [], about = '', method = '', isAbovePage } = facts;
+  const isOrder = readWords(words, languages) === 'order';
+  if (FORWARDS.test(words)) return facts.beside?.some((each) => BACKWARDS.test(each)) === true;
+  switch (says) {
     case 'view':
       return true;
-    case 'link':
-      return (
-        !(followsQuestion(facts) && isAnswer(words, languages)) &&
-        !actsAnywhere(address, words) &&
-        (!mayChangeRecord(address) ||
-          leadsOn(words, address) ||
-          (facts.icon === undefined && isKnown(words, languages)))
-      );
-    case 'place':
-      return readWords(words, languages) !== 'order';
     case 'menu':
       // Some buttons do something themselves, and only offer more of it in their menu.
-      return /\P{L}/u.test(words.trim()) || !isOrder();
-    case 'state':
+      return !isOrder || /\P{L}/u.test(words.trim());
+    case 'link':
+      if (JOINS.test(words) || (isOrder && facts.isButton)) return false;
+      // "New York"
+      if (/^new /i.test(words)) return !isWriteLink(address, words, false);
+      return !isWriteLink(address, words, isOrder && !facts.isRowTitle);
     case 'choice':
-      // A filter's values are names, such as "checkout". What a search suggests may be an order.
-      if ((held?.isValue || held?.kind === 'tick') && isFilter(held) && !searches(held))
-        return true;
-      // Otherwise, the value that it holds decides.
-      return held && isPalette(held) ? onlyShows(words) : readWords(words, languages) !== 'order';
-    case 'icon':
-      // An arrow beside a number of votes is one more.
-      return (onlyShowsIcon(words) || leadsForwards(words, facts)) && !isInPoll(facts);
-    case 'code':
+      if (!field) return true;
+      // What a search suggests may be an order, and so may what is in a menu.
+      if (isOrder && (field.name === '' || searches(field))) return false;
       return (
-        !isWriteCode(words) &&
-        (!mayChangeRecord(address) || onlyShowsIcon(words) || leadsOn(words, address))
+        !savesAtOnce(field) ||
+        (words.includes(' ') &&
+          onlyShows(words, languages) &&
+          !isAnswer(words, languages) &&
+          readWords(words, languages) === 'shows')
       );
-    case 'command':
-      // A menu of checkboxes, for example.
-      if (held && isFilter(held) && (applies(words) || saysYes(words))) return true;
-      if (question !== '' && answersHarmlessly(words, facts)) return true;
-      if (isWriteIcon(facts.icon ?? '')) return false;
-      if (facts.icon !== undefined && isAmongPages(facts)) return true;
-      // Any word may be an answer to the question.
-      return isSerious(question) || sentencesIn(question).some(isAsked)
-        ? onlyShows(words, [], { caption: sentencesIn(question).find(isAsked) ?? '' })
-        : onlyShows(words, languages, facts) ||
-            (question === '' &&
-              (appliesView(words, facts) || (!facts.posts && isBoardView(words))));
+    case 'cross':
+      return field !== undefined && searches(field);
+    case 'label':
+      return !isOrder || words.includes(' ');
+    case 'icon':
+      return (
+        (isAbovePage === true && /\b(?:close|times|cross|x)\b|[×✕✖]/i.test(words)) ||
+        onlyShowsIcon(words)
+      );
+    case 'command': {
+      if (address && isWriteLink(address, words, isOrder)) return false;
+      if (isAbovePage && CLOSES.test(words)) return true;
+      if (isAbovePage && CANCELS.test(words)) {
+        return !about.toLowerCase().includes(words.toLowerCase());
+      }
+      const isAboutOrder = readWords(about, languages) === 'order';
+      const isBesideOrder =
+        facts.beside?.some((each) => readWords(each, languages) === 'order') === true;
+      if (HIDES.test(words) && (isAbovePage || isBesideOrder)) return false;
+      if (APPLIES.test(words)) return !isAboutOrder && !/post/i.test(method);
+      if (/post/i.test(method) && readWords(words, languages) !== 'shows') return false;
+      if (CLEARS.test(words)) return facts.isNearSearch === true;
+      if (CONFIRMS.test(words)) return field !== undefined && isFilter(field);
+      // What is chosen below "Copy to" is copied there.
+      if (field && !isOrder && isFilter(field)) return true;
+      if (facts.isIcon && (turnsPage(words) || REFRESHES.test(words) || UNFOLDS.test(words)))
+        return true;
+      if (onlyShows(words, languages)) return true;
+      if (facts.isRowTitle && !facts.isButton && words.includes(' ')) return true;
+      if (isOrder || languages.length === 0) return false;
+      if (facts.beside?.some((each) => ALL.test(each) || isView(each))) return true;
+      return facts.isInRow === true && !facts.isButton && !isAnswer(words, languages);
+    }
   }
 }
-
-/** Returns whether the button applies fields that only change what is shown. */
-const appliesView = (
-  words: string,
-  { posts, isNearSearch, around = '', languages = [] }: ControlFacts,
-): boolean =>
-  (applies(words) || (isNearSearch === true && saysYes(words))) &&
-  (!posts || isNearSearch === true) &&
-  (isNearSearch === true || readWords(around, languages) !== 'order');
-
-/** Returns whether the button leaves a dialog, or says yes to one that only changes what is shown. */
-function answersHarmlessly(words: string, { question = '' }: ControlFacts): boolean {
-  // The question about cookies covers the whole page, and any answer removes it.
-  if (/\bcookies?\b/i.test(`${question} ${words}`) && COOKIE_ANSWERS.test(words)) return true;
-  if (leavesDialog(words)) return true;
-  if (cancels(words)) {
-    // It may also be what the dialog asks about, or end the job that it tells about.
-    const asked = sentencesIn(question).find(isAsked) ?? words;
-    return !asked.toLowerCase().includes(words.toLowerCase());
-  }
-  return choosesView(question) && (applies(words) || saysYes(words));
-}
-
-const saysYes = (words: string): boolean =>
-  words !== '' && !/\p{L}/u.test(plain(words).replace(YES_WORDS, ''));

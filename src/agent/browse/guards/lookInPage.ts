@@ -1,0 +1,680 @@
+import type {
+  ControlFacts,
+  ControlName,
+  ElementAtPoint,
+  Field,
+  FocusedElementInfo,
+  GuardWorld,
+} from './pageFacts.ts';
+
+export interface Point {
+  readonly x: number;
+  readonly y: number;
+}
+
+export interface Look extends ElementAtPoint, Omit<FocusedElementInfo, 'tag'> {
+  /** Some of the page's text and the language that the page states, which tell what it is in. */
+  readonly text: string;
+  readonly lang: string;
+}
+
+/**
+ * Finds what a click at that point would reach, or without a point what the next key would reach, and
+ * collects the facts by which it is judged. Returns null if nothing has the focus. The point is in
+ * pixels of the viewport. Runs in the page and can use nothing from outside.
+ */
+export function lookInPage(point: Point | null): Look | null {
+  const BUTTONS =
+    'button, input:is([type=submit], [type=image], [type=button], [type=reset]), [role=button]';
+  const TEXTS =
+    'textarea, input:not([type=checkbox], [type=radio], [type=range], [type=color], [type=submit], [type=image], [type=button], [type=reset], [type=file], [type=hidden]), [contenteditable=""], [contenteditable=true]';
+  const TICKS =
+    'input[type=checkbox]:not([role=switch], [switch]), [role=checkbox], [role=menuitemcheckbox]';
+  const CHOICES = `${TICKS}, input[type=radio], [role=radio], [role=menuitemradio], [role=option], [aria-pressed], [role=switch], [switch], input[type=range], [role=slider], [role=spinbutton]`;
+  const MENUS =
+    '[aria-haspopup]:not([aria-haspopup=false]), [popovertarget], [data-toggle=dropdown], [data-bs-toggle=dropdown]';
+  const FIELDS = `${TEXTS}, select, [role=combobox], [aria-haspopup=listbox]`;
+  const VIEWS =
+    '[role=tab], [role=treeitem], [role=row], tr, th, [role=columnheader], summary, [aria-sort], [aria-sort] *, [aria-expanded], [data-toggle=collapse], [data-bs-toggle=collapse], [draggable=true], [aria-roledescription*=sortable i], [aria-roledescription*=drag i]';
+  const CLICKABLES = `${BUTTONS}, a, area, summary, label, [role=link], [role^=menuitem], [role=tab], [role=treeitem], ${CHOICES}`;
+  /** Pages also use plain elements as buttons. */
+  const HANDLERS =
+    ':is([onclick], [tabindex="0"], [data-action], [ng-click], [jsaction*=click], [hx-get], [hx-post]):not([role=grid], [role=listbox], [role=menu], [role=radiogroup], [role=tabpanel], [role=tree])';
+  const DIALOGS =
+    'dialog, [role=dialog], [role=alertdialog], [aria-modal=true], [class*=modal i], [class*=drawer i], [id*=cookie i], [class*=cookie i]';
+  const MESSAGES =
+    '[role=alert], [role=status], [role=tooltip], [class*=toast i], [class*=notification i], [class*=banner i]';
+  const HEADINGS = 'h1, h2, h3, h4, h5, h6, legend, [role=heading]';
+  /** What belongs to one record, in which every value is the record's own. */
+  const RECORDS = `tr, [role=row], dl, ${DIALOGS}, [class*=description i], [class*=detail i], [class*=propert i]`;
+  const LISTS =
+    'table, ul, ol, pre, [role=grid], [role=treegrid], [role=table], [role=list], [role=feed]';
+  const [SHORT, ICON_PIXELS, FIELD_PIXELS, NEAR] = [60, 48, 80, 100];
+
+  const attribute = (element: Element, name: string) => element.getAttribute(name)?.trim() ?? '';
+  const joined = (...words: readonly (string | false | null | undefined)[]) =>
+    words.filter(Boolean).join(' ');
+  const inLine = (text: string) => text.replace(/\s+/g, ' ').trim();
+  /** In capitals even if the document is XML, but unchanged for elements of a drawing. */
+  const tagOf = ({ namespaceURI, localName }: Element) =>
+    namespaceURI?.endsWith('/xhtml') === false ? localName : localName.toUpperCase();
+  /** Returns the element and those around it, also across shadow roots. */
+  const pathOf = (element: Element): Element[] => {
+    const path: Element[] = [];
+    for (let each: Element | null | undefined = element; each && path.length < 500;) {
+      path.push(each);
+      each =
+        each.assignedSlot ?? each.parentElement ?? (each.getRootNode() as Partial<ShadowRoot>).host;
+    }
+    return path;
+  };
+  const closest = (element: Element, selector: string) =>
+    pathOf(element).find((each) => each.matches(selector));
+  const textIn = (element: Element | null | undefined): string => {
+    if (!element) return '';
+    // A custom element's button shows the words that are in the element, not in the button.
+    const slots =
+      element.getRootNode() === element.ownerDocument ? [] : element.querySelectorAll('slot');
+    const slotted = Array.from(slots, (slot) =>
+      joined(...slot.assignedNodes({ flatten: true }).map((each) => each.textContent ?? '')),
+    );
+    const written = element.textContent ?? '';
+    const shown = (element as HTMLElement).innerText ?? written;
+    // A style may show it in capitals, which hide what is a noun.
+    const isSame = inLine(shown).toLowerCase() === inLine(written).toLowerCase();
+    return inLine(joined(isSame ? written : shown, ...slotted));
+  };
+  const textsBy = (element: Element, name: string): string => {
+    const ids = attribute(element, name).split(/\s+/).filter(Boolean);
+    const root = element.getRootNode() as Partial<Document>;
+    return joined(...ids.map((id) => textIn(root.getElementById?.(id))));
+  };
+  const nameOf = (element: Element): string =>
+    joined(
+      attribute(element, 'aria-label') || textsBy(element, 'aria-labelledby'),
+      attribute(element, 'title'),
+      attribute(element, 'alt'),
+      (element as HTMLInputElement).type === 'file' && 'upload',
+    );
+  const valueOf = (element: Element): string => {
+    const { selectedOptions } = element as Partial<HTMLSelectElement>;
+    if (selectedOptions) return textIn(selectedOptions[0]);
+    const { type, value } = element as HTMLInputElement;
+    // A password must never leave the page.
+    return type === 'password' || typeof value !== 'string' ? '' : inLine(value);
+  };
+  const textOf = (element: Element): string =>
+    (element.matches('select, input') ? valueOf(element) : textIn(element)).slice(0, SHORT);
+  const isShort = (element: Element) => textIn(element).length <= SHORT;
+  const isSmall = (element: Element, pixels: number): boolean => {
+    const { width, height } = element.getBoundingClientRect();
+    return height <= pixels && (pixels > ICON_PIXELS || width <= pixels);
+  };
+  /** Some fonts draw an icon in place of its name, such as "chevron_right". */
+  const isIconName = (text: string, element: Element) =>
+    /^[a-z\d]+(?:_[a-z\d]+)+$/.test(text) ||
+    (/^[a-z]+$/.test(text) && element.querySelector('[class*=icon i], [class*=symbol i]') !== null);
+  const hasWords = (text: string) => /\p{L}|^[#(€$£\d][\d\s.,:/–%)-]*$/u.test(text);
+  /** Returns what an icon is called: in words if there are any, or else in the page's code. */
+  const iconOf = (element: Element): string => {
+    const inside = [element, ...Array.from(element.querySelectorAll('*')).slice(0, 6)];
+    const drawn = inside.flatMap((each) =>
+      ['::before', '::after'].map((part) => getComputedStyle(each, part).content),
+    );
+    const words = joined(
+      ...inside.map((each) => joined(nameOf(each), each.localName === 'title' && textIn(each))),
+      ...drawn.filter((text) => /"[^\w"]*[a-z]/i.test(text)),
+      textsBy(element, 'aria-describedby'),
+    );
+    const codes = inside.flatMap((each) =>
+      ['class', 'id', 'name', 'data-testid', 'data-icon', 'href', 'src'].map(
+        (name) => attribute(each, name).split('/').at(-1) ?? '',
+      ),
+    );
+    return (words || joined(textIn(element), ...codes))
+      .replace(/([a-z])([A-Z])/g, '$1 $2')
+      .replace(/[-_"]+/g, ' ')
+      .slice(0, 2 * SHORT);
+  };
+
+  const documentIn = (frame: Element): Document | null | undefined => {
+    if (!/^i?frame$|^object$|^embed$|^fencedframe$/.test(frame.localName)) return undefined;
+    try {
+      // Some kinds of frame don't even have this property.
+      return (frame as HTMLIFrameElement).contentDocument ?? null;
+    } catch {
+      return null;
+    }
+  };
+  /** Returns whether a closed shadow root shows something: then a new child stays invisible. */
+  const hidesInside = (element: Element): boolean => {
+    const canHide =
+      /-|^(?:article|aside|blockquote|body|div|footer|h[1-6]|header|main|nav|p|section|span)$/;
+    // An editor would take the child for typed text.
+    const isEditable = (element as HTMLElement).isContentEditable;
+    if (isEditable || element.shadowRoot || !canHide.test(element.localName)) return false;
+    const child = document.createElement('i');
+    child.slot = 'kelvo-none';
+    child.style.cssText = 'all: initial !important; position: absolute !important';
+    element.append(child);
+    const isShown = child.getClientRects().length > 0;
+    child.remove();
+    return !isShown;
+  };
+  const elementAt = ({ x, y }: Point): Element | null => {
+    let target = document.elementFromPoint(x, y);
+    for (let hop = 0; target && hop < 16; hop += 1) {
+      const within = documentIn(target);
+      if (within) {
+        const frame = target as HTMLIFrameElement;
+        const box = frame.getBoundingClientRect();
+        const { paddingLeft, paddingTop } = getComputedStyle(frame);
+        x = ((x - box.left) * frame.offsetWidth) / box.width - frame.clientLeft;
+        y = ((y - box.top) * frame.offsetHeight) / box.height - frame.clientTop;
+        x -= Number.parseFloat(paddingLeft);
+        y -= Number.parseFloat(paddingTop);
+      }
+      const root = within ?? target.shadowRoot;
+      let inner = root?.elementFromPoint(x, y);
+      if (inner === target) {
+        // The point is on the element's own words, which a button inside shows.
+        inner = root!.elementsFromPoint(x, y).find((each) => each.getRootNode() === root);
+      }
+      if (!inner) return target;
+      target = inner;
+    }
+    return target;
+  };
+  const focusedElement = (): Element | null => {
+    let focused = document.activeElement;
+    for (let hop = 0; focused && hop < 16; hop += 1) {
+      const within = documentIn(focused);
+      const inner: Element | null | undefined = (within ?? focused.shadowRoot)?.activeElement;
+      if (!inner || inner === within?.body) break;
+      focused = inner;
+    }
+    if (focused && !['BODY', 'HTML'].includes(tagOf(focused))) return focused;
+    // Some pages let Enter answer a dialog that is in front of everything else.
+    const dialogs = document.querySelectorAll(
+      'dialog[open], [role=alertdialog], [aria-modal=true]',
+    );
+    return Array.from(dialogs).find((each) => each.checkVisibility()) ?? focused;
+  };
+
+  const world = globalThis as GuardWorld;
+  const found = point ? elementAt(point) : focusedElement();
+  if (!found) {
+    delete world.kelvoFound;
+    return point && { desc: '', tag: '', text: '', lang: '' };
+  }
+  /** Where a whole group has the focus, as with stars, the arrow keys choose one of its members. */
+  const isGroup =
+    !point &&
+    found.matches('[tabindex="0"]') &&
+    !found.querySelector('a, button, input:not([type=radio]), select, textarea');
+  const target = (isGroup && found.querySelector('[role=radio], [type=radio]')) || found;
+  const path = pathOf(target);
+  const root = target.getRootNode() as Document;
+  const isBody = ['BODY', 'HTML'].includes(tagOf(target));
+
+  const hasPointer = (element: Element | undefined) =>
+    element !== undefined && getComputedStyle(element).cursor === 'pointer';
+  const isClickable = (element: Element, at: number): boolean =>
+    element.matches(CLICKABLES) ||
+    // The pointer shows where a button ends. The frame of a field only moves the focus into it.
+    ((element.matches(HANDLERS) || (hasPointer(element) && !hasPointer(path[at + 1]))) &&
+      !element.querySelector(TEXTS) &&
+      isShort(element));
+  const clickables = path.filter(isClickable);
+  const [control = target] = clickables;
+
+  /** Menus, calendars and dialogs lie above the page. A backdrop around them may cover all of it. */
+  const layerOf = (element: Element): Element | undefined => {
+    const around = pathOf(element);
+    const at = around.findIndex((each, index) => {
+      const { position, zIndex } = getComputedStyle(each);
+      const isPlaced = ['absolute', 'fixed'].includes(position) && zIndex !== 'auto';
+      return index > 0 && (isPlaced || each.matches('[popover], [data-floating-ui-portal] *'));
+    });
+    return around
+      .slice(1, at + 1)
+      .findLast((each) => each.getBoundingClientRect().width < document.body.clientWidth);
+  };
+  const layer = layerOf(target);
+  const isBeside = (opener: Element): boolean => {
+    const [over, under] = [layer!, opener].map((each) => each.getBoundingClientRect());
+    const gap = Math.max(over!.top - under!.bottom, under!.top - over!.bottom);
+    const isInColumn = over!.left < under!.right && over!.right > under!.left;
+    return isInColumn && gap > -FIELD_PIXELS / 2 && gap < FIELD_PIXELS / 2;
+  };
+  const isInMenu = closest(control, '[role=menu]') !== undefined;
+  /** Returns the field or button that opened the menu: it names the menu, is around it, or is beside it. */
+  const openerOf = (): Element | undefined => {
+    if (!layer && !closest(control, '[role=listbox], [role=menu]')) return undefined;
+    const around = path.find((each) => each.matches('[role=listbox]') && each.contains(layer!));
+    if (layer && around && around !== layer) return around;
+    const openers = Array.from(document.querySelectorAll(`${FIELDS}, ${MENUS}, ${BUTTONS}`)).filter(
+      (each) => !path.includes(each) && !layer?.contains(each) && each.checkVisibility(),
+    );
+    const named = openers.find((each) =>
+      ['aria-controls', 'aria-owns', 'popovertarget'].some((name) => {
+        const part = root.getElementById(attribute(each, name));
+        return part !== null && (path.includes(part) || layer?.contains(part));
+      }),
+    );
+    if (named || !layer || closest(control, DIALOGS)) return named;
+    const beside = openers.filter(isBeside);
+    const isField = (each: Element) => each.matches(FIELDS) !== isInMenu;
+    return (
+      beside.find((each) => each === document.activeElement) ?? beside.find(isField) ?? beside[0]
+    );
+  };
+  const opener = openerOf();
+
+  const labelled = (closest(control, 'label') as HTMLLabelElement | undefined)?.control;
+  const isDay = (item: Element) =>
+    closest(item, 'td, [role=gridcell]') !== undefined && /^\d{1,2}$/.test(textIn(item));
+  /** An icon beside a field's text, in its frame. Only the field can be reached with the keyboard. */
+  const fieldAround = (element: Element): Element | undefined => {
+    for (const around of pathOf(element).slice(1, 6)) {
+      if (!isSmall(around, FIELD_PIXELS)) return undefined;
+      const field = around.querySelector(FIELDS);
+      if (field) return field;
+    }
+    return undefined;
+  };
+  /** Returns the field whose value a click or a key there may change. */
+  const fieldOf = (): Element | undefined => {
+    const own = [labelled, ...path].find((each) => each?.matches(`${FIELDS}, ${CHOICES}`));
+    if (own && !own.matches('[role=option], [role^=menuitem]')) return own;
+    // A slider's handle is on its line.
+    const slider = path
+      .slice(0, 4)
+      .find((each) => isSmall(each, ICON_PIXELS + 1))
+      ?.querySelector('[role=slider]');
+    return opener ?? own ?? slider ?? (textIn(control) === '' ? fieldAround(control) : undefined);
+  };
+
+  const labelOf = (element: Element): string => {
+    const { labels } = element as HTMLInputElement;
+    const parts = Array.from(labels ?? []).flatMap((label) => Array.from(label.childNodes));
+    return joined(
+      ...parts.filter((each) => !each.contains(element)).map((each) => each.textContent),
+    ).trim();
+  };
+  /** Returns the short text in front of the element. */
+  const captionOf = (element: Element): string => {
+    for (const around of pathOf(element).slice(0, 5)) {
+      for (let before = around.previousSibling; before; before = before.previousSibling) {
+        const { matches, querySelector } = before as Partial<Element>;
+        const isControl =
+          matches?.call(before, `${CLICKABLES}, ${FIELDS}`) ||
+          querySelector?.call(before, `${CLICKABLES}, ${FIELDS}`);
+        const text = inLine(before.textContent ?? '');
+        if (isControl || text !== '') return isControl || text.length > SHORT ? '' : text;
+      }
+    }
+    return '';
+  };
+  const isList = (block: Element): boolean => {
+    const drawing = Array.from(block.querySelectorAll('canvas, svg')).some(
+      (each) => !isSmall(each, NEAR),
+    );
+    const list = block.matches(LISTS) ? block : block.querySelector(LISTS);
+    if (!list) return drawing;
+    const heading = block.querySelector(HEADINGS);
+    const isBehindHeading =
+      heading !== null &&
+      (heading.compareDocumentPosition(list) & Node.DOCUMENT_POSITION_FOLLOWING) !== 0;
+    return drawing || !isBehindHeading;
+  };
+  /** Returns whether a list or a chart is right below the field. There may be more fields in between. */
+  const isAboveList = (around: readonly Element[]): boolean => {
+    const start = around[0]!.getBoundingClientRect();
+    let { bottom } = start;
+    for (const each of around) {
+      for (let next = each.nextElementSibling; next; next = next.nextElementSibling) {
+        const { top, height, width, left, right } = next.getBoundingClientRect();
+        if (height === 0 || width === 0 || top < bottom - 2 || next.contains(target)) continue;
+        if (left > start.right || right < start.left) continue;
+        if (top > bottom + NEAR || next.matches(HEADINGS)) return false;
+        const [second, third] = [
+          next.nextElementSibling,
+          next.nextElementSibling?.nextElementSibling,
+        ];
+        const isRow = [second, third].every(
+          (other) => other?.className === next!.className && other.localName === next!.localName,
+        );
+        if (isRow && next.className !== '' && (third?.getBoundingClientRect().top ?? 0) > top)
+          return true;
+        if (!isSmall(next, FIELD_PIXELS) || next.matches(LISTS)) return isList(next);
+        ({ bottom } = next.getBoundingClientRect());
+      }
+    }
+    return false;
+  };
+  /** Returns the value that the field shows, apart from hints and what the agent has typed. */
+  const shownIn = (field: Element): string => {
+    if (world.kelvoTyped?.has(field)) return '';
+    const frame = pathOf(field)
+      .slice(0, 5)
+      .findLast(
+        (each) =>
+          isSmall(each, ICON_PIXELS + 8) &&
+          isShort(each) &&
+          each.querySelectorAll(FIELDS).length < 2,
+      );
+    const hints = Array.from(
+      frame?.querySelectorAll('[class*=placeholder i], [aria-live], label') ?? [],
+      textIn,
+    );
+    const shown = valueOf(field) || textIn(frame ?? field);
+    return hints.reduce((rest, hint) => rest.replace(hint, ''), shown).trim();
+  };
+  const searchesNear = (element: Element): boolean => {
+    const SEARCHES =
+      '[type=search]:not([role=combobox]), [role=searchbox], [placeholder*=search i], [placeholder*=such i], [placeholder*=cherch i], [placeholder*=filt i], [aria-label*=search i]:not(button), [aria-label*=such i]:not(button), [aria-label*=cherch i]:not(button)';
+    const near = pathOf(element)
+      .slice(1, 9)
+      .filter((each) => isSmall(each, FIELD_PIXELS));
+    return near.some((each) => each.querySelector(`input:is(${SEARCHES})`));
+  };
+  /** Enter and Tab choose what is highlighted there. */
+  const hasMenuBelow = (field: Element): boolean => {
+    const { left, bottom } = field.getBoundingClientRect();
+    const below = [12, 24].map((gap) => root.elementFromPoint(left + 12, bottom + gap));
+    return below.some((each) => {
+      const menu = each && layerOf(each);
+      return menu != null && !menu.contains(field);
+    });
+  };
+  const fieldFacts = (field: Element): Field => {
+    const around = pathOf(field).slice(1, 12);
+    const recordAt = around.findIndex((each) => each.matches(`${RECORDS}, body`));
+    const isInRecord = around[recordAt]?.matches(RECORDS) === true;
+    const places = around.slice(0, recordAt < 0 ? undefined : recordAt);
+    const isText = field.matches(TEXTS);
+    const others = places
+      .find((each) => each.querySelectorAll(FIELDS).length > 1)
+      ?.querySelectorAll(FIELDS);
+    const { form } = field as HTMLInputElement;
+    const OPTIONS = 'option, [role=option], [role=radio], [type=radio], [aria-pressed]';
+    const list = field.matches('select')
+      ? field
+      : (layer ??
+        pathOf(control)
+          .slice(1, 5)
+          .find((each) => each.querySelectorAll(OPTIONS).length > 1));
+    return {
+      kind: field.matches(
+        '[role=switch], [switch], [role=slider], input[type=range], [class*=switch i] *, [class*=toggle i] > input',
+      )
+        ? 'switch'
+        : field.matches(TICKS)
+          ? 'tick'
+          : isText && field === target && !field.matches('[role=combobox]')
+            ? 'text'
+            : 'choice',
+      name: joined(
+        nameOf(field),
+        labelOf(field),
+        attribute(field, 'placeholder'),
+        captionOf(field),
+        textIn(closest(field, 'fieldset')?.querySelector('legend')),
+        nameOf(closest(field, '[role=radiogroup], [role=group]') ?? field),
+        field.matches('[type=search]:not([role=combobox])') && 'search',
+        field.matches(BUTTONS) && textOf(field),
+      ),
+      place: joined(
+        ...[field, ...places].flatMap((each) =>
+          ['class', 'id', 'role', 'aria-label', 'name'].map((name) => attribute(each, name)),
+        ),
+      ),
+      shown: [
+        shownIn(field),
+        ...Array.from(list?.querySelectorAll(OPTIONS) ?? [], (each) =>
+          joined(textIn(each), labelOf(each)),
+        ).slice(0, 12),
+      ],
+      others: Array.from(others ?? [])
+        .filter((each) => each !== field)
+        .slice(0, 12)
+        .map(shownIn),
+      isAboveList: isAboveList([field, ...places]),
+      isInRecord,
+      hasButton:
+        form !== null &&
+        form !== undefined &&
+        Array.from(form.elements).some((each) =>
+          ['submit', 'image'].includes((each as HTMLButtonElement).type),
+        ),
+      isNearSearch: searchesNear(field),
+      isOpen: attribute(field, 'aria-expanded') === 'true' || hasMenuBelow(field),
+    };
+  };
+
+  const LINKS = 'a[*|href], area[href]';
+  const submit = Array.from(root.querySelectorAll<HTMLButtonElement>('button, input')).find(
+    ({ form, type }) =>
+      form !== null &&
+      form === (target as HTMLInputElement).form &&
+      ['submit', 'image'].includes(type),
+  );
+  const pressing = (
+    point ? (closest(target, 'button, input, label') ?? control) : (submit ?? target)
+  ) as HTMLInputElement;
+  const sending = ((pressing as unknown as HTMLLabelElement).control ??
+    pressing) as HTMLInputElement;
+  const sends = !point || ['submit', 'image'].includes(sending.type);
+  const form = sends ? sending.form : undefined;
+  const link = closest(target, LINKS);
+  const to = form
+    ? attribute(sending, 'formaction') || attribute(form, 'action')
+    : link && (attribute(link, 'href') || attribute(link, 'xlink:href'));
+  const address = to && URL.canParse(to, target.baseURI) ? new URL(to, target.baseURI).href : '';
+  const asking = closest(target, '[hx-post], [hx-delete], [hx-put], [hx-patch], [data-method]');
+  const method = joined(
+    asking && (attribute(asking, 'data-method') || 'post'),
+    form && (attribute(sending, 'formmethod') || attribute(form, 'method')),
+  );
+
+  /** Returns whether the link leads to another page, or to another place in the app. */
+  const leadsOn = (element: Element): boolean => {
+    const [page, place = ''] = address.split('#');
+    return (
+      element === link &&
+      !form &&
+      /^https?:/.test(address) &&
+      !element.matches('[onclick*="return false"], [data-remote], [data-confirm]') &&
+      (page !== target.ownerDocument.URL.split('#')[0] || place !== '')
+    );
+  };
+  const kindOf = (element: Element): ControlName['says'] => {
+    if (element.matches(`select, ${TEXTS}, [role=combobox]`)) return 'menu';
+    if (element.matches(CHOICES) || (element as HTMLLabelElement).control?.matches(CHOICES)) {
+      const isRecord = !isShort(element) || element.querySelector(`${BUTTONS}, a`);
+      return element.matches('[role=option]') && isRecord ? 'view' : 'choice';
+    }
+    if (element.matches(MENUS)) return 'menu';
+    if (opener && isDay(element)) return 'choice';
+    if (element.matches(`${VIEWS}, ${HEADINGS}, td, [role=gridcell]`) && textIn(element) !== '')
+      return 'view';
+    if (leadsOn(element)) {
+      // What a menu of pages leads to may well be called "Deploy".
+      const isInNav = closest(element, 'nav, [role=navigation]') !== undefined;
+      return isInNav && !textIn(element).includes(' ') ? 'view' : 'link';
+    }
+    if (opener?.matches(FIELDS) && hasWords(textIn(element))) return 'choice';
+    if (element.matches(CLICKABLES)) return 'command';
+    return element.querySelector(`${BUTTONS}, a`) ? 'view' : 'command';
+  };
+  /** A cross takes away the value that it is beside: in a field, or in a label such as "payments ×". */
+  const isCross = (element: Element): boolean => {
+    const [, around] = pathOf(element);
+    const isInLabel =
+      around !== undefined &&
+      isSmall(around, ICON_PIXELS / 2 + 100) &&
+      isShort(around) &&
+      textIn(around) !== '';
+    return (
+      /\b(?:clear|close|remove|cross|times|cancel|dismiss|x)\b|[×✕✖╳]/i.test(iconOf(element)) &&
+      !closest(element, `${MESSAGES}`) &&
+      (fieldAround(element) !== undefined || (isInLabel && isSmall(around, 36)))
+    );
+  };
+  const namesOf = (element: Element): ControlName[] => {
+    const pressed = (element as HTMLLabelElement).control;
+    if (pressed?.matches(`${BUTTONS}, [type=file]`)) return namesOf(pressed);
+    const says = kindOf(element);
+    const text = textOf(element);
+    const isIcon = !hasWords(text) || isIconName(text, element);
+    if (isIcon && ['command', 'view'].includes(says) && isSmall(element, ICON_PIXELS)) {
+      if (isCross(element)) return [{ words: iconOf(element), says: 'cross' }];
+    }
+    const names = [nameOf(element), isIcon ? '' : text].filter(hasWords);
+    if (names.length > 0) return [...new Set(names)].map((words) => ({ words, says }));
+    return [{ words: iconOf(element), says: says === 'command' ? 'icon' : says }];
+  };
+  /** In a row or a panel's heading, an icon may do something of its own, and so may a word. */
+  const partOf = (view: Element): ControlName[] => {
+    const inner = path.slice(0, path.indexOf(view));
+    const icon = inner.findLast((each) => textIn(each) === '' && isSmall(each, ICON_PIXELS));
+    if (icon)
+      return isCross(icon)
+        ? [{ words: iconOf(icon), says: 'cross' }]
+        : [{ words: iconOf(icon), says: 'icon' }];
+    const isWord = target.matches('span, div, i, b') && target.childElementCount === 0;
+    return isWord && view.matches('tr, [role=row]')
+      ? [{ words: textOf(target), says: 'label' }]
+      : [];
+  };
+  const field = fieldOf();
+  const names = clickables
+    // A plain frame around a control is no other one.
+    .filter(
+      (each) => each === control || each.matches(CLICKABLES) || textIn(each) !== textIn(control),
+    )
+    .flatMap(namesOf);
+  if (!point && names.length === 0) {
+    names.push({ words: joined(nameOf(target), textOf(target)), says: 'command' });
+  }
+  if (
+    clickables.length > 0 &&
+    !control.matches('a, button, input, label, [role=button], [role=option], [role^=menuitem]')
+  ) {
+    names.push(...partOf(control));
+  }
+  if (names.length === 0 && field?.matches('[role=slider]'))
+    names.push({ words: '', says: 'choice' });
+  if (clickables.length === 0 && !target.matches(`${TEXTS}, select`))
+    names.push(...partOf(path.at(-1)!));
+
+  const dialog = closest(target, DIALOGS);
+  const aboutOf = (): string => {
+    if (opener) return textOf(opener) || nameOf(opener);
+    if (!dialog) {
+      const section = closest(target, 'section, form, fieldset, article');
+      const chosen = Array.from(
+        control.parentElement?.querySelectorAll(':scope > select') ?? [],
+        valueOf,
+      );
+      return joined(...chosen, textIn(section?.querySelector(HEADINGS)));
+    }
+    const isShortDialog = (dialog.textContent ?? '').length < 500;
+    const text = textIn(isShortDialog ? dialog : dialog.querySelector(HEADINGS));
+    const buttons = Array.from(dialog.querySelectorAll(BUTTONS), textIn);
+    return joined(
+      nameOf(dialog),
+      buttons.reduce((rest, each) => rest.replace(each, ''), text),
+    );
+  };
+  const suggestion = root.getElementById(attribute(target, 'aria-activedescendant'));
+  const chosen = point ? undefined : (suggestion ?? submit);
+  const line = pathOf(control)
+    .slice(1, 4)
+    .find((each) => each.childElementCount > 1);
+  const row = closest(control, 'tr, li, [role=row], [role=listitem], [role=option]');
+  const facts: ControlFacts = {
+    names,
+    ...(chosen && { pressed: namesOf(chosen) }),
+    ...(address && { address }),
+    ...(method && { method }),
+    ...(field && { field: fieldFacts(field) }),
+    about: aboutOf(),
+    isIcon: !hasWords(textIn(control)) || isIconName(textIn(control), control),
+    isButton: control.matches(`${BUTTONS}, [class*=btn i], [class*=button i]`),
+    isNearSearch: searchesNear(control),
+    isInRow: row !== undefined,
+    isRowTitle:
+      row !== undefined &&
+      textIn(row) !== textIn(control) &&
+      textIn(row).slice(0, SHORT).indexOf(textIn(control)) < 12 &&
+      textIn(row).startsWith(
+        textIn(control).slice(0, 3),
+        Math.max(0, textIn(row).indexOf(textIn(control))),
+      ),
+    isAbovePage:
+      layer !== undefined || dialog !== undefined || closest(target, MESSAGES) !== undefined,
+    beside: Array.from(line?.children ?? [])
+      .filter(
+        (each) =>
+          each.matches(`${CLICKABLES}, select`) ||
+          hasPointer(each) ||
+          each.querySelector(CLICKABLES),
+      )
+      .map(textOf)
+      .filter((text) => text !== textOf(control))
+      .slice(0, 12),
+  };
+
+  const element = found as HTMLInputElement;
+  const same = Array.from(root.querySelectorAll<HTMLInputElement>('[type=radio]')).filter(
+    ({ name }) => element.type === 'radio' && element.name === name,
+  );
+  world.kelvoFound = {
+    path: pathOf(found),
+    alsoReached: [labelled, ...(point ? [] : [submit, ...same, documentIn(found)?.body])],
+  };
+  const moving = joined(
+    attribute(element, 'aria-roledescription'),
+    textsBy(element, 'aria-describedby'),
+  );
+  const isField = element.matches(`${TEXTS}, [type=checkbox], [type=radio]`);
+  const label =
+    nameOf(element) ||
+    labelOf(element) ||
+    attribute(element, 'placeholder') ||
+    (isField ? '' : textOf(element) || iconOf(element));
+  const parts = [...new Set([target, ...clickables])].map((each) => {
+    const isPage = ['BODY', 'HTML'].includes(tagOf(each));
+    // The text of a container includes that of every button in it.
+    const text = !isPage && isShort(each) ? textOf(each) : '';
+    const words = joined(nameOf(each), attribute(each, 'role'), tagOf(each), text);
+    return nameOf(each) || text || isPage ? words : joined(words, iconOf(each));
+  });
+  const roots = [...new Set(path.map((each) => each.getRootNode() as Document))];
+  const spoken = closest(target, '[lang]');
+  return {
+    ...facts,
+    desc: parts.join(' | '),
+    tag: tagOf(found),
+    ...(found.localName === 'input' && { type: element.type }),
+    role: isGroup && target !== found ? 'radio' : attribute(element, 'role'),
+    contentEditable: element.isContentEditable,
+    readOnly: element.readOnly,
+    label: label.slice(0, 40),
+    isDraggable:
+      attribute(element, 'draggable') === 'true' || /\b(?:drag|draggable|sortable)\b/i.test(moving),
+    isHidden:
+      documentIn(found) === null ||
+      found.localName === 'canvas' ||
+      hidesInside(found) ||
+      (isBody && !point && window.length > 0),
+    text: roots
+      .flatMap((each) => Array.from((each.body ?? each).children))
+      .map((each) => (each.matches('style, script') ? '' : textIn(each)))
+      .join(' ')
+      .slice(0, 3_000),
+    lang: spoken ? attribute(spoken, 'lang') : '',
+  };
+}
