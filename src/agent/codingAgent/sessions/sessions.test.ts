@@ -509,6 +509,17 @@ test('commits that were made on no branch are named, and outlive the session', a
   expect(await git('branch', '--list', 'kelvo/fix*')).toBe('');
 });
 
+test('a run that has left its branch for a while ends on it again', async () => {
+  const { start, sessions, until, repository, posted } = await setUpSessions();
+  const { worktree, end } = await start();
+  await repository.git('-C', worktree, 'checkout', '-q', '--detach');
+  expect(await sessions.list()).toMatchObject([{ detachedAt: expect.any(String) as string }]);
+  await repository.git('-C', worktree, 'checkout', '-q', 'kelvo/qpx-7');
+  end();
+  await until(() => posted.length > 0);
+  expect(posted).toMatchObject([{ type: 'done', data: { branch: 'kelvo/qpx-7' } }]);
+});
+
 test('after the program was killed during a commit, the next run can commit', async () => {
   const first = await setUpSessions();
   const { worktree } = await first.start();
