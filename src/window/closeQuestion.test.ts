@@ -153,16 +153,21 @@ test('the program asks before it ends while the coding agent is at work', async 
   const open = vi.fn();
   const isWorking = vi.fn(() => true);
   const shell = { app, dialog: { showMessageBox: ask } };
-  const onLastClosed = createQuitQuestion(shell, { current: () => undefined, open }, isWorking);
+  const current = vi.fn<() => ShellWindow | undefined>();
+  const onLastClosed = createQuitQuestion(shell, { current, open }, isWorking);
   ask.mockResolvedValueOnce({ response: 1 });
   onLastClosed();
   await vi.waitFor(() => expect(open).toHaveBeenCalledTimes(1));
   expect(quit).not.toHaveBeenCalled();
 
   const preventDefault = vi.fn();
+  const show = vi.fn();
+  current.mockReturnValue({ show } as Partial<ShellWindow> as ShellWindow);
   ask.mockResolvedValueOnce({ response: 0 });
   app.emit('before-quit', { preventDefault });
   await vi.waitFor(() => expect(quit).toHaveBeenCalledTimes(1));
+  // The question would be as invisible as a minimised window.
+  expect(show).toHaveBeenCalledTimes(1);
   app.emit('before-quit', { preventDefault });
   expect(preventDefault).toHaveBeenCalledTimes(1);
 

@@ -106,18 +106,20 @@ export function createQuitQuestion(
   let isAsking = false;
   let isSure = false;
 
+  async function mayStop(): Promise<boolean> {
+    const window = mainWindow.current();
+    // While it is minimised, a Mac hides its questions too.
+    window?.show();
+    const { response } = await showQuestion(shell, window, WHILE_WORKING);
+    return response === CLOSE;
+  }
+
   async function quit(): Promise<void> {
     // The question's own window may be the last one.
     if (isAsking) return;
     isAsking = true;
-    const window = mainWindow.current();
-    isSure =
-      !isWorking() ||
-      (await showQuestion(shell, window, WHILE_WORKING).then(
-        ({ response }) => response === CLOSE,
-        // If it can't be shown, the program has to end anyway.
-        () => true,
-      ));
+    // If the question can't be shown, the program has to end anyway.
+    isSure = !isWorking() || (await mayStop().catch(() => true));
     isAsking = false;
     if (isSure) shell.app.quit();
     else if (!mainWindow.current()) mainWindow.open();
