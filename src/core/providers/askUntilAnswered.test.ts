@@ -59,3 +59,17 @@ test.each<[string, Patience, (n: number) => Error, number[]]>([
     expect(askedAt.slice(1).map((at, index) => at - askedAt[index]!)).toEqual(expected);
   },
 );
+
+test('an answer that always takes too long is only paid for three times, also after a night', async () => {
+  const night = 8 * 60 * 60_000;
+  let now = 0;
+  vi.spyOn(performance, 'now').mockImplementation(() => now);
+  const ask = vi.fn(() => {
+    now += ask.mock.calls.length === 1 ? night : 300_000;
+    return Promise.reject(offline);
+  });
+  const result = askUntilAnswered(ask, { patience: 'reconnect' }).catch((error: unknown) => error);
+  await vi.advanceTimersByTimeAsync(120_000);
+  expect(await result).toBe(offline);
+  expect(ask).toHaveBeenCalledTimes(3);
+});

@@ -48,7 +48,7 @@ interface AskingOptions {
  * have no effect before their answer arrives. If the vendor says how long to wait, that holds, and if
  * that is too long, the request fails immediately. Any other failure, and the last one, is thrown
  * unchanged. So is a broken connection after a call's entire timeout, because nobody waits for three of
- * those. Only `reconnect` does: the computer may have slept.
+ * those. For `reconnect`, the time only begins with the first failure: the computer may have slept.
  *
  * The vendors' clients have their own retries off. Only two others repeat what was refused: the agent SDK's
  * process, and the browser agent, which may have to replace a picture first.
@@ -73,12 +73,12 @@ export async function askUntilAnswered<Answer>(
       return await ask();
     } catch (thrown) {
       const failure: ClassedError = normalise(thrown);
-      const { since, failures } = outage ?? { since: askedAt, failures: 0 };
+      const start = patience === 'reconnect' ? performance.now() : askedAt;
+      const { since, failures } = outage ?? { since: start, failures: 0 };
       const isOffline = failureClassOf(failure) === 'NETWORK';
       outage = isOffline ? { since, failures: failures + 1 } : undefined;
       const isWorthIt = isOffline
-        ? failures < offline &&
-          (patience === 'reconnect' || performance.now() - since < RETRY_WITHIN_MS)
+        ? failures < offline && performance.now() - since < RETRY_WITHIN_MS
         : REFUSED_FOR_NOW.includes(failureClassOf(failure));
       if (retry > retries || !isWorthIt) throw thrown;
       const { retryAfterMs = 0 } = failure;
