@@ -195,10 +195,12 @@ test.skipIf(!HAS_SANDBOX)(
       'bin/corefx/cryptography/key.pfx': 'SECRET',
       'certificates/company.crt': 'company',
       'certificates/key': 'SECRET',
+      'work/shop/notes': 'SECRET',
     });
     for (const tool of ['conda/bin/python', 'bin/own']) await chmod(join(home, tool), 0o755);
     await symlink(home, join(home, 'here'));
-    const folders = ['conda/bin', 'bin', '', 'here', '..'].map((path) => `${home}/${path}`);
+    const places = ['conda/bin', 'bin', '', 'here', '..', 'work', 'work/shop'];
+    const folders = places.map((path) => `${home}/${path}`);
     vi.stubEnv('SSL_CERT_FILE', join(home, 'certificates/company.crt'));
     const { bash, dispose } = await startRun([...folders, '/usr/bin', '/bin'].join(':'));
     const look = `python; own; cat $SSL_CERT_FILE; grep -rs SECRET ${home}; true`;

@@ -129,16 +129,22 @@ const LIBRARIES = ['lib', 'lib64', 'libexec'];
 
 /**
  * Returns the folders in the engineer's home folder in which their search path finds programs, and the files there
- * that contain secrets.
+ * that contain secrets. Leaves out folders with any of the `checkouts` inside.
  */
-export async function toolsInHome(engineersHome: string, searchPath: string) {
-  const folders = searchPath
-    .split(delimiter)
-    .filter((path) => path !== engineersHome && isWithin(engineersHome, path));
+export async function toolsInHome(
+  engineersHome: string,
+  searchPath: string,
+  checkouts: readonly string[] = [],
+) {
+  const isForTools = (path: string) =>
+    isWithin(engineersHome, path) &&
+    ![engineersHome, ...checkouts].some((each) => isWithin(path, each));
+  const folders = searchPath.split(delimiter).filter(isForTools);
   const libraries = folders
     .map((path) => dirname(path))
     .filter((path) => path !== engineersHome)
-    .flatMap((path) => LIBRARIES.map((name) => join(path, name)));
+    .flatMap((path) => LIBRARIES.map((name) => join(path, name)))
+    .filter(isForTools);
   const secrets = folders.map(async (path) => {
     const names = await readdir(path).catch(() => []);
     // Where .NET stores private keys.

@@ -131,7 +131,8 @@ export async function openSandbox(options: SandboxOptions): Promise<RunSandbox> 
   // A program started from the Dock only learns these from the terminal.
   const engineersEnv = { ...process.env, ...(await terminalVariables()) };
   const searchPath = await withoutLinks(shellPath ?? process.env['PATH'] ?? '');
-  const tools = await toolsInHome(engineersHome, searchPath);
+  const repository = isGuarded ? await gitAccess(root, settings) : undefined;
+  const tools = await toolsInHome(engineersHome, searchPath, repository?.checkouts);
   // Where no command can add a filter that Kelvo's own git would run.
   const ownConfig = join(dirname(home), 'gitconfig');
   await replaceFile(ownConfig, git.config);
@@ -153,7 +154,7 @@ export async function openSandbox(options: SandboxOptions): Promise<RunSandbox> 
       ...(await linkedFolders(engineersHome)),
     ],
     secrets: tools.secrets,
-    git: isGuarded ? await gitAccess(root, settings) : undefined,
+    git: repository,
   };
   const env = {
     ...commandVariables(engineersEnv, searchPath, folderVariables(folders)),
