@@ -64,22 +64,26 @@ export async function readFile(
   await run('cat "$1"', { args: [path], onStdout: onBytes });
 }
 
-/** With a full disk, nobody's work may be lost. */
+/**
+ * Nobody's work may be lost with a full disk, or if this program is killed meanwhile. So nothing is written before
+ * all of the content is here, whose length is the second argument.
+ */
 const WRITE = `
+new=$(mktemp) && trap 'rm -f "$new" "$old"' EXIT && cat > "$new" || exit
+[ "$(wc -c < "$new")" -eq "$2" ] || exit
 if [ -e "$1" ]; then
-  old=$(mktemp) && trap 'rm -f "$old"' EXIT && cp -p "$1" "$old" || exit
+  old=$(mktemp) && cp -p "$1" "$old" || exit
   # If the file has a second name, for example in a package manager's cache, it stays unchanged there.
   if [ "$(find "$1" -links +1)" ]; then
-    new=$(mktemp) && cp -p "$1" "$new" && mv -f "$new" "$1" || exit
+    own=$(mktemp) && cp -p "$1" "$own" && mv -f "$own" "$1" || exit
   fi
-  cat > "$1" || { cat "$old" > "$1"; exit 1; }
+  cp "$new" "$1" || { cat "$old" > "$1"; exit 1; }
 else
-  mkdir -p "\${1%/*}" || exit
-  cat > "$1" || { rm -f "$1"; exit 1; }
+  mkdir -p "\${1%/*}" && : > "$1" && cp "$new" "$1" || { rm -f "$1"; exit 1; }
 fi
 `;
 
 /** Creates or overwrites a file. */
 export async function writeFile(run: Run, path: string, content: string | Buffer): Promise<void> {
-  await run(WRITE, { args: [path], input: content });
+  await run(WRITE, { args: [path, `${Buffer.byteLength(content)}`], input: content });
 }
