@@ -56,7 +56,7 @@ export function codingUserPrompt({
     'You worked on this in an earlier run. Its steps, oldest first:',
     lastOf(resume.log) || '(no steps)',
     '',
-    "The worktree's changes that its base branch doesn't have yet, as a git diff:",
+    "The worktree's changes that its base branch doesn't have yet, as a git diff. It lacks new files that were never added to git:",
     firstOf(resume.diff) || '(no changes)',
     '',
     input ? `${atSentenceStart(engineer)} now says: "${input}"` : 'Continue the work.',
