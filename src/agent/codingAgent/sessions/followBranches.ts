@@ -13,7 +13,7 @@ import type { SessionUpdates } from './sessionUpdates.ts';
  */
 export async function followBranches(
   sessions: readonly CodingSessionRecord[],
-  update: SessionUpdates['update'],
+  { update, notify }: Pick<SessionUpdates, 'update' | 'notify'>,
 ): Promise<void> {
   for (const repoPath of new Set(sessions.map((session) => session.repoPath))) {
     if (repoPath === null) continue;
@@ -28,7 +28,9 @@ export async function followBranches(
       const isFollowed = other !== undefined && (await isRenamed(repoPath, branch, other));
       const isDetached = other === undefined && !(await isRebasing(repoPath, worktreePath));
       const now = { branch: isFollowed ? other : branch, detachedAt: isDetached ? commit : null };
-      if (now.branch !== branch || now.detachedAt !== detachedAt) await update(ref, now);
+      if (now.branch === branch && now.detachedAt === detachedAt) continue;
+      await update(ref, now);
+      notify({ type: 'sessions' });
     }
   }
 }

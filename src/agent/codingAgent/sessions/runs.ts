@@ -128,7 +128,7 @@ export function createRuns(
     const [{ newCommits, ...review }, notes] = await Promise.all([
       reviewOf(begun, facts.headAtStart),
       passOnCommits(begun, parts.inWorktree),
-      followBranches([store.session(ref) ?? begun], update),
+      followBranches([store.session(ref) ?? begun], { update, notify }),
     ]);
     await parts.telemetry
       .emit(codingRunEvent(facts, outcome, { isQuestionOpen, now, newCommits }))

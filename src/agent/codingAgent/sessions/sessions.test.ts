@@ -455,7 +455,7 @@ test('a session follows its branch when the engineer renames it, but never takes
   const { worktree } = run;
   run.end();
   await until(() => !sessions.isActive());
-  const branch = async () => (await sessions.view('s1'))?.record.branch;
+  const branch = async () => (await sessions.list())[0]?.branch;
   await git('-C', worktree, 'checkout', '-q', '-b', 'develop');
   expect(await branch()).toBe('kelvo/qpx-7');
   await git('-C', worktree, 'checkout', '-q', 'kelvo/qpx-7');
@@ -465,8 +465,12 @@ test('a session follows its branch when the engineer renames it, but never takes
   ] as const) {
     await git('branch', '-m', from, to);
   }
-  expect(await branch()).toBe('footer');
-  expect(await sessions.list()).toMatchObject([{ branch: 'footer' }]);
+  // An open page learns of it too.
+  const onEvent = vi.fn();
+  sessions.on(onEvent);
+  await sessions.view('s1');
+  await vi.waitFor(() => expect(onEvent).toHaveBeenCalledWith({ type: 'sessions' }));
+  expect((await sessions.view('s1'))?.record.branch).toBe('footer');
   await sessions.remove('s1');
   expect(await git('branch', '--format=%(refname:short)')).toBe('develop\nmain\n');
   expect(store.sessions()).toEqual([]);
@@ -496,7 +500,7 @@ test('commits that were made on no branch are named, and outlive the session', a
 
   // During a rebase, git checks out no branch either.
   await mkdir(join(repository.folder, '.git/worktrees/qpx-7/rebase-merge'));
-  expect((await sessions.view('s1'))?.record.detachedAt).toBeNull();
+  expect(await sessions.list()).toMatchObject([{ detachedAt: null }]);
   await rm(join(repository.folder, '.git/worktrees/qpx-7/rebase-merge'), { recursive: true });
   await sessions.remove('s1');
   expect(await git('log', '--format=%s', 'kelvo/qpx-7.detached')).toBe('two\none\nfirst\n');

@@ -154,15 +154,10 @@ export function createCodingSessions(parts: PrepareParts & RunsParts): CodingSes
     await done;
   }
 
-  /** Returns the session with the branch that it has now. */
-  async function sessionNow(ref: string): Promise<CodingSessionRecord | null> {
-    const session = store.session(ref);
-    if (session) await followBranches([session], updates.update);
-    return store.session(ref);
-  }
-
   async function removeSession(ref: string): Promise<void> {
-    const session = await sessionNow(ref);
+    const isThis = (session: CodingSessionRecord) => session.ref === ref;
+    await followBranches(store.sessions().filter(isThis), updates);
+    const session = store.session(ref);
     if (!session) return;
     // It may have been handed off in the meantime.
     if (session.state !== 'handed-off') {
@@ -295,8 +290,10 @@ export function createCodingSessions(parts: PrepareParts & RunsParts): CodingSes
 
     async view(ref) {
       const events = await log.read(ref);
-      const record = await sessionNow(ref);
+      const record = store.session(ref);
       if (!record) return null;
+      // Nobody may have to wait for git before they can stop a run.
+      void followBranches([record], updates);
       const live = runs.live(ref);
       const running = live !== undefined && !live.isOver;
       const stopping = running && live.isStopped();
@@ -315,7 +312,7 @@ export function createCodingSessions(parts: PrepareParts & RunsParts): CodingSes
     },
 
     async list() {
-      await followBranches(store.sessions(), updates.update);
+      await followBranches(store.sessions(), updates);
       return store.sessions();
     },
 
