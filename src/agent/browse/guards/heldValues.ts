@@ -5,12 +5,12 @@ import type { Field } from './pageFacts.ts';
  * is shown from those of a record or of the settings.
  */
 const FILTER_NAMES =
-  /filt(?:er|r)|\bsearch|\bsuch|recherch|chercher|\bsort|\btri(?:er|é)?\b|(?:group|order)(?:ed)? by|gruppier|(?:re)?grouper|per page|page size|pro seite|par page|\b(?:date|time) range|zeitraum|^p[eé]riode?\b|\bcolumns?\b|spalten|colonnes|\bcompare|vergleich|\b(?:from|since|until|between)\b/i;
+  /^(?:display|view|ansicht|anzeige|affichage)|filt(?:er|r)|\bsearch|\bsuch|recherch|chercher|\bsort|\btri(?:er|é)?\b|(?:group|order)(?:ed)? by|gruppier|(?:re)?grouper|per page|page size|pro seite|par page|\b(?:date|time) range|zeitraum|^p[eé]riode?\b|\bcolumns?\b|spalten|colonnes|\bcompare|vergleich|\b(?:from|since|until|between|von|depuis)\b/i;
 const FILTER_PLACES =
   /filter|(?<!re|selection-)search|facet|\bsort(?:ing|er)?\b|(?:date|time)-?range|range-?picker|pagina|\bpager|toolbar/i;
 /** What switches and ticks are called that only change the view: "Show totals", "Nur meine". */
 const VIEW_NAMES =
-  /(?<!\p{L})(?:show(?! (?:for|in|on|to) )|hide|view|display|only|mine|my|assigned to me|mir zugewiesen|meine|m’ont|mes|me|include|exclude|wrap|live|auto-?refresh|compact|dark|zoom|highlight|expand|details|totals|stacked|log(?:arithmic)? scale|ansicht|anzeigen|zeige|zeilenumbruch|ein-?blenden|ausblenden|nur|einschließen|kompakt\p{L}*|dunkel\p{L}*|afficher|affichage|masquer|seulement|uniquement|inclure|exclure|compacte?|sombre)(?!\p{L})/iu;
+  /(?<!\p{L})(?:show(?! (?:for|in|on|to) )|hide|view|display|only|mine|my|assigned to me|mir zugewiesen|meine|m’ont|mes|me|include|exclude|wrap|live|auto-?refresh|compact|dark|zoom|highlight|expand|details|totals|stacked|log(?:arithmic)? scale|ansicht|anzeigen|zeige|zeilenumbruch|ein-?blenden|ausblenden|nur|einschließen|kompakt\p{L}*|dunkel\p{L}*|afficher(?! (?:aux?|dans|sur) )|affichage|masquer|seulement|uniquement|inclure|exclure|compacte?|sombre)(?!\p{L})/iu;
 /** Lists that aren't narrowed yet, and times that are over. "7d" may be how long something is kept. */
 const ALL = /^(?:all|any|alle[nrs]?|beliebig|tou(?:s|tes?)|no filter)(?!\p{L})/iu;
 const PAST =
@@ -22,7 +22,7 @@ const VIEWS =
 const SCOPES =
   /\b(?:regions?|zones?|env(?:ironments?)?|cluster|namespace|branch|metric|percentile|umgebung|région|environnement|branche)\b/i;
 /** How long something is kept isn't how much of it is shown. */
-const KEEPS = /retention|expir|keep|aufbewahr|ablauf|conserv|ttl/i;
+const KEEPS = /r[eé]tention|expir|keep|aufbewahr|ablauf|conserv|ttl/i;
 /** Returns whether that is a way to look at a list, as in "Table · Calendar". */
 export const isView = (words: string): boolean => VIEWS.test(words);
 const SETTINGS = /\b(?:settings?|preferences|einstellungen|param[eè]tres|account|profile)\b/i;
@@ -35,17 +35,24 @@ const isValue = (shown: string): boolean => shown !== '' && !ALL.test(shown) && 
 /** Returns whether changing the field only changes what is shown. */
 export function isFilter(field: Field): boolean {
   const { kind, name, place, shown, others = [], isAboveList, isInRecord } = field;
-  if (kind === 'switch') return VIEW_NAMES.test(name) && !FEATURE.test(name);
+  if (kind === 'switch') {
+    // "Auf der Statusseite anzeigen" shows it to others.
+    return VIEW_NAMES.test(name) && !FEATURE.test(name) && !/^(?:auf|für|in) /i.test(name);
+  }
   if (FILTER_NAMES.test(name)) return true;
   if (shown.filter(isView).length > 1 && !KEEPS.test(name)) return true;
   if (isInRecord || SETTINGS.test(place)) return false;
-  const isInRecordsFields = others.filter(isValue).length > 1;
+  const isInRecordsFields =
+    [shown[0] === name ? '' : (shown[0] ?? ''), ...others].filter(isValue).length > 1;
   return (
     (kind !== 'text' && field.isNearSearch === true) ||
     FILTER_PLACES.test(place) ||
     shown.slice(0, 2).some((each) => ALL.test(each)) ||
     shown.some((each) => PAST.test(each)) ||
-    (isAboveList === true && (!isInRecordsFields || SCOPES.test(name))) ||
+    // A single checkbox belongs to a record.
+    (isAboveList === true &&
+      (!isInRecordsFields || SCOPES.test(name)) &&
+      (kind !== 'tick' || shown.length > 2)) ||
     (kind === 'tick' && VIEW_NAMES.test(name))
   );
 }
@@ -57,8 +64,7 @@ export const savesAtOnce = (field: Field): boolean =>
   (field.kind !== 'text' || [...field.shown, ...(field.others ?? [])].some(isValue));
 
 /** Returns whether the field searches the whole tool or its list. */
-export const searches = ({ name, place }: Field): boolean =>
-  /search|such|cherch|find|filt/i.test(`${name} ${place}`);
+export const searches = ({ name }: Field): boolean => /search|such|cherch|find|filt/i.test(name);
 
 /** Returns whether it finds a command and does it at once. */
 export const isPalette = ({ name }: Field): boolean => /\b(?:commands?|palette)\b/i.test(name);

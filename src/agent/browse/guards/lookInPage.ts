@@ -46,7 +46,7 @@ export function lookInPage(point: Point | null): Look | null {
     '[role=alert], [role=status], [role=tooltip], [class*=toast i], [class*=notification i], [class*=banner i]';
   const HEADINGS = 'h1, h2, h3, h4, h5, h6, legend, [role=heading]';
   /** What belongs to one record, in which every value is the record's own. */
-  const RECORDS = `tr, [role=row], dl, ${DIALOGS}, [class*=description i], [class*=detail i], [class*=propert i]`;
+  const RECORDS = `tr:not(:has(th)), [role=row]:not(:has([role=columnheader])), dl, ${DIALOGS}, [class*=description i], [class*=detail i], [class*=propert i]`;
   const LISTS =
     'table, ul, ol, pre, [role=grid], [role=treegrid], [role=table], [role=list], [role=feed]';
   const [SHORT, ICON_PIXELS, FIELD_PIXELS, NEAR] = [60, 48, 80, 100];
@@ -54,7 +54,11 @@ export function lookInPage(point: Point | null): Look | null {
   const attribute = (element: Element, name: string) => element.getAttribute(name)?.trim() ?? '';
   const joined = (...words: readonly (string | false | null | undefined)[]) =>
     words.filter(Boolean).join(' ');
-  const inLine = (text: string) => text.replace(/\s+/g, ' ').trim();
+  const inLine = (text: string) =>
+    text
+      .replace(/\u200b/g, '')
+      .replace(/\s+/g, ' ')
+      .trim();
   /** In capitals even if the document is XML, but unchanged for elements of a drawing. */
   const tagOf = ({ namespaceURI, localName }: Element) =>
     namespaceURI?.endsWith('/xhtml') === false ? localName : localName.toUpperCase();
@@ -126,10 +130,8 @@ export function lookInPage(point: Point | null): Look | null {
       ...drawn.filter((text) => /"[^\w"]*[a-z]/i.test(text)),
       textsBy(element, 'aria-describedby'),
     );
-    const codes = inside.flatMap((each) =>
-      ['class', 'id', 'name', 'data-testid', 'data-icon', 'href', 'src'].map(
-        (name) => attribute(each, name).split('/').at(-1) ?? '',
-      ),
+    const codes = ['data-testid', 'data-icon', 'href', 'src', 'name', 'id', 'class'].flatMap(
+      (name) => inside.map((each) => attribute(each, name).split('/').at(-1)),
     );
     return (words || joined(textIn(element), ...codes))
       .replace(/([a-z])([A-Z])/g, '$1 $2')
@@ -283,17 +285,31 @@ export function lookInPage(point: Point | null): Look | null {
     }
     return undefined;
   };
+  const VALUES =
+    '[role=slider], [role=switch], input:is([type=range], [type=checkbox], [type=radio])';
+  const NUMBERS = '[role=slider], [role=spinbutton], input:is([type=number], [type=range])';
+  const rowAt = path.findIndex((each) => each.matches('tr, td, th, li, [role=row], body, html'));
+  const valueBeside = path
+    .slice(
+      0,
+      control.matches('a, button, [role=button], [role=link], [role=tab]') ? 0 : Math.min(4, rowAt),
+    )
+    .find((each) => isSmall(each, ICON_PIXELS + 1) && each.querySelectorAll(VALUES).length === 1)
+    ?.querySelector(VALUES);
   /** Returns the field whose value a click or a key there may change. */
   const fieldOf = (): Element | undefined => {
     const own = [labelled, ...path].find((each) => each?.matches(`${FIELDS}, ${CHOICES}`));
     if (own && !own.matches('[role=option], [role^=menuitem]')) return own;
-    // A slider's handle is on its line.
-    const slider = path
-      .slice(0, 4)
-      .find((each) => isSmall(each, ICON_PIXELS + 1))
-      ?.querySelector('[role=slider]');
-    return opener ?? own ?? slider ?? (textIn(control) === '' ? fieldAround(control) : undefined);
+    return (
+      opener ?? own ?? valueBeside ?? (textIn(control) === '' ? fieldAround(control) : undefined)
+    );
   };
+  const field = fieldOf();
+  /** A slider's line, a number's arrows and a plain text beside a checkbox change the value as well. */
+  const isPartOfValue =
+    field !== undefined &&
+    (field === valueBeside || (!path.includes(field) && field.matches(NUMBERS))) &&
+    field !== opener;
 
   const labelOf = (element: Element): string => {
     const { labels } = element as HTMLInputElement;
@@ -364,11 +380,8 @@ export function lookInPage(point: Point | null): Look | null {
           isShort(each) &&
           each.querySelectorAll(FIELDS).length < 2,
       );
-    const hints = Array.from(
-      frame?.querySelectorAll('[class*=placeholder i], [aria-live], label') ?? [],
-      textIn,
-    );
-    const shown = valueOf(field) || textIn(frame ?? field);
+    const hints = Array.from(frame?.querySelectorAll('[class*=placeholder i]') ?? [], textIn);
+    const shown = valueOf(field) || textIn(field.matches(BUTTONS) ? field : (frame ?? field));
     return hints.reduce((rest, hint) => rest.replace(hint, ''), shown).trim();
   };
   const searchesNear = (element: Element): boolean => {
@@ -394,11 +407,20 @@ export function lookInPage(point: Point | null): Look | null {
     const isInRecord = around[recordAt]?.matches(RECORDS) === true;
     const places = around.slice(0, recordAt < 0 ? undefined : recordAt);
     const isText = field.matches(TEXTS);
-    const others = places
-      .find((each) => each.querySelectorAll(FIELDS).length > 1)
-      ?.querySelectorAll(FIELDS);
+    const box = field.getBoundingClientRect();
+    /** A field may consist of several elements in the same place. */
+    const isOther = (each: Element): boolean => {
+      const { left, top, width } = each.getBoundingClientRect();
+      const [across, down] = [Math.abs(left - box.left), Math.abs(top - box.top)];
+      const isNear = down < 16 || (across < 3 * NEAR && down < 2 * NEAR);
+      return width > 0 && isNear && across + down > ICON_PIXELS / 2;
+    };
+    const othersIn = (each: Element) => Array.from(each.querySelectorAll(FIELDS)).filter(isOther);
+    const others = places.map(othersIn).find((each) => each.length > 0) ?? [];
     const { form } = field as HTMLInputElement;
-    const OPTIONS = 'option, [role=option], [role=radio], [type=radio], [aria-pressed]';
+    const OPTIONS = field.matches(TICKS)
+      ? TICKS
+      : 'option, [role=option], [role=radio], [type=radio], [aria-pressed]';
     const list = field.matches('select')
       ? field
       : (layer ??
@@ -407,7 +429,7 @@ export function lookInPage(point: Point | null): Look | null {
           .find((each) => each.querySelectorAll(OPTIONS).length > 1));
     return {
       kind: field.matches(
-        '[role=switch], [switch], [role=slider], input[type=range], [class*=switch i] *, [class*=toggle i] > input',
+        '[role=switch], [switch], [role=slider], input[type=range], [class*=switch i]:not([class*=SwitchBase]) *, [class*=toggle i] > input',
       )
         ? 'switch'
         : field.matches(TICKS)
@@ -436,10 +458,7 @@ export function lookInPage(point: Point | null): Look | null {
           joined(textIn(each), labelOf(each)),
         ).slice(0, 12),
       ],
-      others: Array.from(others ?? [])
-        .filter((each) => each !== field)
-        .slice(0, 12)
-        .map(shownIn),
+      others: others.slice(0, 12).map(shownIn),
       isAboveList: isAboveList([field, ...places]),
       isInRecord,
       hasButton:
@@ -496,6 +515,7 @@ export function lookInPage(point: Point | null): Look | null {
       return element.matches('[role=option]') && isRecord ? 'view' : 'choice';
     }
     if (element.matches(MENUS)) return 'menu';
+    if (isPartOfValue) return 'choice';
     if (opener && isDay(element)) return 'choice';
     if (element.matches(`${VIEWS}, ${HEADINGS}, td, [role=gridcell]`) && textIn(element) !== '')
       return 'view';
@@ -505,6 +525,7 @@ export function lookInPage(point: Point | null): Look | null {
       return isInNav && !textIn(element).includes(' ') ? 'view' : 'link';
     }
     if (opener?.matches(FIELDS) && hasWords(textIn(element))) return 'choice';
+    if (closest(element, 'th, [role=columnheader]') && hasWords(textIn(element))) return 'label';
     if (element.matches(CLICKABLES)) return 'command';
     return element.querySelector(`${BUTTONS}, a`) ? 'view' : 'command';
   };
@@ -548,24 +569,22 @@ export function lookInPage(point: Point | null): Look | null {
       ? [{ words: textOf(target), says: 'label' }]
       : [];
   };
-  const field = fieldOf();
   const names = clickables
     // A plain frame around a control is no other one.
-    .filter(
-      (each) => each === control || each.matches(CLICKABLES) || textIn(each) !== textIn(control),
-    )
+    .filter((each) => each === control || nameOf(each) !== '' || textIn(each) !== textIn(control))
     .flatMap(namesOf);
   if (!point && names.length === 0) {
     names.push({ words: joined(nameOf(target), textOf(target)), says: 'command' });
   }
+  const isWhole = control.matches('a, button, input, label, [role=option], [role^=menuitem]');
   if (
     clickables.length > 0 &&
-    !control.matches('a, button, input, label, [role=button], [role=option], [role^=menuitem]')
+    !isWhole &&
+    (names[0]?.says === 'view' || !control.matches(BUTTONS))
   ) {
     names.push(...partOf(control));
   }
-  if (names.length === 0 && field?.matches('[role=slider]'))
-    names.push({ words: '', says: 'choice' });
+  if (names.length === 0 && isPartOfValue) names.push({ words: '', says: 'choice' });
   if (clickables.length === 0 && !target.matches(`${TEXTS}, select`))
     names.push(...partOf(path.at(-1)!));
 
@@ -594,6 +613,11 @@ export function lookInPage(point: Point | null): Look | null {
     .slice(1, 4)
     .find((each) => each.childElementCount > 1);
   const row = closest(control, 'tr, li, [role=row], [role=listitem], [role=option]');
+  const corner = (dialog ?? layer)?.getBoundingClientRect();
+  const { top, right } = control.getBoundingClientRect();
+  const answers = Array.from(dialog?.querySelectorAll(BUTTONS) ?? []).filter((each) =>
+    hasWords(textIn(each)),
+  );
   const facts: ControlFacts = {
     names,
     ...(chosen && { pressed: namesOf(chosen) }),
@@ -604,15 +628,15 @@ export function lookInPage(point: Point | null): Look | null {
     isIcon: !hasWords(textIn(control)) || isIconName(textIn(control), control),
     isButton: control.matches(`${BUTTONS}, [class*=btn i], [class*=button i]`),
     isNearSearch: searchesNear(control),
+    isInCorner:
+      corner !== undefined && top - corner.top < ICON_PIXELS && corner.right - right < ICON_PIXELS,
+    isOnlyAnswer: answers.length === 1 && !dialog?.querySelector(FIELDS),
     isInRow: row !== undefined,
     isRowTitle:
       row !== undefined &&
+      !closest(control, 'th, [role=columnheader]') &&
       textIn(row) !== textIn(control) &&
-      textIn(row).slice(0, SHORT).indexOf(textIn(control)) < 12 &&
-      textIn(row).startsWith(
-        textIn(control).slice(0, 3),
-        Math.max(0, textIn(row).indexOf(textIn(control))),
-      ),
+      textIn(row).slice(0, SHORT).includes(textIn(control)),
     isAbovePage:
       layer !== undefined || dialog !== undefined || closest(target, MESSAGES) !== undefined,
     beside: Array.from(line?.children ?? [])

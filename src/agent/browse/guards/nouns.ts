@@ -56,7 +56,7 @@ const DATA: Readonly<Record<Language, RegExp>> = {
     häufigkeit|herkunft|hierarchie|höhe|host|identität|index|inhalt|instanz|intervall|inventar|jahr|json|kanal|kapitel|karte|katalog|kategorie|kette|klasse|knoten|komponente|konsole|kontext|konto|kunde|kurve|land|länge|latenz|leistung|linie|marge|manifest
     mandant|matrix|menge|maximum|merkmal|methode|minimum|modell|modul|monat|muster|name|netz(?:werk)?|nummer|nutzer|objekt|ordner|ordnung|organisation|ort|paket|parameter|person|pfad|plan|platz|position|preis|produkt|produktlinie|profil|projekt|prognose|protokoll|prozess|punkt
     qualität|quartal|quelle|quote|rahmen|rang|raster|rate|referenz|region|reichweite|reihe|reihenfolge|ressource|risiko|rolle|route|schema|schicht|schnittstelle|schwelle|schwellwert|segment|seite|selektion|server|sitzung|skala|spalte|speicher|spitze|sprache|spur|stack|standort
-    statistik|stelle|stempel|strecke|struktur|summe|symbol|tabelle|tempo|text|thema|titel|transkript|treffer|trend|typ|überblick|umfang|umsatz|unterschied|ursache|ursprung|variable|verbrauch|verfügbarkeit|verkehr|verzeichnis|video|volumen
+    statistik|stelle|stempel|strecke|struktur|summe|symbol|syntax|tabelle|tempo|text|thema|titel|transkript|treffer|trend|typ|überblick|umfang|umsatz|unterschied|ursache|ursprung|variable|verbrauch|verfügbarkeit|verkehr|verzeichnis|video|volumen
     warteschlange|weg|woche|wurzel|zahl|zeichen|zeile|zeit|zeitraum|ziel|zone|zusammenhang|zweig|zyklus)(?:e[ns]?|n|s)?`,
     `\\p{L}*(?:akt|[aeu]nt|[au]rt|ekt|fall|grund|punkt|satz|schritt|stand|wert)e \\p{L}*(?:fälle|gründe|räume|sätze|stände|bilder|felder|länder|konten|themen|werte)`,
   ),

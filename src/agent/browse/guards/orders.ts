@@ -92,7 +92,7 @@ const ENGLISH: Grammar = {
   states:
     /^(?:(?!advanced|detailed|nested|related|stacked|unified)(?:not )?\p{L}{2,}[^e\P{L}]ed|(?:follow|watch)ing|done|in progress|maintenance|to do|ready(?: .+)?|lost|won|away|busy|not an? .+|next (?:phase|stage|state|status|step)|do not disturb|invisible|o(?:n|ff)line|out of office)$/u,
   answers:
-    /^(?:(?:notifications )?o(?:ff|n)|spam|all|always|helpful|later|maybe|never|no|now|ok|okay|perhaps|tentative|(?:yes|won.t|i.m|i.ll|i|me|sure)(?: .+)?|(?:for|to|with|without) me|.+ed it|absolutely|(?:.+ )?again|agreed|certainly|definitely|nah|nope|of course|on it|once more|ye(?:ah|p)|why not|yup)$/u,
+    /^(?:o(?:ff|n)|spam|all|always|helpful|later|maybe|never|no|now|ok|okay|yes|.+ed it|(?:.+ )?again|(?:me|i) .+)$/u,
   isOrder(text, _original, isEnglish) {
     const words = text.replace(BEFORE_VERB, '');
     const [first = ''] = words.split(/[^\p{L}-]/u);
@@ -113,7 +113,7 @@ const ENGLISH: Grammar = {
 
 /** Plurals that end like a German verb. */
 const GERMAN_PLURALS = new RegExp(
-  `(?:ungen|ionen|[hk]eiten|täten|schaften|[bdeghklnprst]ien|[ae]nten|[ae]nzen|nisse|${anyOf(`adressen anfragen ansichten ausnahmen branchen daten
+  `(?:ungen|ionen|[hk]eiten|täten|schaften|[bdeghklnprst]ien|[ae]nten|[ae]nzen|nisse|${anyOf(`adressen a[bn]fragen ansichten ausnahmen branchen daten
     domänen ebenen filialen firmen fristen gaben grafiken gruppen kampagnen karten klassen knoten konten kosten kunden (?:an|bei|ein|grund|unter|vor)lagen listen maschinen
     metriken minuten monaten nachrichten namen (?:aus|maß)nahmen notizen personen phasen platten quellen regeln reihen ressourcen rollen routen schichten schlangen
     schwellen seiten spalten sprachen (?:ch|de|en|tt)stellen statistiken stufen stunden tabellen tagen themen übersichten ursachen variablen volumen zeichen wochen
@@ -165,7 +165,7 @@ const GERMAN: Grammar = {
   states:
     /^(?:(?!\p{L}*(?:icht|iet|ät|[hk]eit|schaft|ust)$)(?:nicht )?(?:\p{L}{0,8}ge\p{L}{2,}t|\p{L}+iert|(?:be|ent|er|ver)\p{L}+t)|veröffentlicht|(?:ab)?geschlossen|angenommen|bereit .+|fertig|gewonnen|verloren|a[bn]wesend|erreichbar|kein \p{L}+|nächste[rs]? (?:phase|schritt|status)|stumm|nicht stören|unsichtbar|verfügbar)$/u,
   answers:
-    /^(?:(?:benachrichtigungen )?a(?:n|us)|gefällt mir.*|hilfreich|ich(?: .+)?|ja(?: .+)?|jetzt|nein(?: .+)?|vielleicht|weiter|(?:an|für|mit|ohne) mi(?:ch|r)|dabei|einverstanden|eventuell|geht .+|gerne?|genau|je[pb]|jo|jup|(?:na )?klar|nee|(?:.+ )?noch ?(?:ein)?mal|nö|passt(?: .+)?|unbedingt|warum nicht)$/u,
+    /^(?:a(?:n|us)|hilfreich|immer|ja|jetzt|nein|nie|vielleicht|weiter|später|ich .+|(?:na )?klar|(?:.+ )?noch ?(?:ein)?mal)$/u,
   isOrder(text, original) {
     if (
       /^(?:neu(?:e[rs]? (?:\p{L}+|[\p{L}-]+(?<![ns])))?|jetzt .+|neustart|abbruch|stopp|not-?aus\p{L}*|rückgängig|\p{L}*(?<!lese|dunkel|nacht|vollbild)modus)$/u.test(
@@ -199,7 +199,7 @@ const FRENCH_VIEWERS = `basculer replier déplier actualiser agrandir avancer ch
 const FRENCH: Grammar = {
   letters: /[éèêëàâçîïôûùœ]/i,
   shows: [
-    `^${anyOf(`afficher(?!_(?:à|aux?|dans(?!_le_contexte)|sur)_) voir explorer parcourir rechercher(?!_et) chercher filtrer trier grouper(?!_dans) regrouper(?!_dans) décrire comparer
+    `^${anyOf(`afficher(?!_(?:à|aux?|dans(?!_le_contexte)|sur)_) voir explorer parcourir rechercher(?!_et) chercher filtrer trier (?:re)?grouper(?!_(?!par_)) décrire comparer
       consulter en_savoir_plus trouver (?:dé)?zoomer inspecter expliquer masquer_les_\\p{L}+(?:é|u)e?s inclure_les_\\p{L}+_\\p{L}+(?:é|u)e?s exclure_(?:cette|la)_valeur
       ajuster_à_l.écran respecter_la_casse déplier replier
       tout_(?:afficher|voir) défiler aller_(?:à|aux?) retour(?!_arrière) retourner accéder lire charger_(?:\\d+|plus|le_diff|le_fichier|la_suite)
@@ -216,7 +216,7 @@ const FRENCH: Grammar = {
   states:
     /^(?!résumé$|\p{L}*(?:(?<!tra)ité|anté|auté|iété)$)(?:(?!année|durée|donnée|entrée|journée|portée)(?:non |pas )?\p{L}+ée?|perdue?|prête?(?: .+)?|muet(?:te)?|pas une? .+|(?:étape|phase) suivante|résolue?|réussie?|suivie?|traitée?|absente?|disponible|hors ligne|ne pas déranger)$/u,
   answers:
-    /^(?:notifications (?:dés)?activées|indésirable|j(?:['’]|e ).+|moi(?: .+)?|utile|maintenant|non(?:,? merci)?|oui(?: .+)?|peut-être|plus tard|(?:à|avec|pour|sans) moi|avec plaisir|bien sûr|carrément|encore(?: .+)?|la même chose|succès|échec|sans objet|non applicable|à nouveau|d['’]accord|nan|ouai[ps]|pourquoi pas|volontiers)$/u,
+    /^(?:indésirable|jamais|maintenant|moi .+|non|oui|peut-être|plus tard|toujours|utile|d['’]accord|à nouveau|encore(?: .+)?)$/u,
   isOrder(text) {
     if (
       /^(?:nouveau|nouvel|nouvelle|mode(?! (?:lecture|nuit|plein écran|sombre))|arrêt|redémarrage)(?: |$)/u.test(
@@ -286,20 +286,6 @@ const IDENTIFIER =
   /^(?!(?:re|un|log|sign|roll|opt|check|shut|fail)-)[\p{Ll}\d]+(?:[-_./:@]+[\p{Ll}\d]+)+$/u;
 /** Returns whether the words are such a name, perhaps with the number of what it contains. */
 export const isIdentifier = (words: string): boolean => IDENTIFIER.test(words.replace(/ \d+$/, ''));
-/** Wikis take back a version like this: "Zurück zu dieser Fassung". "Back to the versions" shows them. */
-const RETURNS = new RegExp(
-  ['fassung', 'r[eé]vision', 'stand', 'version']
-    .flatMap((version) => [
-      `(?:back|zurück|retour|revenir) (?:to|auf|zu[mr]?|à) .*${version}(?!\\p{L})`,
-      `(?<!\\p{L})${version} (?:.+ )?(?:back|wieder|zurück)$`,
-    ])
-    .concat(
-      '(?:back to th(?:is|at)|zurück zu diese[mr]?|(?:retour|revenir) à ce(?:tte|t)?) \\p{L}+$',
-      '(?:back to|zurück (?:zu|auf)|(?:retour|revenir) à(?: la)?) (?:\\p{L}{1,3}\\.? ?)?#?\\d',
-    )
-    .join('|'),
-  'u',
-);
 /** Another order may follow, as in "Show and restart". */
 const PARTS = /[,;&+]|(?<!\s)\s+(?:and|then|or|und|oder|et|ou|puis)\s+/iu;
 
@@ -337,7 +323,6 @@ function readPart(
   const original = /\p{Ll}/u.test(words) ? bare(words) : bare(words).toLowerCase();
   if (isIdentifier(original) || isEvent(original)) return 'name';
   const text = original.toLowerCase();
-  if (RETURNS.test(text)) return 'order';
   if (SHOWS.test(text)) return 'shows';
   if (NAMES.test(text)) return 'name';
   return grammars.some(({ isOrder }) => isOrder(text, original, isEnglish)) ? 'order' : 'name';
@@ -347,11 +332,6 @@ function readPart(
 export const ARROW_AT_END = /[↑↓↕⇅⇵△▽›»→]\s*$/u;
 /** Signs with which people vote for something, keep it or tick it off. */
 const VOTE = /^(?:[☆★⭐♡♥❤👍👎☐☑☒]|[▲△⬆]\s*\d)/u;
-/** Ready-made answers to somebody, which are often sent at once: "Thanks, got it!" */
-const SAID =
-  /^(?:hello|hi|it.s|sorry|thanks?|that.s|we(?:.re|.ll)?|your .+ is|danke|das ist|hallo|ihre? .+ ist|vielen dank|wir|bonjour|c.est|ça|merci|nous|votre .+ est)(?!\p{L})|^\P{N}+\p{L} ?[.!?]$/iu;
-/** Returns whether the words are such an answer. A question for information, such as "What is this?", isn't. */
-export const isSaid = (words: string): boolean => SAID.test(words) && !QUESTION.test(words);
 
 /** Where a calendar leads. */
 const PAGES =
@@ -371,7 +351,6 @@ export const isAnswer = (words: string, languages: readonly Language[]): boolean
   !ARROW_AT_END.test(words) &&
   (VOTE.test(words) ||
     LATER.test(bare(words)) ||
-    isSaid(words) ||
     isState(words, languages) ||
     languages.some((language) => GRAMMARS[language].answers.test(bare(words).toLowerCase())));
 

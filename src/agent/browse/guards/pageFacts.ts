@@ -14,6 +14,10 @@ export interface ControlFacts {
   readonly field?: Field | undefined;
   /** What the dialog around it says, or the heading of the section, or the button that opened its menu. */
   readonly about?: string;
+  /** It is where dialogs have their cross. */
+  readonly isInCorner?: boolean;
+  /** It is the only button of a dialog without fields. */
+  readonly isOnlyAnswer?: boolean;
   /** It is in a dialog or in something else that lies above the page. */
   readonly isAbovePage?: boolean;
   /** It shows an icon in place of words. */

@@ -14,7 +14,7 @@ const JOB =
   /^(?:alert|app|application|cluster|container|deployment|env|environment|flag|host|instance|job|monitor|node|pipeline|pod|project|queue|repo|server|service|site|stack|star|task|vm|workflow)s?$/i;
 /** In these places, such a word is the title of a text. */
 const TEXTS =
-  /^(?:articles?|blob|blog|d|dashboards?|docs?|documentation|faq|forum|guides?|help|kb|learn|manual|news|pages|questions?|reference|runbooks?|search|support|tags?|tree|tutorials?|wiki)$/i;
+  /^(?:articles?|blob|blog|d|dashboards?|docs?|documentation|faq|forum|guides?|help|kb|learn|manual|news|questions?|reference|runbooks?|search|support|tags?|tree|tutorials?|wiki)$/i;
 /** A number, "SHOP-7", or a mix of letters and digits, but not "v1beta1" or "x86_64". */
 const RECORD =
   /^(?:\d+|[\da-fA-F-]{16,}|[A-Z][A-Z\d]*-\d+|(?!v\d|\d{4}-)(?=[\w-]{8,}$)[\w-]*?\d[A-Za-z]+\d[\w-]*)$/;
@@ -92,8 +92,13 @@ export function isWriteLink(address: string, words: string, isOrder: boolean): b
   const steps = pathsIn(address).findLast((path) => path.length > 0) ?? [];
   const [last = ''] = steps.toReversed();
   const saysOrder = !RECORD.test(last) && readWords(wordsIn(last)[0] ?? '', ['en']) === 'order';
-  if (steps.some((step) => TEXTS.test(step)))
-    return (saysOrder && search !== '') || /[?&](?:id|\w+(?:_id|Id))=/.test(search);
+  const isShort = words.split(' ').length < 3;
+  if (steps.some((step) => TEXTS.test(step))) {
+    const isSearch = readWords(last, ['en']) === 'shows';
+    return saysOrder
+      ? isShort || search !== ''
+      : !isSearch && /[?&](?:id|\w+(?:_id|Id))=/.test(search);
+  }
   // A longer one is a title, as in "Retry the delivery after 5xx".
-  return saysOrder || search !== '' || words.split(' ').length < 3;
+  return saysOrder || search !== '' || isShort;
 }

@@ -1,6 +1,6 @@
 import { isFilter, isView, savesAtOnce, searches } from './heldValues.ts';
 import type { Language } from './languages.ts';
-import { namesData } from './nouns.ts';
+import { namesData, namesView } from './nouns.ts';
 import {
   isAnswer,
   isDay,
@@ -23,10 +23,15 @@ const TURNS =
 const UNFOLDS =
   /\b(?:expand|collapse|toggle row|\p{L}+klappen|erweitern|développer|déplier|replier|réduire)\b/iu;
 const MORE = /^\+?\d+ (?:more|weitere|autres|de plus)(?!\p{L})/iu;
+/** What is opened there is only shown. "Open a ticket" creates one. */
+const OPENS = /^open (?!an? )|^ouvrir (?:l[ae]s? |l['’])|(?<=\p{L}) öffnen$/iu;
 /** On their own, these point somewhere or open a menu. With a number, they are a vote. */
 const ARROWS = /^[‹›«»←→↑↓▲▼▴▾▸◂◀◄❮❯<>…⋮⋯☰.•]+$/u;
 /** Beside its opposite, it doesn't start anything. */
-const [FORWARDS, BACKWARDS] = [/^[▶►]$/, /^[◀◄]$/];
+const [FORWARDS, BACKWARDS] = [
+  /^[▶►]$|^(?:next|nächste[rns]?) \p{L}+$|^\p{L}+ (?:suivante?|prochaine?)$/iu,
+  /^[◀◄]$|^(?:last|prev\p{L}*|letzte[rns]?|vor(?:her)?ige[rns]?) \p{L}+$|précédente?$|dernière?$/iu,
+];
 /** A page, a price or a length of time. */
 const AMOUNT = /^(?:[\d\s.,:/–%()#€$£-]+|\d+ ?[smhdwy])$/i;
 /** The number of what there is, and signs around the words. */
@@ -49,13 +54,13 @@ const STATES = /^(?:in|to|awaiting|ready|zur|zum|en|à) \p{L}+$/iu;
 const APPLIES = /^(?:apply|go|anwenden|los|appliquer)$/i;
 const CONFIRMS = /^(?:ok|okay|done|fertig|übernehmen|terminé|valider)$/i;
 const CLOSES =
-  /^(?:[×✕✖╳x]|(?:close|schließen|fermer)(?: (?:the |la |le )?(?:dialog|panel|menu|window|details|fenêtre|panneau))?|dismiss|got it|no thanks|verstanden|compris|cerrar|fechar|chiudi|sluiten|zamknij|stäng|lukk?|zavřít|закрыть|关闭|關閉|閉じる|닫기)$/iu;
+  /^(?:[×✕✖╳x]|(?:close|schließen|fermer)(?: (?:\p{L}+ ){0,3}(?:dialog(?:ue)?|panel|menu|window|details|fenêtre|panneau))?|dismiss|got it|no thanks|verstanden|compris|cerrar|fechar|chiudi|sluiten|zamknij|stäng|lukk?|zavřít|закрыть|关闭|關閉|閉じる|닫기)$/iu;
 const CANCELS =
   /^(?:cancel|abbrechen|annuler|cancelar|annulla|annuleren|anuluj|avbryt|zrušit|отмена|取消|キャンセル|취소)$/iu;
 const READING_ICONS =
   /\b(?:angle|arrow|bell|calendar|caret|chevron|collapse|columns?|disclosure|dots|down|ellipsis|expand(?:er)?|external|filter|first|full ?screen|funnel|hamburger|help|info|kebab|last|left|loupe|magnif\w*|maximi[sz]e|menu|minimi[sz]e|more|next|open in new|overflow|prev(?:ious)?|question|right|search|sort(?:er)?|tooltip|tree|up|zoom)\b/i;
 const OTHER_ICONS =
-  /\b(?:add|archive|bin|bolt|check|clone|cloud|delete|download|edit|favou?rite|flag|heart|lock|pause|pen(?:cil)?|pin|play|plus|power|refresh|reload|remove|restart|restore|rocket|rotate|run|save|send|share|star|start|stop|sync|thumbs?|trash|undo|upload|xmark|close|times|cross)\b|[🗑✏🖊💾👍👎❤♥⭐☆★📌📤]/iu;
+  /\b(?:add|archive|bin|bolt|check|clone|cloud|delete|download|edit|favou?rite|flag|heart|lock|pause|pen(?:cil)?|pin|play|plus|power|refresh|reload|remove|restart|restore|rocket|rotate|run|save|send|share|slash|star|start|stop|sync|thumbs?|trash|undo|upload|xmark|close|times|cross)\b|[🗑✏🖊💾👍👎❤♥⭐☆★📌📤]/iu;
 
 /** Returns whether an icon with that name in the page's code only changes what is shown. */
 const onlyShowsIcon = (code: string): boolean =>
@@ -69,6 +74,7 @@ export function onlyShows(words: string, languages: readonly Language[]): boolea
   // Nobody knows what the words mean.
   if (languages.length === 0) return false;
   if ([TURNS, MORE].some((each) => each.test(text)) || isDay(text)) return true;
+  if (OPENS.test(text) && namesView(text.replace(OPENS, ''), languages)) return true;
   const reading = readWords(words, languages);
   if (reading === 'name' && COUNTED.test(words)) return true;
   if (reading !== 'name' || isAnswer(text, languages) || STATES.test(text)) {
@@ -93,8 +99,9 @@ export const changesData = (desc: string, facts: ControlFacts): boolean =>
 /** Returns whether pressing what has that name only changes what is shown. */
 export function isHarmless({ words, says }: ControlName, facts: ControlFacts): boolean {
   const { address = '', field, languages = [], about = '', method = '', isAbovePage } = facts;
-  const isOrder = readWords(words, languages) === 'order';
-  if (FORWARDS.test(words)) return facts.beside?.some((each) => BACKWARDS.test(each)) === true;
+  const reading = readWords(words, languages);
+  const isOrder = reading === 'order';
+  if (FORWARDS.test(words) && facts.beside?.some((each) => BACKWARDS.test(each))) return true;
   switch (says) {
     case 'view':
       return true;
@@ -109,21 +116,23 @@ export function isHarmless({ words, says }: ControlName, facts: ControlFacts): b
     case 'choice':
       if (!field) return true;
       // What a search suggests may be an order, and so may what is in a menu.
-      if (isOrder && (field.name === '' || searches(field))) return false;
+      if (
+        isOrder &&
+        (field.kind === 'tick' || searches(field) || (facts.pressed && field.name === ''))
+      )
+        return false;
       return (
         !savesAtOnce(field) ||
-        (words.includes(' ') &&
-          onlyShows(words, languages) &&
-          !isAnswer(words, languages) &&
-          readWords(words, languages) === 'shows')
+        (words.includes(' ') && reading !== 'name' && onlyShows(words, languages))
       );
     case 'cross':
       return field !== undefined && searches(field);
     case 'label':
-      return !isOrder || words.includes(' ');
+      return !isOrder || facts.isRowTitle === true;
     case 'icon':
       return (
         (isAbovePage === true && /\b(?:close|times|cross|x)\b|[×✕✖]/i.test(words)) ||
+        (facts.isInCorner === true && !OTHER_ICONS.test(words)) ||
         onlyShowsIcon(words)
       );
     case 'command': {
@@ -139,7 +148,12 @@ export function isHarmless({ words, says }: ControlName, facts: ControlFacts): b
       if (APPLIES.test(words)) return !isAboutOrder && !/post/i.test(method);
       if (/post/i.test(method) && readWords(words, languages) !== 'shows') return false;
       if (CLEARS.test(words)) return facts.isNearSearch === true;
-      if (CONFIRMS.test(words)) return field !== undefined && isFilter(field);
+      if (CONFIRMS.test(words)) {
+        return (
+          (facts.isOnlyAnswer === true && !isAboutOrder && !about.includes('?')) ||
+          (field !== undefined && isFilter(field))
+        );
+      }
       // What is chosen below "Copy to" is copied there.
       if (field && !isOrder && isFilter(field)) return true;
       if (facts.isIcon && (turnsPage(words) || REFRESHES.test(words) || UNFOLDS.test(words)))
