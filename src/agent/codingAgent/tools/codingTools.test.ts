@@ -256,16 +256,16 @@ test('commands that reach beyond the worktree wait for the engineer, and a push 
 test('no password gets into a commit or a step, also if its folder is renamed', async () => {
   const { commit, write, git } = repository;
   const files = { 'server/.env.test': 'PORT=1\n', 'server/.env.ci': 'PORT=2\n' };
-  await commit('ignored', { '.gitignore': 'server/.env\n', ...files });
+  await commit('ignored', { '.gitignore': 'server/.env\n', '.env.example': 'KEY=\n', ...files });
   await write({ 'server/.env': 'hunter1\n' });
   await start();
   await bash('mv server api; echo CI=1 >> api/.env.ci; touch api/{1..25}');
   const edit = { path: 'api/.env', old_string: 'hunter1', new_string: 'hunter2' };
   expect(await call('edit_file', edit)).toBe('Edited api/.env.');
   expect(await call('write_file', { path: 'api/.envrc', content: 'hunter3' })).toMatch(/^Created/);
-  await bash('git add api/.env.ci');
+  await bash('git add api/.env.ci; cp .env.example .env');
   expect(await call('commit', { message: 'Renamed' })).toMatch(
-    /^Committed \w+: Renamed\nNew files in it: api\/\.env\.ci, api\/\.env\.test, api\/1, .* and 7 more\.\nNot in it, because such files often hold passwords \(.*\): api\/\.env, api\/\.envrc\.$/,
+    /^Committed \w+: Renamed\nNew files in it: api\/\.env\.ci, api\/\.env\.test, api\/1, .* and 7 more\.\nNot in it, because such files often hold passwords \(.*\): \.env, api\/\.env, api\/\.envrc\.$/,
   );
   await codingTools.settled();
   expect(await git('show')).not.toContain('hunter');
@@ -279,6 +279,7 @@ test('no password gets into a commit or a step, also if its folder is renamed', 
     'api/.env',
     'api/.envrc',
     'command',
+    '.env',
     'commit',
   ]);
 });

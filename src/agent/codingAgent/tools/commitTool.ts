@@ -11,11 +11,11 @@ import { refusal, type Workbench } from './workbench.ts';
 /** What git would add, as it is now. Repositories inside have a slash at the end. */
 const LIST_NEW = 'git ls-files -o --exclude-standard -z';
 
-/** Prints which of its arguments have a text that isn't committed yet. Others have only been moved. */
-const FIND_UNKNOWN = `
-known=$(git ls-tree -r HEAD)
+/** Prints which of its arguments have only now been created. Others have been moved. */
+const FIND_CREATED = `
+gone=$(git diff-index --no-renames --diff-filter=D HEAD)
 for path; do
-  case $known in *"blob $(git hash-object -- "$path")\t"*) ;; *) printf '%s\\0' "$path" ;; esac
+  case $gone in *" $(git hash-object -- "$path") "*) ;; *) printf '%s\\0' "$path" ;; esac
 done`;
 
 /**
@@ -58,7 +58,7 @@ export function commitTool(bench: Workbench): KelvoTool {
         (await sandbox.run(script, { args })).split('\0').filter(Boolean);
       const found = await find(LIST_NEW);
       const suspects = found.filter(isSecretRepoPath);
-      const secrets = suspects.length > 0 ? await find(FIND_UNKNOWN, suspects) : [];
+      const secrets = suspects.length > 0 ? await find(FIND_CREATED, suspects) : [];
       const inside = found.flatMap((path) => (path.endsWith('/') ? path.slice(0, -1) : []));
       const without = [...secrets, ...inside].map((path) => `:(exclude,top,literal)${path}`);
       const output = await sandbox.commit(COMMIT, message, ...without).catch((error: unknown) => {
