@@ -204,8 +204,13 @@ export function folderVariables(folders: RunFolders): Record<string, string> {
     MAVEN_OPTS: `-Dmaven.repo.local=${join(home, '.m2', 'repository')}`,
     // These would be in the engineer's own checkout.
     TURBO_CACHE_DIR: join(home, '.cache', 'turbo'),
-    NX_CACHE_DIRECTORY: join(home, '.cache', 'nx'),
-    NX_WORKSPACE_DATA_DIRECTORY: join(home, '.cache', 'nx-data'),
+    // In the worktree, where git ignores it. Elsewhere, Nx only uses folders whose parents belong to the engineer or
+    // to root, and in a sandbox on Linux, root's seem to be nobody's.
+    NX_CACHE_DIRECTORY: 'node_modules/.cache/nx',
+    NX_WORKSPACE_DATA_DIRECTORY: 'node_modules/.cache/nx-data',
+    // So that it needs no sockets there, whose paths would be too long.
+    NX_DAEMON: 'false',
+    NX_ISOLATE_PLUGINS: 'false',
     // Modules that can't be had elsewhere come from the engineer's cache, which Go reads like a server.
     GOPROXY: `https://proxy.golang.org|file://${encodeURI(engineersHome)}/go/pkg/mod/cache/download,direct`,
   };
