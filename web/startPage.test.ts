@@ -49,7 +49,7 @@ test('the start of a meeting names it, and says immediately if nothing here coul
   }
 });
 
-test('the sample meeting is only chosen while there is no key, or for once', async () => {
+test('the sample meeting is only chosen while nothing else could be transcribed, or for once', async () => {
   let withoutKey = ['Google', 'Anthropic'];
   let provider: string | null = null;
   const server = await startWebServer({
@@ -85,9 +85,14 @@ test('the sample meeting is only chosen while there is no key, or for once', asy
     // Anthropic's models can't listen.
     [withoutKey, provider] = [['Google'], 'anthropic'];
     await comeBack();
-    await isChosen('shared');
+    await isChosen('sample');
     await until(`document.querySelector('.start').innerText.includes('Without a key for Google')`);
+    await choose('shared');
+    await until(`document.querySelector('.start .problem').innerText.includes('Google')`);
+    await choose('sample');
     withoutKey = [];
+    await comeBack();
+    await isChosen('shared');
 
     await choose('sample');
     await comeBack();
@@ -97,7 +102,10 @@ test('the sample meeting is only chosen while there is no key, or for once', asy
     await click('Stop');
     await until(`document.querySelector('.live .bar').innerText.includes('New meeting')`);
     await click('New meeting');
-    await isChosen('shared');
+    // Before anything has answered, too.
+    expect(await evaluate(`document.querySelector('.start input[value=shared]').checked`)).toBe(
+      true,
+    );
   } finally {
     await close();
     await server.close();

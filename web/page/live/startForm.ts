@@ -3,7 +3,6 @@ import { note as warn, reasonOf } from '../../../src/ui/messages.ts';
 import { runTask } from '../../../src/ui/tasks.ts';
 import { call } from '../bridge.ts';
 import { openRoom, openSampleMeeting, openSharedMeeting } from '../capture/sources.ts';
-import { chosenModels } from '../chosenModels.ts';
 import type { PlaceContext } from '../place.ts';
 import type { Problem } from '../problems.ts';
 import { SAMPLE_EVENT } from '../sampleWorld.ts';
@@ -66,10 +65,14 @@ export function createStartForm(
         el('span', { className: 'problem' }, `${problem.text} `),
         problem.isInSettings && el('a', { href: '#settings/models' }, 'Open Settings'),
       );
-    } else if (withoutKey !== undefined && kind !== 'sample') {
+    } else if (withoutKey !== undefined) {
       fill(
         note,
-        `Without a key for ${withoutKey}, Kelvo only understands the sample meeting. `,
+        el(
+          'span',
+          { className: kind === 'sample' ? '' : 'problem' },
+          `Without a key for ${withoutKey}, Kelvo only understands the sample meeting. `,
+        ),
         el('a', { href: '#settings/models' }, 'Add your key'),
       );
     } else {
@@ -157,19 +160,17 @@ export function createStartForm(
     element,
     focus: () => element.querySelector<HTMLElement>('input:checked')?.focus(),
     async refresh() {
-      const [info, listener, { provider }] = await Promise.all([
+      // After a sample meeting, it would stay chosen until everything has answered.
+      element.querySelector<HTMLElement>(`input[value=${preferred ?? usual}]`)?.click();
+      const [info, listener] = await Promise.all([
         // A meeting can also start without a connection.
         standinsInfo().catch(() => undefined),
         findListener(context),
-        chosenModels(context),
       ]);
       showTitle();
-      const vendorWithoutKey = (id: string | undefined): string | undefined =>
-        info?.preparedVendors.find((vendor) => vendor.toLowerCase() === id);
-      withoutKey = vendorWithoutKey(listener?.id);
-      // With a key for only one of the two, the engineer wants a real meeting, and learns what is missing.
-      const hasNoKey = withoutKey !== undefined && vendorWithoutKey(provider) !== undefined;
-      usual = info?.sampleMeeting && (hasNoKey || info.isUnattended) ? 'sample' : 'shared';
+      withoutKey = info?.preparedVendors.find((vendor) => vendor === listener?.name);
+      const isForSample = withoutKey !== undefined || info?.isUnattended;
+      usual = info?.sampleMeeting && isForSample ? 'sample' : 'shared';
       kind = preferred ?? usual;
       kinds.replaceChildren(
         choices<Kind>(
