@@ -236,9 +236,16 @@ test('a browser is paired by a link, asks, and reads the evening’s bundle', as
       await until(wanted);
       await evaluate(`${wanted}.click()`);
     };
-    await evaluate(`document.querySelector('.coding textarea').value = 'In UTF-8: do ord-423'`);
-    await evaluate(`document.querySelector('.coding form button').click()`);
+    const task = `document.querySelector('.coding textarea').value`;
+    await evaluate(`${task} = 'In UTF-8: do ord-423'`);
+    // While this is being sent, the next words are typed.
+    await evaluate(`{
+      document.querySelector('.coding form button').click();
+      ${task} += 'And then';
+    }`);
     await vi.waitFor(() => expect(pending()).toHaveLength(1));
+    await until(`!document.querySelector('.coding form button').ariaDisabled`);
+    expect(await evaluate(task)).toBe('And then');
     expect(pending()[0]).toMatchObject({
       type: 'start',
       data: { request: 'In UTF-8: do ord-423', ticketKey: 'ord-423' },

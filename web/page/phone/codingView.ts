@@ -114,8 +114,13 @@ function lineTo(label: string, send: (text: string) => Promise<void>): HTMLEleme
     const text = input.value.trim();
     if (text === '') return;
     void runTask(button, async () => {
-      await send(text);
       input.value = '';
+      try {
+        await send(text);
+      } catch (error) {
+        input.value ||= text;
+        throw error;
+      }
     });
   });
   return form;
