@@ -295,6 +295,9 @@ test('a merge counts as resolved only without its conflict markers', async () =>
   await expect(call('commit', { message: 'Merged' })).rejects.toThrow('markers: src/a.ts');
   await write({ 'src/a.ts': 'both\n', 'guide.md': '<<<<<<< HEAD\n=======\n' });
   expect(await call('commit', { message: 'Merged' })).toMatch(/^Committed \w+: Merged$/);
+  // It may change no file.
+  await bash('git merge --no-commit -s ours $(git commit-tree -p HEAD^ -m x HEAD^{tree})');
+  expect(await call('commit', { message: 'Ours' })).toMatch(/^Committed \w+: Ours$/);
 });
 
 test('a commit on no branch says so, except during a rebase', async () => {

@@ -19,9 +19,9 @@ for path; do
 done`;
 
 /**
- * Its arguments are the message and what to leave out. Prints the commit's name, the number of files in it and
- * the branch, then the new ones among them, and after an empty line what is still open, for example in submodules
- * or outside a sparse checkout.
+ * Its arguments are the message and what to leave out. Prints the commit's name if there is one, the number of
+ * files in it and the branch, then the new ones among them, and after an empty line what is still open, for example
+ * in submodules or outside a sparse checkout.
  */
 const COMMIT = String.raw`
 message=$1
@@ -33,10 +33,13 @@ add() { git add -A -- . "$@"; }
 add "$@" 2> /dev/null || { sleep 1; add "$@"; } || exit
 files=$(git diff --cached --name-only | wc -l)
 merge=$(git rev-parse --git-path MERGE_HEAD)
-[ "$files" -eq 0 ] && [ ! -e "$merge" ] || git commit -q --no-verify -m "$message" || exit
+sha=
+if [ "$files" -gt 0 ] || [ -e "$merge" ]; then
+  git commit -q --no-verify -m "$message" && sha=$(git rev-parse --short HEAD) || exit
+fi
 # During a rebase, no branch is checked out until it ends.
 place=$(git symbolic-ref -q HEAD || git rev-parse -q --verify REBASE_HEAD)
-printf '%s %d %s\n' "$(git rev-parse --short HEAD)" "$files" "$place"
+printf '%s %d %s\n' "$sha" "$files" "$place"
 git -c core.quotePath=false diff-tree --root -r -c --no-commit-id --name-only --diff-filter=A HEAD
 echo
 git -c core.quotePath=false diff --name-only
@@ -72,7 +75,6 @@ export function commitTool(bench: Workbench): KelvoTool {
       }
       const [result = '', ...lines] = output.split('\n');
       const [sha = '', count, place] = result.split(' ');
-      const files = Number(count);
       const end = lines.indexOf('');
       const leftOut =
         listed(
@@ -83,11 +85,11 @@ export function commitTool(bench: Workbench): KelvoTool {
           'Not in it, because they are git repositories themselves, outside the sparse checkout, or only just changed',
           [...inside, ...lines.slice(end + 1).filter(Boolean)],
         );
-      if (files === 0) {
+      if (!sha) {
         const text = `Nothing to commit: the worktree has no changes.${leftOut}`;
         return { ok: true, text };
       }
-      record({ type: 'commit', message, sha, files });
+      record({ type: 'commit', message, sha, files: Number(count) });
       queue.defer(() => changes.absorb());
       // What somebody has staged is committed, but nobody should overlook a password there.
       const isHarmless = (path: string) => Number(!isSecretRepoPath(path));
