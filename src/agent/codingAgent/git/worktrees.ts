@@ -28,6 +28,19 @@ export async function repositoryOf(folder: string): Promise<string> {
   return await realpath((await runSafeGit(folder, ask)).replace(/\n$/, ''));
 }
 
+/** Returns the `.git` of each worktree of a repository, by the folder that keeps what belongs to the worktree. */
+export async function worktreesOf(repository: string): Promise<Map<string, string>> {
+  const records = join(repository, 'worktrees');
+  const found = new Map<string, string>();
+  for (const name of await readdir(records).catch(() => [])) {
+    const place = join(records, name, 'gitdir');
+    const isFile = (await lstat(place).catch(() => undefined))?.isFile();
+    const text = isFile ? await readFile(place, 'utf8').catch(() => '') : '';
+    if (text) found.set(join(records, name), resolve(records, name, text.trimEnd()));
+  }
+  return found;
+}
+
 /**
  * Returns the folder in which the repository keeps what belongs to one of its worktrees, or undefined if there
  * is none. Doesn't read the worktree itself, in which a command can have left anything.
@@ -38,14 +51,7 @@ export async function findWorktree(
 ): Promise<string | undefined> {
   const repository = await repositoryOf(repoPath).catch(() => undefined);
   if (repository === undefined) return undefined;
-  const records = join(repository, 'worktrees');
   const parent = await realpath(dirname(worktree)).catch(() => dirname(worktree));
   const pointer = join(parent, basename(worktree), '.git');
-  for (const name of await readdir(records).catch(() => [])) {
-    const place = join(records, name, 'gitdir');
-    const isFile = (await lstat(place).catch(() => undefined))?.isFile();
-    const text = isFile ? await readFile(place, 'utf8').catch(() => '') : '';
-    if (text && resolve(records, name, text.trimEnd()) === pointer) return join(records, name);
-  }
-  return undefined;
+  return [...(await worktreesOf(repository))].find(([, entry]) => entry === pointer)?.[0];
 }

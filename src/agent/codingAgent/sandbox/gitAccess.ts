@@ -9,6 +9,7 @@ import { basename, dirname, join, resolve } from 'node:path';
 import { isWithin } from '../../../data/localRepoServer/services/repoPathGuard.ts';
 import { type FoundSetting, isOfRepository, valueOf } from '../git/foundSettings.ts';
 import { gitFolder, sharedWith } from '../git/gitFolders.ts';
+import { worktreesOf } from '../git/worktrees.ts';
 import { COMMANDS_MARK } from './commandsMark.ts';
 
 /** What commands may write and read of the git folders that belong to a worktree. */
@@ -186,16 +187,10 @@ async function otherCheckouts(
   common: string,
   settings: readonly FoundSetting[],
 ): Promise<string[]> {
-  const records = join(common, 'worktrees');
-  const names = await readdir(records).catch(() => []);
-  const others = names.map(async (name) => {
-    const entry = await readFile(join(records, name, 'gitdir'), 'utf8').catch(() => undefined);
-    return entry === undefined ? [] : [dirname(resolve(records, name, entry.trimEnd()))];
-  });
   // Says where the main checkout is if the git folder isn't in it.
   const main = valueOf(settings, 'core.worktree');
   const checkouts = [
-    ...(await Promise.all(others)).flat(),
+    ...Array.from((await worktreesOf(common)).values(), (entry) => dirname(entry)),
     ...(main === undefined ? [] : [resolve(common, main)]),
     ...(basename(common) === '.git' ? [dirname(common)] : []),
   ];

@@ -429,6 +429,24 @@ test('no two sessions work in the same new project at once', async () => {
   await run(1);
 });
 
+test('a new project can only be deleted after the other worktrees of its repository', async () => {
+  const { start, sessions, store, until } = await setUpSessions();
+  const { worktree: project, end } = await start({ ref: 's1', target: 'scratch' });
+  end();
+  await until(() => !sessions.isActive());
+  await store.setRepo('NEW', project);
+  const { worktree } = await start({ ref: 's2', target: 'NEW' });
+  await expect(sessions.remove('s1')).rejects.toThrow(`it has the commits of ${worktree}.`);
+  expect(await testGit(worktree, ['log', '--format=%s'])).toContain('Start: ');
+  await sessions.remove('s2');
+  // The engineer has deleted theirs by hand.
+  await testGit(project, ['worktree', 'add', '-q', `${worktree}-own`]);
+  await expect(sessions.remove('s1')).rejects.toThrow(`${worktree}-own`);
+  await rm(`${worktree}-own`, { recursive: true });
+  await sessions.remove('s1');
+  expect(existsSync(project)).toBe(false);
+});
+
 test('if a session can’t be deleted, the phone learns that its run has ended, and words begin another', async () => {
   const { start, sessions, run, posted, until, store } = await setUpSessions();
   const first = await start();

@@ -282,7 +282,7 @@ export function createCodingSessions(parts: PrepareParts & RunsParts): CodingSes
       await store.deleteDraft(ref);
       const session = store.session(ref);
       if (session) {
-        checkRemovable(workspace, session);
+        await checkRemovable(workspace, session);
         await close(ref, () => removeSession(ref));
       }
       updates.notify({ type: 'sessions' });

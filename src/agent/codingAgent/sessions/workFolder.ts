@@ -8,7 +8,7 @@ import { gitFolder } from '../git/gitFolders.ts';
 import { checkFilters, fillCheckout } from '../git/newCheckout.ts';
 import { branchCommit, deleteBranch, keepOnBranch, kelvoBranches } from '../git/refs.ts';
 import { runSafeGit } from '../git/safeGit.ts';
-import { findWorktree } from '../git/worktrees.ts';
+import { findWorktree, worktreesOf } from '../git/worktrees.ts';
 import type { CodingDraft, CodingSessionRecord } from '../record/codingSession.ts';
 import { deleteFolders } from '../sandbox/deleteFolders.ts';
 import { addSubmodules } from './addSubmodules.ts';
@@ -150,14 +150,24 @@ const isProjectFolder = (workspace: string, path: string) =>
   isBelow(path, scratchFolder(workspace));
 
 /**
- * Throws if a project exists outside the folder for projects, because everything in its folder would be
- * deleted.
+ * Rejects if a project exists outside the folder for projects, because everything in its folder would be
+ * deleted, or if other worktrees have their commits there.
  */
-export function checkRemovable(workspace: string, session: CodingSessionRecord): void {
-  const { state, target, worktreePath } = session;
-  if (state === 'handed-off' || target === 'repo') return;
-  if (isProjectFolder(workspace, worktreePath) || !existsSync(worktreePath)) return;
-  throw new Error(`Refusing to delete ${worktreePath}: it is outside Kelvo's scratch workspace.`);
+export async function checkRemovable(
+  workspace: string,
+  { state, target, worktreePath }: CodingSessionRecord,
+): Promise<void> {
+  if (state === 'handed-off' || target === 'repo' || !existsSync(worktreePath)) return;
+  if (!isProjectFolder(workspace, worktreePath)) {
+    throw new Error(`Refusing to delete ${worktreePath}: it is outside Kelvo's scratch workspace.`);
+  }
+  const entries = [...(await worktreesOf(join(worktreePath, '.git'))).values()];
+  const others = entries.filter((entry) => existsSync(entry)).map((entry) => dirname(entry));
+  if (others.length > 0) {
+    throw new Error(
+      `Refusing to delete ${worktreePath}: it has the commits of ${others.join(' and ')}. Delete that first.`,
+    );
+  }
 }
 
 /**
