@@ -24,6 +24,19 @@ test.each<[string, typeof UNKNOWN | typeof PASS, typeof UNKNOWN | typeof FAIL]>(
   ['./gradlew :app:check test', PASS, FAIL],
   ['npm run lint; (cd web && timeout 60 yarn test)', PASS, FAIL],
   ['cat > a.test.js <<EOF\nit("works"); # npm publish\nEOF\nnode_modules/.bin/jest', PASS, FAIL],
+  ...[
+    'npx turbo run lint test',
+    'pnpm turbo test',
+    'npx nx test a',
+    'npx nx run-many -t test',
+    'npx nx run-many --target=test',
+    'pnpm --filter web test',
+    'yarn workspace web test',
+    'dotnet test',
+    'make -C web test',
+    'tox',
+    'python manage.py test',
+  ].map((cmd) => [cmd, PASS, FAIL] as [string, typeof PASS, typeof FAIL]),
   // Something else may have failed.
   ['npm run build && npm test', PASS, UNKNOWN],
   ['npm test && git commit -qm "Add tests"', PASS, UNKNOWN],
@@ -35,6 +48,8 @@ test.each<[string, typeof UNKNOWN | typeof PASS, typeof UNKNOWN | typeof FAIL]>(
   ...[
     'npm install jest',
     'cat jest.config.js',
+    'pnpm --filter test eslint test',
+    './gradlew build -x test',
     'npx jest --version',
     'grep unittest notes',
     'ls',

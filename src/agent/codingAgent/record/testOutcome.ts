@@ -103,9 +103,14 @@ function split(command: string, operators: readonly string[]): ListStep[] {
   return parts.filter(({ text }) => text.trim() !== '');
 }
 
-const RUNNERS = /^(?:vitest|jest|mocha|pytest|rspec|phpunit|unittest)$/;
+const RUNNERS = /^(?:vitest|jest|mocha|pytest|tox|rspec|phpunit|unittest)$/;
 /** These run a test script if the next word says so. */
-const BY_SCRIPT = /^(?:npm|pnpm|yarn|bun|go|cargo)$/;
+const BY_SCRIPT =
+  /^(?:npm|pnpm|yarn|bun|deno|go|cargo|dotnet|swift|flutter|mix|rails|composer|playwright|manage\.py)$/;
+/** These run any number of tasks. */
+const BY_TASKS = /^(?:mvn.*|gradle.*|make|nx|turbo)$/;
+/** What names a package, or a task that doesn't run. */
+const NO_TASK = /\s(?:-x|-C|-F|--filter|--prefix|--cwd|--workspace|workspace)\s+\S+|--targets?=/g;
 /** These run whatever program comes next. */
 const STARTERS =
   /^(?:npx|bunx|exec|run|dlx|x|time|timeout|\d+[smh]?|env|cross-env|nice|xvfb-run|node|php|python[\d.]*|uv|poetry|pipenv|bundle|coverage)$/;
@@ -119,14 +124,14 @@ function runsTests(command: string): boolean {
 }
 
 function isTestRun(call: string): boolean {
-  const all = call.trim().split(/\s+/);
+  const all = call.replace(NO_TASK, '').trim().split(/\s+/);
   if (all.some((word) => ONLY_ASKS.test(word))) return false;
   const words = all
     .filter((word) => !/^-|=/.test(word))
     .map((word) => word.slice(word.lastIndexOf('/') + 1));
   const at = words.findIndex((word) => !STARTERS.test(word) && !BY_SCRIPT.test(word));
   const program = words[at] ?? '';
-  if (/^(?:mvn|gradle)/.test(program)) return words.slice(at).some((word) => /\btest\b/.test(word));
+  if (BY_TASKS.test(program)) return words.slice(at).some((word) => /\btest\b/.test(word));
   const isScript =
     /^test\b/.test(program) && words.slice(0, at).some((word) => BY_SCRIPT.test(word));
   return isScript || RUNNERS.test(program);
