@@ -23,6 +23,14 @@ test('a run gets the request in the engineer’s words, and a resumed one knows 
   );
 });
 
+test('a lockfile doesn’t hide the other changes from a resumed run', () => {
+  const patch = (file: string, lines: number) =>
+    `diff --git a/${file} b/${file}\n${'+line\n'.repeat(lines)}`;
+  const diff = `?? new.ts\n${patch('package-lock.json', 9_000)}${patch('src/a.ts', 5)}`;
+  const prompt = codingUserPrompt({ request: 'Go on', resume: { log: '', diff } });
+  expect(prompt).toContain(`\n?? new.ts\n${patch('src/a.ts', 5)}diff --git a/package-lock.json `);
+});
+
 test('a plan is returned on one line, and a ticket can’t pose as the program', async () => {
   const asked: unknown[] = [];
   let reply = ` I'll  change\nthe footer. ${'x'.repeat(500)}`;

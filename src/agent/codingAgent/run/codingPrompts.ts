@@ -56,7 +56,7 @@ export function codingUserPrompt({
     'You worked on this in an earlier run. Its steps, oldest first:',
     lastOf(resume.log) || '(no steps)',
     '',
-    "The worktree's changes that its base branch doesn't have yet, as a git diff. It lacks new files that were never added to git:",
+    `The worktree's changes that its base branch doesn't have yet, as a git diff. New files that were never added to git are only named, after "??":`,
     firstOf(resume.diff) || '(no changes)',
     '',
     input ? `${atSentenceStart(engineer)} now says: "${input}"` : 'Continue the work.',
@@ -69,6 +69,9 @@ function lastOf(log: string): string {
 }
 
 function firstOf(diff: string): string {
-  const kept = cutText(diff, MAX_DIFF_CHARS);
-  return kept === diff ? diff : `${kept}\n… [${diff.length - kept.length} more chars of diff]`;
+  if (diff.length <= MAX_DIFF_CHARS) return diff;
+  // Otherwise, a lockfile could take all the space.
+  const parts = diff.split(/^(?=diff --git |\?\? )/m).toSorted((a, b) => a.length - b.length);
+  const kept = cutText(parts.join(''), MAX_DIFF_CHARS);
+  return `${kept}\n… [${diff.length - kept.length} more chars of diff]`;
 }

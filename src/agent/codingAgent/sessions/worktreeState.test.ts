@@ -15,12 +15,13 @@ const diffOf = async (...start: Parameters<typeof startOf>) =>
 
 test('a worktree reports what has been done since a commit', async () => {
   const { folder, git, commit, write } = await newTestRepository();
-  await commit('first', { 'a.txt': 'a\n' });
+  await commit('first', { 'a.txt': 'a\n', 'old.txt': 'old\n' });
   const base = (await git('rev-parse', 'HEAD')).trim();
+  await git('mv', 'old.txt', 'new.txt');
   await commit('second', { 'blåbær.txt': 'b\n' });
   // Git could take the second file for a commit.
   await commit('third', { 'a.txt': 'c\n', HEAD: '' });
-  const review = { branch: 'main', newCommits: 1, commits: 2, filesChanged: 3 };
+  const review = { branch: 'main', newCommits: 1, commits: 2, filesChanged: 4 };
   const headAtStart = (await git('rev-parse', 'HEAD^')).trim();
   const start = startOf(folder, base);
   expect(await reviewWorktree(inWorktree, start, headAtStart)).toEqual(review);
@@ -36,6 +37,16 @@ test('a worktree reports what has been done since a commit', async () => {
     branch: undefined,
   });
   await expect(reviewWorktree(inWorktree, startOf('/gone', base))).rejects.toThrow();
+});
+
+test('the next run learns the names of files that git doesn’t know', async () => {
+  const { folder, git, commit, write } = await newTestRepository();
+  await commit('first', { '.gitignore': 'ignored\n' });
+  const base = (await git('rev-parse', 'HEAD')).trim();
+  await write({ ignored: '', 'node_modules/a/a.js': '', 'node_modules/b/b.js': '', 'ø.txt': 'ø' });
+  expect(await diffOf(folder, base)).toBe('?? node_modules/\n?? ø.txt\n');
+  await write(Object.fromEntries(Array.from({ length: 25 }, (_, at) => [`${at}`, ''])));
+  expect(await diffOf(folder, base)).toMatch(/^(\?\? \d+\n){20}\?\? and 7 more\n$/);
 });
 
 test('the next run and the review see the session’s own changes, and not what it has merged', async () => {

@@ -57,7 +57,7 @@ export async function reviewWorktree(
 const REVIEW = `${FIND_BASE}
 git symbolic-ref -q --short HEAD || echo
 git rev-list --count HEAD "^$3" "^$base" -- && git rev-list --count "$base..HEAD" -- || exit
-git diff-tree -r --name-only "$base" HEAD -- | wc -l
+git diff-tree -r -M --name-only "$base" HEAD -- | wc -l
 `;
 
 const MAX_DIFF_BYTES = 8 * 1024 * 1024;
@@ -70,8 +70,9 @@ interface WorktreeStart {
 }
 
 /**
- * Returns the session's own changes, for the next run to read. Files that have or had a filter are shown as
- * git stores them: the engineer's own git may have decrypted them, and a run can have lifted the rule.
+ * Returns the session's own changes, for the next run to read. Files that git doesn't know are only named, first:
+ * there may be thousands, or passwords among them. Files that have or had a filter are shown as git stores them: the
+ * engineer's own git may have decrypted them, and a run can have lifted the rule.
  */
 export async function worktreeDiff(
   inWorktree: InWorktree,
@@ -102,5 +103,7 @@ filtered() {
     git update-index --assume-unchanged -z --stdin < "$tmp/filtered" &&
     git diff --no-color --no-ext-diff --no-textconv --submodule=short --ignore-submodules=dirty "$base" -- > "$tmp/diff"
 } || { echo '(the diff could not be read)'; exit 0; }
+git -c core.quotePath=false ls-files -o --exclude-standard --directory --no-empty-directory |
+  awk 'NR <= 20 { print "?? " $0 } END { if (NR > 20) print "?? and " NR - 20 " more" }'
 head -c "$3" "$tmp/diff"
 `;
