@@ -26,8 +26,11 @@ test('a topic without a card may come up again once its words are no longer read
     card('Kafka', 2, 'failed'),
     card('Retries', 3, 'empty'),
     card('Backups', 9, 'failed', 'Backups'),
+    card(`What is this?\n${'at main.ts\n'.repeat(99)}`, 9, 'gathering'),
   ];
-  expect(knownTopics(cards, meeting)).toEqual(['Ledger shards', 'Sharding', 'Backups']);
+  const titles = knownTopics(cards, meeting);
+  expect(titles.slice(0, -1)).toEqual(['Ledger shards', 'Sharding', 'Backups']);
+  expect(titles.at(-1)).toMatch(/^What is this\? at main\.ts.{150,200}$/);
 });
 
 test.each([

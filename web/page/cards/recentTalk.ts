@@ -2,6 +2,7 @@ import { type CardForm, contentPieces, leftOut } from '../../../src/data/memory/
 import { isPlaceholderName } from '../../../src/data/memory/speakerLabels.ts';
 import type { ShownRef } from '../../../src/data/prompts/surfacedRefs.ts';
 import { textField } from '../../../src/shared/input.ts';
+import { logText } from '../../../src/shared/text.ts';
 import type { Line, Meeting } from '../transcripts.ts';
 import type { CardContent, MeetingCard } from './meetingCard.ts';
 
@@ -55,10 +56,14 @@ export function knownCards(cards: readonly MeetingCard[], meeting: Meeting): Mee
   return cards.filter((card) => hasCard(card) || isRecent(card));
 }
 
+/** A question to Kelvo is its card's title and may contain a whole log. Models get one line of it. */
+const listed = (title: string): string => logText(title, 200);
+
 /** Returns what a transcription must not report as a new topic, under each name that it goes by. */
 export function knownTopics(cards: readonly MeetingCard[], meeting: Meeting): string[] {
   const known = knownCards(cards, meeting);
-  return [...new Set(known.flatMap(({ title, found }) => [title, found?.topic ?? title]))];
+  const topics = known.flatMap(({ title, found }) => [title, found?.topic ?? title]);
+  return [...new Set(topics.map(listed))];
 }
 
 /**
@@ -74,7 +79,7 @@ export function shownCards(cards: readonly MeetingCard[], searched?: Meeting) {
     titles: cards.filter(isShown).map(refTo),
     recent: cards
       .flatMap(({ id, title, content }) =>
-        content ? [{ cardId: id, title, content: textOf(content) }] : [],
+        content ? [{ cardId: id, title: listed(title), content: textOf(content) }] : [],
       )
       .slice(-5),
   };
@@ -83,7 +88,7 @@ export function shownCards(cards: readonly MeetingCard[], searched?: Meeting) {
 function refTo({ id, title, content }: MeetingCard): ShownRef {
   return {
     ...(content && { cardId: id }),
-    title: textField(content?.stored, 'title') ?? title,
+    title: textField(content?.stored, 'title') ?? listed(title),
   };
 }
 
@@ -100,7 +105,7 @@ const LINES: CardForm<string> = {
 function textOf(content: CardContent): string {
   const { correction } = content;
   return [
-    ...(correction === undefined ? [] : [`Corrected: ${correction}`]),
+    ...(correction === undefined ? [] : [`Corrected: ${correction.replace(/\s+/g, ' ')}`]),
     ...contentPieces(content, LINES),
   ].join('\n');
 }
