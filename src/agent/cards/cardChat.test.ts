@@ -119,16 +119,16 @@ test('a detail is worked out once, and a correction is shown next to it and incl
   expect(first).toMatchObject({ ok: true, mode: 'detail', detail: { sections: [{}, {}] } });
   expect(page.card()).toMatchObject({ card: CARD });
 
-  expect(await page.correct(' The shops were only asked. ')).toEqual({ ok: true });
+  expect(await page.correct(' The shops were asked:\nonce. ')).toEqual({ ok: true });
   delete page.keys.google;
-  const correctedByUser = { note: 'The shops were only asked.', at: expect.any(String) };
+  const correctedByUser = { note: 'The shops were asked:\nonce.', at: expect.any(String) };
   expect(await page.run({ mode: 'detail' })).toEqual({ ...(first as object), correctedByUser });
   expect(page.interactions).toHaveLength(1);
 
   page.keys.google = 'a-google-key';
   await page.ask(QUESTION);
   expect(page.interactions[1]?.userPrompt).toMatch(
-    /- The shops decided it\nThe engineer corrected this card\..+\n> The shops were only asked\.\n/,
+    /- The shops decided it\nThe engineer corrected this card\..+\n> The shops were asked:\n> once\.\n/,
   );
 });
 

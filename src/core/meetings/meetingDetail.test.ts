@@ -91,7 +91,7 @@ test.each(['empty', 'gone', 'mobile-qa:2026-06-01'])('has no page for %s', async
 test('what the engineer corrected is returned corrected', async () => {
   const { deps, addCard } = newTestArchive();
   const sections = [{ heading: 'Retries', items: ['sixty seconds'] }];
-  const correctedByUser = { note: 'They come every thirty seconds.', at: '' };
+  const correctedByUser = { note: 'They come\nevery thirty seconds.', at: '' };
   await addCard('m1', { title: 'Retries', sections, correctedByUser });
   const corrected = /engineer.+: They come every thirty seconds\.\s[^]*sixty seconds/;
   expect((await getMeetingDetailImpl({ meetingId: 'm1' }, deps)).text).toMatch(corrected);

@@ -6,6 +6,7 @@ import {
   readContents,
 } from '../../data/memory/cardContents.ts';
 import { textField, type UnknownRecord } from '../../shared/input.ts';
+import { onOneLine } from './archive.ts';
 import type { MeetingIndexEntry } from './meetingIndex.ts';
 
 /**
@@ -50,7 +51,8 @@ export function cardText(card: UnknownRecord): string {
 export function correctionLine(card: UnknownRecord): string | undefined {
   const correction = correctionOf(card);
   return (
-    correction && `Corrected by the engineer, whatever else this card says: ${correction.note}`
+    correction &&
+    `Corrected by the engineer, whatever else this card says: ${onOneLine(correction.note)}`
   );
 }
 

@@ -21,7 +21,8 @@ describe('project memory', () => {
     const add = (...[section, entry]: [Parameters<typeof addProjectMemoryEntry>[2], object]) =>
       addProjectMemoryEntry(store, 'u', section, { content: 'c', reason: '', ...entry });
     await add('team', { content: 'Ana leads', sourceMeetingId: '  ', kind: '' });
-    await add('decisions', { content: 'Use queues', reason: 'load', sourceMeetingId: 'm1' });
+    const content = 'Use queues:\n- two of them';
+    await add('decisions', { content, reason: 'load', sourceMeetingId: 'm1' });
     await add('decisions', { content: 'No cron', origin: 'qa-context-note', kind: 'correction' });
     for (const payload of [
       { section: 'hobbies', content: 'c', reason: '' },
@@ -38,7 +39,7 @@ describe('project memory', () => {
       ...emptyProjectMemorySections(),
       team: [{ ...stored, content: 'Ana leads', reason: '' }],
       decisions: [
-        { ...stored, content: 'Use queues', reason: 'load', sourceMeetingId: 'm1' },
+        { ...stored, content, reason: 'load', sourceMeetingId: 'm1' },
         {
           ...stored,
           content: 'No cron',
@@ -53,7 +54,8 @@ describe('project memory', () => {
         '# Project Memory',
         '',
         '## Key Decisions',
-        '- Use queues',
+        '- Use queues:',
+        '  - two of them',
         '  _Why: load_',
         '- No cron',
         '',

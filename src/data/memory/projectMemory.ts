@@ -200,9 +200,11 @@ export function formatProjectMemoryForPrompt(memory: ProjectMemory): string {
     (section) => [
       '',
       `## ${LABELS[section]}`,
-      ...sections[section].flatMap(({ content, reason }) =>
-        reason ? [`- ${content}`, `  _Why: ${reason}_`] : [`- ${content}`],
-      ),
+      ...sections[section].flatMap(({ content, reason }) => [
+        // Further lines belong to the same fact.
+        `- ${content.replaceAll('\n', '\n  ')}`,
+        ...(reason ? [`  _Why: ${reason}_`] : []),
+      ]),
     ],
   );
   return lines.length === 0 ? '' : ['# Project Memory', ...lines].join('\n');

@@ -83,7 +83,7 @@ function serializeCard(card: CardChatCard): string[] {
     ...(correctedByUser?.note
       ? [
           'The engineer corrected this card. Their words hold over all of it that says otherwise:',
-          `> ${correctedByUser.note}`,
+          `> ${correctedByUser.note.replaceAll('\n', '\n> ')}`,
         ]
       : []),
   ];

@@ -45,6 +45,8 @@ export function createCorrectionForm(
     if (text.value.trim() !== '') send();
   });
   sendOnEnter(text);
+  // As the field grows, the buttons below it stay in view.
+  text.addEventListener('input', () => form.scrollIntoView({ block: 'nearest' }));
   cancel.addEventListener('click', close);
   return form;
 }

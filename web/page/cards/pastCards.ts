@@ -41,7 +41,9 @@ export function createPastCards(
   return {
     async links(meetingId, address) {
       const cards = await load(meetingId);
-      return cards.map(({ id, title }) => el('a', { href: `${address}/${id}` }, title));
+      return cards.map(({ id, title }) =>
+        el('a', { className: 'to-card', href: `${address}/${id}` }, title),
+      );
     },
     open(meetingId, cardId, back) {
       wanted = cardId;
