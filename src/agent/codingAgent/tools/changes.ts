@@ -39,18 +39,31 @@ echo 'ref: refs/heads/none' > "$place/HEAD"
   printf '[core]\\nrepositoryformatversion = 1\\n[extensions]\\nobjectformat = sha256\\n' > "$place/config"
 git rev-parse --path-format=absolute --git-path objects > "$place/objects/info/alternates"
 cp -p "$(git rev-parse --git-path index)" "$place/index" 2> /dev/null
+git ls-files -o -i --exclude-standard --directory -z |
+  perl -0lne '@found = lstat; print "@found[0, 1, 9]" if -f _' >> "$TMPDIR/kelvo-ignored"
 git rev-parse -q --verify 'HEAD^{tree}' || GIT_OBJECT_DIRECTORY=$place/objects git mktree < /dev/null
 `;
+
+/**
+ * Prints which of the files in its input git has ignored in this session, under another name: their device, inode and
+ * time of change are known, or their new names from an earlier step.
+ */
+export const FIND_UNIGNORED = `perl -0lne '
+  if ($ARGV ne "-") { $known{$_} = 1; next }
+  @found = lstat;
+  print if $known{"@found[0, 1, 9]"} || $known{$_}' "$TMPDIR/kelvo-ignored" -`;
 
 /** Git would wait forever for somebody to write into a pipe in place of its own files. */
 const REMOVE_PIPES = `find . -path '*/.git*' -type p -exec rm -f {} +`;
 
-/** Prints the name of all that the worktree contains now, but for what git ignores. */
+/** Prints the name of all that the worktree contains now, but for what git ignores. Its argument is the last such name. */
 const STORE = `
 export GIT_INDEX_FILE="$TMPDIR/kelvo-changes/index" GIT_OBJECT_DIRECTORY="$TMPDIR/kelvo-changes/objects"
 # Left behind if this has taken too long before.
 rm -f "$GIT_INDEX_FILE.lock"
 git -c core.looseCompression=0 add -A --ignore-errors 2> "$TMPDIR/kelvo-changes/errors"
+git diff-index --cached --no-renames --diff-filter=A --name-only -z "$1" | ${FIND_UNIGNORED} |
+  tee -a "$TMPDIR/kelvo-ignored" | git update-index --force-remove -z --stdin
 git write-tree --missing-ok || { cat "$TMPDIR/kelvo-changes/errors" >&2; exit 1; }
 `;
 
@@ -94,7 +107,7 @@ export async function createChanges(
   return {
     async report() {
       const before = known;
-      known = (await run(`${REMOVE_PIPES}\n${STORE}`)).trim();
+      known = (await run(`${REMOVE_PIPES}\n${STORE}`, { args: [before] })).trim();
       if (known === before) return { files: [], moreFiles: 0 };
       const output = await run(diff(maxLines), { args: [before, known] });
       const [count, ...patches] = output.split('\0');
@@ -107,7 +120,7 @@ export async function createChanges(
       return { files, moreFiles: Number(count) - files.length };
     },
     async absorb() {
-      known = (await run(STORE)).trim();
+      known = (await run(STORE, { args: [known] })).trim();
     },
   };
 }

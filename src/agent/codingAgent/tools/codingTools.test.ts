@@ -253,6 +253,35 @@ test('commands that reach beyond the worktree wait for the engineer, and a push 
   expect(steps()).toMatchObject([{ exitCode: 126, sandboxDenied: true }]);
 });
 
+test('what git ignored stays out of commits and steps under another name, too', async () => {
+  const { commit, write, git } = repository;
+  const ignored = '.gitignore';
+  await commit('ignored', {
+    [ignored]: 'server/.npmrc\nserver/config/local.json\n',
+    'server/a': '',
+  });
+  const secrets = { 'server/.npmrc': 'hunter1\n', 'server/config/local.json': 'hunter2\n' };
+  await write({ ...secrets, 'server/b': 'b\n' });
+  await start();
+  await bash('git mv server api');
+  await bash('echo hunter3 >> api/config/local.json; echo c > api/config/c');
+  expect(await call('commit', { message: 'Renamed' })).toMatch(
+    /^Committed \w+: Renamed\nNew files in it: api\/a, api\/b, api\/config\/c\.\nNot in it, .*: api\/\.npmrc, api\/config\/local\.json\.$/,
+  );
+  await codingTools.settled();
+  expect(await git('show')).not.toContain('hunter');
+  expect(JSON.stringify(codingTools.events)).not.toMatch(/"patch":[^}]*hunter/);
+  // The next run knows it, too.
+  await start();
+  expect(await call('commit', { message: 'Again' })).toMatch(
+    /^Nothing to commit.*\n.*: api\/\.npmrc/,
+  );
+  await bash('git add api/config/local.json');
+  expect(await call('commit', { message: 'Needed' })).toContain(
+    'New files in it: api/config/local.json.',
+  );
+});
+
 test('no password gets into a commit or a step, also if its folder is renamed', async () => {
   const { commit, write, git } = repository;
   const files = { 'server/.env.test': 'PORT=1\n', 'server/.env.ci': 'PORT=2\n' };
@@ -265,17 +294,17 @@ test('no password gets into a commit or a step, also if its folder is renamed', 
   expect(await call('write_file', { path: 'api/.envrc', content: 'hunter3' })).toMatch(/^Created/);
   await bash('git add api/.env.ci; cp .env.example .env');
   expect(await call('commit', { message: 'Renamed' })).toMatch(
-    /^Committed \w+: Renamed\nNew files in it: api\/\.env\.ci, api\/\.env\.test, api\/1, .* and 7 more\.\nNot in it, because such files often hold passwords \(.*\): \.env, api\/\.env, api\/\.envrc\.$/,
+    /^Committed \w+: Renamed\nNew files in it: api\/\.env\.ci, api\/\.env\.test, api\/1, .* and 7 more\.\nNot in it, because such files often hold passwords, .*: \.env, api\/\.env, api\/\.envrc\.$/,
   );
   await codingTools.settled();
   expect(await git('show')).not.toContain('hunter');
   expect(JSON.stringify(steps())).not.toContain('hunter');
   const names = steps().map((step) => (step.type === 'diff_block' ? step.file : step.type));
-  expect(names.slice(0, 4)).toEqual(['command', 'api/.env', 'api/.env.ci', 'api/.env.test']);
+  expect(names.slice(0, 4)).toEqual(['command', 'api/.env.ci', 'api/.env.test', 'api/1']);
   // The others are only counted.
   expect(names.slice(20)).toEqual([
-    'api/24',
-    'and 10 more',
+    'api/25',
+    'and 9 more',
     'api/.env',
     'api/.envrc',
     'command',

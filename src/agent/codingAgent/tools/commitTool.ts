@@ -6,6 +6,7 @@ import { isSecretRepoPath } from '../../../data/localRepoServer/services/repoPat
 import { errorText } from '../../../shared/errors.ts';
 import { textField } from '../../../shared/input.ts';
 import type { ToolResult } from '../../../shared/toolResult.ts';
+import { FIND_UNIGNORED } from './changes.ts';
 import { refusal, type Workbench } from './workbench.ts';
 
 /** What git would add, as it is now. Repositories inside have a slash at the end. */
@@ -53,7 +54,7 @@ export function commitTool(bench: Workbench): KelvoTool {
   return defineTool({
     name: 'mcp__kelvo__commit',
     description:
-      'Commits every change of the worktree on its branch, except new files that often hold passwords, such as .env. Never pushes.',
+      'Commits every change of the worktree on its branch, except new files that often hold passwords, such as .env, and renamed ones that git ignored. Never pushes.',
     input: { message: z.string().describe('The commit message.') },
     async run(args): Promise<ToolResult> {
       const message = textField(args, 'message') ?? '';
@@ -61,7 +62,9 @@ export function commitTool(bench: Workbench): KelvoTool {
         (await sandbox.run(script, { args })).split('\0').filter(Boolean);
       const found = await find(LIST_NEW);
       const suspects = found.filter(isSecretRepoPath);
-      const secrets = suspects.length > 0 ? await find(FIND_CREATED, suspects) : [];
+      const created = suspects.length > 0 ? await find(FIND_CREATED, suspects) : [];
+      const unignored = await find(`${LIST_NEW} | ${FIND_UNIGNORED}`);
+      const secrets = [...new Set([...created, ...unignored])];
       const inside = found.flatMap((path) => (path.endsWith('/') ? path.slice(0, -1) : []));
       const without = [...secrets, ...inside].map((path) => `:(exclude,top,literal)${path}`);
       const output = await sandbox.commit(COMMIT, message, ...without).catch((error: unknown) => {
@@ -78,7 +81,7 @@ export function commitTool(bench: Workbench): KelvoTool {
       const end = lines.indexOf('');
       const leftOut =
         listed(
-          'Not in it, because such files often hold passwords (stage one that has none, if others need it)',
+          'Not in it, because such files often hold passwords, or git ignored them before (stage one that has none, if others need it)',
           secrets,
         ) +
         listed(
