@@ -516,10 +516,6 @@ test('commits that were made on no branch are named, and outlive the session', a
   expect(view?.record).toMatchObject({ branch: 'kelvo/qpx-7', detachedAt: commit });
   expect(view?.events.at(-1)).toMatchObject({ text: expect.stringContaining('on no branch') });
 
-  // During a rebase, git checks out no branch either.
-  await mkdir(join(repository.folder, '.git/worktrees/qpx-7/rebase-merge'));
-  expect(await sessions.list()).toMatchObject([{ detachedAt: null }]);
-  await rm(join(repository.folder, '.git/worktrees/qpx-7/rebase-merge'), { recursive: true });
   await sessions.remove('s1');
   expect(await git('log', '--format=%s', 'kelvo/qpx-7.detached')).toBe('two\none\nfirst\n');
   expect(await git('branch', '--show-current')).toBe('kelvo/qpx-7\n');
@@ -529,6 +525,23 @@ test('commits that were made on no branch are named, and outlive the session', a
   await git('-C', second.worktree, 'checkout', '-q', '--detach');
   await sessions.remove('s2');
   expect(await git('branch', '--list', 'kelvo/fix*')).toBe('');
+});
+
+test('what was committed during a rebase outlives a session that is deleted before its end', async () => {
+  const { start, sessions, repository } = await setUpSessions();
+  const { worktree } = await start();
+  const commit = async (message: string) => {
+    await writeFile(join(worktree, 'a.txt'), message);
+    const identity = ['-c', 'user.name=K', '-c', 'user.email=k@example.com'];
+    await testGit(worktree, [...identity, 'commit', '-qam', message]);
+  };
+  await commit('own');
+  await repository.commit('theirs', { 'a.txt': 'theirs' });
+  await expect(testGit(worktree, ['rebase', '-q', 'main'])).rejects.toThrow('conflict');
+  await commit('both');
+  await sessions.remove('s1');
+  const kept = await repository.git('log', '--format=%s', 'kelvo/qpx-7.detached');
+  expect(kept).toBe('both\ntheirs\nfirst\n');
 });
 
 test('a run that has left its branch for a while ends on it again', async () => {
