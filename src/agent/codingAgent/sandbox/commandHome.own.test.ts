@@ -187,8 +187,11 @@ test.skipIf(!HAS_SANDBOX)(
   'the engineer’s tools are found wherever they are, and nothing next to them',
   async () => {
     await write({
-      'conda/bin/python': '#!/bin/sh\ncat ${0%/*}/../lib/version',
+      'conda/bin/python': '#!/bin/sh\ncd ${0%/*}/..; cat lib/version pyvenv.cfg ssl/cert.pem',
       'conda/lib/version': 'conda',
+      'conda/pyvenv.cfg': ' home',
+      'conda/ssl/cert.pem': ' authorities ',
+      'conda/ssl/private/key.pem': 'SECRET',
       'conda/.condarc': 'SECRET',
       'bin/own': '#!/bin/sh\necho own',
       'bin/.env': 'SECRET',
@@ -204,7 +207,7 @@ test.skipIf(!HAS_SANDBOX)(
     vi.stubEnv('SSL_CERT_FILE', join(home, 'certificates/company.crt'));
     const { bash, dispose } = await startRun([...folders, '/usr/bin', '/bin'].join(':'));
     const look = `python; own; cat $SSL_CERT_FILE; grep -rs SECRET ${home}; true`;
-    expect(await bash(look)).toBe('exit 0\ncondaown\ncompany');
+    expect(await bash(look)).toBe('exit 0\nconda home authorities own\ncompany');
     await dispose();
   },
 );

@@ -124,8 +124,11 @@ export async function readableInHome(
   return [...new Set([...paths, ...places])].filter((path) => !isWithin(path, engineersHome));
 }
 
-/** Where programs look for their own files, next to the folder that they are in. */
-const LIBRARIES = ['lib', 'lib64', 'libexec'];
+/**
+ * Where programs look for their own files, next to the folder that they are in. Without `pyvenv.cfg`, Python would
+ * use another environment.
+ */
+const LIBRARIES = ['lib', 'lib64', 'libexec', 'pyvenv.cfg', 'ssl/cert.pem', 'ssl/openssl.cnf'];
 
 /**
  * Returns the folders in the engineer's home folder in which their search path finds programs, and the files there
