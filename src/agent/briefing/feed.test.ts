@@ -130,10 +130,10 @@ test('a new title or agenda is a reason for another briefing, but not the time i
   const cache = createInMemoryBriefingCache();
   const generate = vi.fn(async () => draft('a'));
   const link = `https://teams.microsoft.com/l/meetup-join/${'meeting'.repeat(80)}`;
-  const runsFor = async (title: string, agenda: string) => {
+  const runsFor = async (title: string, text: string) => {
     generate.mockClear();
-    for (const time of ['9:59', '10:00']) {
-      const body = `Last synced: ${time}\n${agenda}\n${link}`;
+    for (const time of ['9:59 AM', '12:00 PM']) {
+      const body = `Last synced: ${time}\n${text}`;
       const [start, end] = [new Date(+NOW + 60_000), new Date(+NOW + 120_000)];
       const events = [toCalendarEvent({ ...EVENT, id: 'a', title, start, end, body })];
       await run({ cache, generate, calendar: { listRange: async () => events } });
@@ -143,9 +143,13 @@ test('a new title or agenda is a reason for another briefing, but not the time i
     }
     return generate.mock.calls.length;
   };
-  expect(await runsFor('a', '')).toBe(1);
-  expect(await runsFor('The budget', '')).toBe(1);
-  expect(await runsFor('The budget', 'Bring the figures.')).toBe(1);
+  const agenda = 'Bring the figures.';
+  const rules = 'Be on time. '.repeat(30);
+  expect(await runsFor('a', link)).toBe(1);
+  expect(await runsFor('The budget', link)).toBe(1);
+  expect(await runsFor('The budget', `${agenda}\n${link}`)).toBe(1);
+  expect(await runsFor('The budget', rules)).toBe(1);
+  expect(await runsFor('The budget', `${rules}\n${agenda}`)).toBe(1);
 });
 
 test('a briefing is made again, once, if another work tool has been connected', async () => {

@@ -2,6 +2,7 @@ import { createHash } from 'node:crypto';
 
 import type { BriefingDraft } from '../../core/tools/deliveries/briefingSections.ts';
 import type { MemoryDb } from '../../data/memory/database.ts';
+import { PREVIEW_MAX_CHARS } from '../../data/outlookBridge/calendarEvent.ts';
 import type { PriorInstanceContext } from '../../data/prompts/briefingPrompt.ts';
 import { cutText } from '../../shared/text.ts';
 import { type BriefingCache, cacheKey } from './briefingCache.ts';
@@ -39,16 +40,19 @@ export function briefingAttempts(db: MemoryDb): BriefingAttempts {
 
 type Invitation = Pick<BriefingEvent, 'title' | 'calendarNotes'>;
 
-/** A long text arrives cut, and its digits decide where. */
+/** How much of a text is compared if it has arrived cut, because its digits decide where. */
 const COMPARED_CHARS = 300;
 
 /**
- * Digits don't count, because calendars write the time of their last synchronisation into the text. The
+ * Digits, AM and PM don't count, because calendars write the time of their last synchronisation into the text. The
  * page gets each briefing as it is stored, but never the text itself.
  */
 function hashOf({ calendarNotes = '' }: Invitation): string {
-  const text = cutText(calendarNotes.replaceAll(/\d/g, ''), COMPARED_CHARS);
-  return createHash('sha256').update(text).digest('hex');
+  const text = calendarNotes.replaceAll(/\d(?:\s?[ap]m\b)?/gi, '');
+  // An emoji isn't cut in half, but left out.
+  const isCut = calendarNotes.length >= PREVIEW_MAX_CHARS - 1;
+  const compared = isCut ? cutText(text, COMPARED_CHARS) : text;
+  return createHash('sha256').update(compared).digest('hex');
 }
 
 /**

@@ -21,7 +21,7 @@ export interface BridgeCalendarEvent {
   readonly webLink: string | null;
 }
 
-const PREVIEW_MAX_CHARS = 500;
+export const PREVIEW_MAX_CHARS = 500;
 
 /** What differs from event to event. */
 interface EventContent {
