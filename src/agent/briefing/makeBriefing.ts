@@ -44,8 +44,8 @@ type Invitation = Pick<BriefingEvent, 'title' | 'calendarNotes'>;
 const COMPARED_CHARS = 300;
 
 /**
- * Digits, AM and PM don't count, because calendars write the time of their last synchronisation into the text. The
- * page gets each briefing as it is stored, but never the text itself.
+ * Digits, AM and PM don't count, because calendars write the time of their last synchronisation into
+ * the text. The page gets each briefing as it is stored, but never the text itself.
  */
 function hashOf({ calendarNotes = '' }: Invitation): string {
   const text = calendarNotes.replaceAll(/\d(?:\s?[ap]m\b)?/gi, '');
