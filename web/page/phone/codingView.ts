@@ -26,7 +26,7 @@ const ENDS: Readonly<Record<InterruptedReason, string>> = {
   stopped: 'Stopped.',
   'cost-cap': 'Stopped: it reached the cost limit for one run.',
   failed: 'It failed.',
-  'kelvo-restarted': 'Interrupted, because Kelvo was restarted.',
+  'kelvo-restarted': 'Interrupted, because Kelvo was closed.',
 };
 
 /** The phone's view of the coding sessions: it requests them, follows them and answers. */
