@@ -68,7 +68,7 @@ function isPasswordOf({ name, commands }: Filter, setting: FoundSetting): boolea
 export function refuse([filter]: readonly Filter[]): void {
   if (!filter) return;
   throw new Error(
-    `The agent can't work in this repository, because git stores files there with the filter "${filter.name}".`,
+    `The agent can't work in this repository, because git's settings there have the filter "${filter.name}".`,
   );
 }
 
