@@ -3,6 +3,7 @@ import { realpathSync, statSync } from 'node:fs';
 import { dirname, join, resolve, sep } from 'node:path';
 
 import { isWithin } from '../../../data/localRepoServer/services/repoPathGuard.ts';
+import { shellWord } from '../../../shared/shellWord.ts';
 import { KELVO, knowsEngineer } from '../git/authorship.ts';
 import {
   filtersForCommands,
@@ -93,6 +94,11 @@ export async function settingsForCommands(
       `Git keeps the decrypted text of files in the repository, and the agent's commands could read it there. Run "git config diff.${cached}.cachetextconv false", "git update-ref -d refs/notes/textconv/${cached}" and "git gc --prune=now" first.`,
     );
   }
+  // Commands have a home folder of their own.
+  const withHome = (setting: FoundSetting) => ({
+    ...setting,
+    value: setting.value?.replaceAll(/(?<!\S)~(?=\/)/g, () => shellWord(home)),
+  });
   const isInWorktree = (path: string) => absolute(path).startsWith(worktree + sep);
   const addFile = (path: string) => {
     if (isInWorktree(path)) return;
@@ -121,7 +127,7 @@ export async function settingsForCommands(
     files: [...files],
     variables: settingVariables([
       ...FOR_COMMANDS,
-      ...filtersForCommands(filtersIn(withoutPasswords(engineers))),
+      ...filtersForCommands(filtersIn(withoutPasswords(engineers).map(withHome))),
     ]),
   };
 }

@@ -67,7 +67,7 @@ const REPOSITORIES = [
   {
     name: 'a program of the engineer',
     driver: 'own',
-    settings: { clean: 'sed s/secret/%f/' },
+    settings: { clean: 'sh ~/bin/strip %f' },
     scope: '--global',
     shown: /^a\.x 1\n$/,
     committed: /^a\.x 2\n/,
@@ -79,14 +79,19 @@ let home: string;
 
 beforeAll(async () => {
   home = await mkdtemp(join(realpathSync('/var/tmp'), 'kelvo-filters-'));
-  const bin = join(home, '.local/bin');
+  const bin = join(home, 'bin');
   await mkdir(bin, { recursive: true });
   // As on a Mac, where programs are often only in the terminal's search path.
   const shell = `PATH=${bin}:$PATH; eval "$2"`;
   // The sandbox hides the folder for temporary files, where this repository may be.
   const lfs = join(bin, 'largeFiles.mjs');
   await copyFile(join(import.meta.dirname, '../../../../standins/repository/largeFiles.mjs'), lfs);
-  const programs = { 'git-lfs': `exec node ${lfs} "$@"`, 'git-crypt': GIT_CRYPT, shell };
+  const programs = {
+    'git-lfs': `exec node ${lfs} "$@"`,
+    'git-crypt': GIT_CRYPT,
+    strip: 'sed "s/secret/$1/"',
+    shell,
+  };
   for (const [name, text] of Object.entries(programs)) {
     await writeFile(join(bin, name), `#!/bin/bash\n${text}\n`);
     await chmod(join(bin, name), 0o700);
