@@ -93,3 +93,18 @@ test('the next run doesn’t read what a filter hides, even if the last one has 
   await write({ '.gitattributes': '' });
   expect(await diffOf(folder, base)).not.toContain('password');
 });
+
+test('in the middle of a merge of main, a session on an unmerged branch doesn’t see what others did', async () => {
+  const { folder, git, commit } = await newTestRepository();
+  await commit('first', { first: '1\n' });
+  await git('checkout', '-q', '-b', 'feature');
+  await commit('feature', { feature: '1\n' });
+  const baseSha = (await git('rev-parse', 'HEAD')).trim();
+  await git('checkout', '-q', 'main');
+  await commit('theirs', { theirs: '1\n' });
+  await git('checkout', '-q', '-b', 'kelvo/fix', 'feature');
+  await commit('own', { own: '1\n' });
+  await git('merge', '-q', '--no-commit', 'main');
+  const start = { worktreePath: folder, repoPath: folder, baseSha, baseBranch: 'feature' };
+  expect((await worktreeDiff(inWorktree, start)).diff).not.toContain('theirs');
+});

@@ -19,7 +19,7 @@ base=$1
 if [ "$2" ]; then
   heads=$(git for-each-ref --format='%(objectname)' refs/heads/main refs/remotes/origin/main "refs/heads/$2" "refs/remotes/origin/$2")
   # In the middle of a merge, too.
-  base=$(for tip in HEAD MERGE_HEAD; do git merge-base $tip "$1" $heads; done 2> /dev/null |
+  base=$(for tip in MERGE_HEAD HEAD; do git merge-base $tip "$1" $heads; done 2> /dev/null |
     xargs git merge-base --independent | head -n 1)
   base=\${base:-$1}
 fi
