@@ -29,6 +29,9 @@ const SETTINGS = /\b(?:settings?|preferences|einstellungen|param[eè]tres|accoun
 /** The name of a feature, such as "sort-by-price". Its switch changes the product, not the view. */
 const FEATURE = /^(?!auto-?refresh)[a-z\d]+(?:[-_.][a-z\d]+)+(?: |$)/;
 
+/** Returns whether that is a time that is over, as in "Last 7 days". */
+export const isPast = (words: string): boolean => PAST.test(words) && words.includes(' ');
+
 /** Returns whether the field shows something by which a list isn't narrowed at first. */
 const isValue = (shown: string): boolean => shown !== '' && !ALL.test(shown) && !PAST.test(shown);
 
@@ -41,13 +44,15 @@ export function isFilter(field: Field): boolean {
   }
   if (FILTER_NAMES.test(name)) return true;
   if (shown.filter(isView).length > 1 && !KEEPS.test(name)) return true;
+  if (shown[0] === name && isView(name)) return true;
   if (isInRecord || SETTINGS.test(place)) return false;
   const isInRecordsFields =
     [shown[0] === name ? '' : (shown[0] ?? ''), ...others].filter(isValue).length > 1;
   return (
     (kind !== 'text' && field.isNearSearch === true) ||
     FILTER_PLACES.test(place) ||
-    shown.slice(0, 2).some((each) => ALL.test(each)) ||
+    // "All branches" is also what a setting can be.
+    (kind !== 'radio' && shown.slice(0, 2).some((each) => ALL.test(each))) ||
     shown.some((each) => PAST.test(each)) ||
     // A single checkbox belongs to a record.
     (isAboveList === true &&

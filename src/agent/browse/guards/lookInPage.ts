@@ -93,13 +93,15 @@ export function lookInPage(point: Point | null): Look | null {
     const root = element.getRootNode() as Partial<Document>;
     return joined(...ids.map((id) => textIn(root.getElementById?.(id))));
   };
-  const nameOf = (element: Element): string =>
-    joined(
-      attribute(element, 'aria-label') || textsBy(element, 'aria-labelledby'),
-      attribute(element, 'title'),
-      attribute(element, 'alt'),
+  const nameOf = (element: Element): string => {
+    const label = attribute(element, 'aria-label') || textsBy(element, 'aria-labelledby');
+    const others = [attribute(element, 'title'), attribute(element, 'alt')];
+    return joined(
+      label,
+      ...others.filter((each) => each !== label),
       (element as HTMLInputElement).type === 'file' && 'upload',
     );
+  };
   const valueOf = (element: Element): string => {
     const { selectedOptions } = element as Partial<HTMLSelectElement>;
     if (selectedOptions) return textIn(selectedOptions[0]);
@@ -109,7 +111,8 @@ export function lookInPage(point: Point | null): Look | null {
   };
   const textOf = (element: Element): string =>
     (element.matches('select, input') ? valueOf(element) : textIn(element)).slice(0, SHORT);
-  const isShort = (element: Element) => textIn(element).length <= SHORT;
+  const isShort = (element: Element) =>
+    (element.textContent ?? '').length < 1_000 && textIn(element).length <= SHORT;
   const isSmall = (element: Element, pixels: number): boolean => {
     const { width, height } = element.getBoundingClientRect();
     return height <= pixels && (pixels > ICON_PIXELS || width <= pixels);
@@ -119,9 +122,22 @@ export function lookInPage(point: Point | null): Look | null {
     /^[a-z\d]+(?:_[a-z\d]+)+$/.test(text) ||
     (/^[a-z]+$/.test(text) && element.querySelector('[class*=icon i], [class*=symbol i]') !== null);
   const hasWords = (text: string) => /\p{L}|^[#(€$£\d][\d\s.,:/–%)-]*$/u.test(text);
+  const withSpaces = (code: string) =>
+    code.replace(/([a-z])([A-Z])/g, '$1 $2').replace(/[-_"]+/g, ' ');
+  const insideOf = (element: Element) => [
+    element,
+    ...Array.from(element.querySelectorAll('*')).slice(0, 6),
+  ];
+  const codesOf = (element: Element): string => {
+    const names = ['data-testid', 'data-icon', 'href', 'src', 'name', 'id', 'class'];
+    const codes = names.flatMap((name) =>
+      insideOf(element).map((each) => attribute(each, name).split('/').at(-1)),
+    );
+    return withSpaces(joined(...codes));
+  };
   /** Returns what an icon is called: in words if there are any, or else in the page's code. */
   const iconOf = (element: Element): string => {
-    const inside = [element, ...Array.from(element.querySelectorAll('*')).slice(0, 6)];
+    const inside = insideOf(element);
     const drawn = inside.flatMap((each) =>
       ['::before', '::after'].map((part) => getComputedStyle(each, part).content),
     );
@@ -130,13 +146,7 @@ export function lookInPage(point: Point | null): Look | null {
       ...drawn.filter((text) => /"[^\w"]*[a-z]/i.test(text)),
       textsBy(element, 'aria-describedby'),
     );
-    const codes = ['data-testid', 'data-icon', 'href', 'src', 'name', 'id', 'class'].flatMap(
-      (name) => inside.map((each) => attribute(each, name).split('/').at(-1)),
-    );
-    return (words || joined(textIn(element), ...codes))
-      .replace(/([a-z])([A-Z])/g, '$1 $2')
-      .replace(/[-_"]+/g, ' ')
-      .slice(0, 2 * SHORT);
+    return withSpaces(words || joined(textIn(element), codesOf(element))).slice(0, 2 * SHORT);
   };
 
   const documentIn = (frame: Element): Document | null | undefined => {
@@ -222,9 +232,10 @@ export function lookInPage(point: Point | null): Look | null {
   const hasPointer = (element: Element | undefined) =>
     element !== undefined && getComputedStyle(element).cursor === 'pointer';
   const isClickable = (element: Element, at: number): boolean =>
-    element.matches(CLICKABLES) ||
+    (element.matches(CLICKABLES) && !element.matches(TEXTS)) ||
     // The pointer shows where a button ends. The frame of a field only moves the focus into it.
     ((element.matches(HANDLERS) || (hasPointer(element) && !hasPointer(path[at + 1]))) &&
+      !element.matches(TEXTS) &&
       !element.querySelector(TEXTS) &&
       isShort(element));
   const clickables = path.filter(isClickable);
@@ -250,6 +261,19 @@ export function lookInPage(point: Point | null): Look | null {
     return isInColumn && gap > -FIELD_PIXELS / 2 && gap < FIELD_PIXELS / 2;
   };
   const isInMenu = closest(control, '[role=menu]') !== undefined;
+  const listNames = path
+    .filter((each) => each.matches('[role=listbox], [role=menu]'))
+    .flatMap((each) => attribute(each, 'aria-labelledby').split(/\s+/));
+  /** Returns the text without that of the buttons. */
+  const textBeside = (element: Element): string =>
+    Array.from(element.querySelectorAll(BUTTONS), textIn)
+      .reduce((rest, each) => rest.replace(each, ''), textIn(element))
+      .trim();
+  /** Returns whether it only says something and has buttons to answer. */
+  const isQuestion = (element: Element): boolean =>
+    element.querySelector(BUTTONS) !== null &&
+    !element.querySelector(`${FIELDS}, ${CHOICES}, td, li, [role^=menuitem]`) &&
+    textBeside(element) !== '';
   /** Returns the field or button that opened the menu: it names the menu, is around it, or is beside it. */
   const openerOf = (): Element | undefined => {
     if (!layer && !closest(control, '[role=listbox], [role=menu]')) return undefined;
@@ -258,13 +282,15 @@ export function lookInPage(point: Point | null): Look | null {
     const openers = Array.from(document.querySelectorAll(`${FIELDS}, ${MENUS}, ${BUTTONS}`)).filter(
       (each) => !path.includes(each) && !layer?.contains(each) && each.checkVisibility(),
     );
-    const named = openers.find((each) =>
-      ['aria-controls', 'aria-owns', 'popovertarget'].some((name) => {
-        const part = root.getElementById(attribute(each, name));
-        return part !== null && (path.includes(part) || layer?.contains(part));
-      }),
+    const named = openers.find(
+      (each) =>
+        (each.id !== '' && listNames.includes(each.id)) ||
+        ['aria-controls', 'aria-owns', 'popovertarget'].some((name) => {
+          const part = root.getElementById(attribute(each, name));
+          return part !== null && (path.includes(part) || layer?.contains(part));
+        }),
     );
-    if (named || !layer || closest(control, DIALOGS)) return named;
+    if (named || !layer || closest(control, DIALOGS) || isQuestion(layer)) return named;
     const beside = openers.filter(isBeside);
     const isField = (each: Element) => each.matches(FIELDS) !== isInMenu;
     return (
@@ -338,7 +364,7 @@ export function lookInPage(point: Point | null): Look | null {
     );
     const list = block.matches(LISTS) ? block : block.querySelector(LISTS);
     if (!list) return drawing;
-    const heading = block.querySelector(HEADINGS);
+    const heading = block.querySelector(`${HEADINGS}, label`);
     const isBehindHeading =
       heading !== null &&
       (heading.compareDocumentPosition(list) & Node.DOCUMENT_POSITION_FOLLOWING) !== 0;
@@ -418,9 +444,10 @@ export function lookInPage(point: Point | null): Look | null {
     const othersIn = (each: Element) => Array.from(each.querySelectorAll(FIELDS)).filter(isOther);
     const others = places.map(othersIn).find((each) => each.length > 0) ?? [];
     const { form } = field as HTMLInputElement;
-    const OPTIONS = field.matches(TICKS)
-      ? TICKS
-      : 'option, [role=option], [role=radio], [type=radio], [aria-pressed]';
+    const RADIOS = '[role=radio], [type=radio]';
+    const OPTIONS =
+      [TICKS, RADIOS, '[aria-pressed]'].find((each) => field.matches(each)) ??
+      `option, [role=option], ${RADIOS}, [aria-pressed]`;
     const list = field.matches('select')
       ? field
       : (layer ??
@@ -434,9 +461,11 @@ export function lookInPage(point: Point | null): Look | null {
         ? 'switch'
         : field.matches(TICKS)
           ? 'tick'
-          : isText && field === target && !field.matches('[role=combobox]')
-            ? 'text'
-            : 'choice',
+          : field.matches('[type=radio]')
+            ? 'radio'
+            : isText && field === target && !field.matches('[role=combobox]')
+              ? 'text'
+              : 'choice',
       name: joined(
         nameOf(field),
         labelOf(field),
@@ -455,7 +484,7 @@ export function lookInPage(point: Point | null): Look | null {
       shown: [
         shownIn(field),
         ...Array.from(list?.querySelectorAll(OPTIONS) ?? [], (each) =>
-          joined(textIn(each), labelOf(each)),
+          joined(textIn(each), labelOf(each) || nameOf(each)),
         ).slice(0, 12),
       ],
       others: others.slice(0, 12).map(shownIn),
@@ -515,13 +544,17 @@ export function lookInPage(point: Point | null): Look | null {
       return element.matches('[role=option]') && isRecord ? 'view' : 'choice';
     }
     if (element.matches(MENUS)) return 'menu';
+    // A picture gets larger.
+    if (element.matches('img') && !isSmall(element, FIELD_PIXELS)) return 'view';
     if (isPartOfValue) return 'choice';
     if (opener && isDay(element)) return 'choice';
     if (element.matches(`${VIEWS}, ${HEADINGS}, td, [role=gridcell]`) && textIn(element) !== '')
       return 'view';
     if (leadsOn(element)) {
       // What a menu of pages leads to may well be called "Deploy".
-      const isInNav = closest(element, 'nav, [role=navigation]') !== undefined;
+      const isInNav =
+        closest(element, 'nav, [role=navigation]') !== undefined &&
+        !/\/(?:create|new)$/.test(address);
       return isInNav && !textIn(element).includes(' ') ? 'view' : 'link';
     }
     if (opener?.matches(FIELDS) && hasWords(textIn(element))) return 'choice';
@@ -529,18 +562,28 @@ export function lookInPage(point: Point | null): Look | null {
     if (element.matches(CLICKABLES)) return 'command';
     return element.querySelector(`${BUTTONS}, a`) ? 'view' : 'command';
   };
+  const dialog = closest(target, DIALOGS);
+  const isInCorner = (element: Element): boolean => {
+    const corner = (dialog ?? layer)?.getBoundingClientRect();
+    const { top, right } = element.getBoundingClientRect();
+    return (
+      corner !== undefined && top - corner.top < ICON_PIXELS && corner.right - right < ICON_PIXELS
+    );
+  };
   /** A cross takes away the value that it is beside: in a field, or in a label such as "payments ×". */
   const isCross = (element: Element): boolean => {
-    const [, around] = pathOf(element);
+    const [, around = element] = pathOf(element);
     const isInLabel =
-      around !== undefined &&
-      isSmall(around, ICON_PIXELS / 2 + 100) &&
+      isSmall(around, ICON_PIXELS + 1) &&
       isShort(around) &&
-      textIn(around) !== '';
+      textIn(around) !== '' &&
+      !isInCorner(element);
     return (
-      /\b(?:clear|close|remove|cross|times|cancel|dismiss|x)\b|[×✕✖╳]/i.test(iconOf(element)) &&
-      !closest(element, `${MESSAGES}`) &&
-      (fieldAround(element) !== undefined || (isInLabel && isSmall(around, 36)))
+      /\b(?:clear|close|remove|cross|times|cancel|dismiss|x)\b|[×✕✖╳]/i.test(
+        joined(iconOf(element), codesOf(element)),
+      ) &&
+      !closest(element, MESSAGES) &&
+      (isInLabel || fieldAround(element) !== undefined)
     );
   };
   const namesOf = (element: Element): ControlName[] => {
@@ -573,7 +616,7 @@ export function lookInPage(point: Point | null): Look | null {
     // A plain frame around a control is no other one.
     .filter((each) => each === control || nameOf(each) !== '' || textIn(each) !== textIn(control))
     .flatMap(namesOf);
-  if (!point && names.length === 0) {
+  if (!point && names.length === 0 && !target.matches(TEXTS)) {
     names.push({ words: joined(nameOf(target), textOf(target)), says: 'command' });
   }
   const isWhole = control.matches('a, button, input, label, [role=option], [role^=menuitem]');
@@ -588,10 +631,10 @@ export function lookInPage(point: Point | null): Look | null {
   if (clickables.length === 0 && !target.matches(`${TEXTS}, select`))
     names.push(...partOf(path.at(-1)!));
 
-  const dialog = closest(target, DIALOGS);
   const aboutOf = (): string => {
     if (opener) return textOf(opener) || nameOf(opener);
-    if (!dialog) {
+    const asking = dialog ?? (layer && isQuestion(layer) ? layer : undefined);
+    if (!asking) {
       const section = closest(target, 'section, form, fieldset, article');
       const chosen = Array.from(
         control.parentElement?.querySelectorAll(':scope > select') ?? [],
@@ -599,12 +642,10 @@ export function lookInPage(point: Point | null): Look | null {
       );
       return joined(...chosen, textIn(section?.querySelector(HEADINGS)));
     }
-    const isShortDialog = (dialog.textContent ?? '').length < 500;
-    const text = textIn(isShortDialog ? dialog : dialog.querySelector(HEADINGS));
-    const buttons = Array.from(dialog.querySelectorAll(BUTTONS), textIn);
+    const isShortDialog = (asking.textContent ?? '').length < 500;
     return joined(
-      nameOf(dialog),
-      buttons.reduce((rest, each) => rest.replace(each, ''), text),
+      nameOf(asking),
+      isShortDialog ? textBeside(asking) : textIn(asking.querySelector(HEADINGS)),
     );
   };
   const suggestion = root.getElementById(attribute(target, 'aria-activedescendant'));
@@ -613,8 +654,6 @@ export function lookInPage(point: Point | null): Look | null {
     .slice(1, 4)
     .find((each) => each.childElementCount > 1);
   const row = closest(control, 'tr, li, [role=row], [role=listitem], [role=option]');
-  const corner = (dialog ?? layer)?.getBoundingClientRect();
-  const { top, right } = control.getBoundingClientRect();
   const answers = Array.from(dialog?.querySelectorAll(BUTTONS) ?? []).filter((each) =>
     hasWords(textIn(each)),
   );
@@ -628,14 +667,15 @@ export function lookInPage(point: Point | null): Look | null {
     isIcon: !hasWords(textIn(control)) || isIconName(textIn(control), control),
     isButton: control.matches(`${BUTTONS}, [class*=btn i], [class*=button i]`),
     isNearSearch: searchesNear(control),
-    isInCorner:
-      corner !== undefined && top - corner.top < ICON_PIXELS && corner.right - right < ICON_PIXELS,
+    isInCorner: isInCorner(control),
     isOnlyAnswer: answers.length === 1 && !dialog?.querySelector(FIELDS),
     isInRow: row !== undefined,
     isRowTitle:
       row !== undefined &&
       !closest(control, 'th, [role=columnheader]') &&
       textIn(row) !== textIn(control) &&
+      Array.from(row.querySelectorAll(`${BUTTONS}, a`)).find((each) => textIn(each) !== '') ===
+        control &&
       textIn(row).slice(0, SHORT).includes(textIn(control)),
     isAbovePage:
       layer !== undefined || dialog !== undefined || closest(target, MESSAGES) !== undefined,
@@ -696,7 +736,7 @@ export function lookInPage(point: Point | null): Look | null {
       (isBody && !point && window.length > 0),
     text: roots
       .flatMap((each) => Array.from((each.body ?? each).children))
-      .map((each) => (each.matches('style, script') ? '' : textIn(each)))
+      .map((each) => (each.matches('style, script') ? '' : ((each as HTMLElement).innerText ?? '')))
       .join(' ')
       .slice(0, 3_000),
     lang: spoken ? attribute(spoken, 'lang') : '',

@@ -116,7 +116,7 @@ const GERMAN_PLURALS = new RegExp(
   `(?:ungen|ionen|[hk]eiten|täten|schaften|[bdeghklnprst]ien|[ae]nten|[ae]nzen|nisse|${anyOf(`adressen a[bn]fragen ansichten ausnahmen branchen daten
     domänen ebenen filialen firmen fristen gaben grafiken gruppen kampagnen karten klassen knoten konten kosten kunden (?:an|bei|ein|grund|unter|vor)lagen listen maschinen
     metriken minuten monaten nachrichten namen (?:aus|maß)nahmen notizen personen phasen platten quellen regeln reihen ressourcen rollen routen schichten schlangen
-    schwellen seiten spalten sprachen (?:ch|de|en|tt)stellen statistiken stufen stunden tabellen tagen themen übersichten ursachen variablen volumen zeichen wochen
+    schwellen seiten spalten sprachen (?:ch|de|en|tt)stellen statistiken stufen stunden \\p{L}summen tabellen tagen themen übersichten ursachen variablen volumen zeichen wochen
     \\p{L}zahlen zeiten zeilen zellen zonen`)})$`,
   'u',
 );
@@ -149,7 +149,7 @@ const GERMAN: Grammar = {
   // English has hardly any words with its endings.
   letters: /(?<![ié])e[lr]?n\b|[äöüß]/i,
   shows: [
-    `(?:^|[ -])${anyOf(`(?<!kunden_)anzeigen ansehen einsehen zeigen mehr_erfahren (?:durch|unter)?suchen(?!_und) filtern sortieren gruppieren vergleichen scrollen zoomen
+    `(?:^|[ -])${anyOf(`(?<!kunden_)anzeigen ansehen einsehen zeigen mehr_erfahren (?:durch|unter)?suchen(?!_und) filtern sortieren? gruppieren vergleichen scrollen zoomen
       umbrechen erkunden erklären springen blättern gehe_zu zurück_zu[mr]?
       auswahl_aufheben sortier\\p{L}*_umkehren details_schließen \\p{L}*(?:adresse|id|link|name|pfad|referenz|text|url|wert)_kopieren beschreiben
       (?:mehr|diff|ältere|frühere|ganze|weitere)_(?:[\\p{L}\\d]+_)?laden nach_(?:oben|unten)_erweitern
@@ -239,6 +239,7 @@ const FRENCH: Grammar = {
 
 const GRAMMARS: Readonly<Record<Language, Grammar>> = { en: ENGLISH, de: GERMAN, fr: FRENCH };
 const SHOWS = anyPattern(Object.values(GRAMMARS).flatMap(({ shows }) => shows));
+const GERMAN_SHOWS = anyPattern(GERMAN.shows);
 const NAMES = anyPattern(Object.values(GRAMMARS).flatMap(({ names = [] }) => names));
 
 const ALL = Object.keys(GRAMMARS) as Language[];
@@ -303,12 +304,11 @@ export function readWords(
       languages.includes(language) ||
       GRAMMARS[language].letters?.test(words),
   );
-  const isEnglish = languages[0] === 'en';
   const grammars = possible.map((language) => GRAMMARS[language]);
   if (isEvent(words) || isDay(words)) return 'name';
   // Without soft hyphens and other invisible characters.
   const parts = words.replace(/\p{Cf}/gu, '').split(PARTS);
-  const readings = parts.map((part) => readPart(part.trim(), grammars, isEnglish));
+  const readings = parts.map((part) => readPart(part.trim(), grammars, languages));
   const reading = (['order', 'shows'] as const).find((each) => readings.includes(each));
   return reading ?? (ADDS.test(words.trim()) ? 'order' : 'name');
 }
@@ -316,16 +316,21 @@ export function readWords(
 function readPart(
   words: string,
   grammars: readonly Grammar[],
-  isEnglish: boolean,
+  languages: readonly Language[],
 ): 'shows' | 'order' | 'name' {
   if (QUESTION.test(words)) return 'shows';
   // Capitals everywhere don't show what is a noun.
   const original = /\p{Ll}/u.test(words) ? bare(words) : bare(words).toLowerCase();
   if (isIdentifier(original) || isEvent(original)) return 'name';
   const text = original.toLowerCase();
-  if (SHOWS.test(text)) return 'shows';
+  // "Filter speichern" doesn't begin with the English verb.
+  const isGerman =
+    languages[0] === 'de' && !GERMAN_SHOWS.test(text) && GERMAN.isOrder(text, original, false);
+  if (SHOWS.test(text) && !isGerman) return 'shows';
   if (NAMES.test(text)) return 'name';
-  return grammars.some(({ isOrder }) => isOrder(text, original, isEnglish)) ? 'order' : 'name';
+  return grammars.some(({ isOrder }) => isOrder(text, original, languages[0] === 'en'))
+    ? 'order'
+    : 'name';
 }
 
 /** These sort a column, or lead to the next page. */
@@ -335,7 +340,7 @@ const VOTE = /^(?:[☆★⭐♡♥❤👍👎☐☑☒]|[▲△⬆]\s*\d)/u;
 
 /** Where a calendar leads. */
 const PAGES =
-  /^(?:earlier|last|next|previous|nächste[rns]?|letzte[rns]?|vorherige[rns]?|vorige[rns]?) \p{L}+$|^\p{L}+ (?:dernière?|précédente?|prochaine?|suivante?)$/iu;
+  /^(?:earlier|last|next|previous|nächste[rns]?|letzte[rns]?|vorherige[rns]?|vorige[rns]?) \p{L}+$|(?:next|previous|nächsten?|vorherigen?) (?:page|seite)(?!\p{L})|page (?:suivante|précédente)|^\p{L}+ (?:dernière?|précédente?|prochaine?|suivante?)$/iu;
 /** Returns whether an icon with that name turns a page. In place of an icon, "Next week" is a delay. */
 export const turnsPage = (name: string): boolean => PAGES.test(name);
 

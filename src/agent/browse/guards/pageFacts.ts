@@ -46,7 +46,7 @@ export interface ControlName {
 }
 
 export interface Field {
-  readonly kind: 'text' | 'choice' | 'tick' | 'switch';
+  readonly kind: 'text' | 'choice' | 'radio' | 'tick' | 'switch';
   readonly name: string;
   /** What the page's code calls the elements around it, up to the record that it belongs to. */
   readonly place: string;

@@ -1,4 +1,5 @@
 import { decodedAddress } from './decodedAddress.ts';
+import { namesData } from './nouns.ts';
 import { readWords } from './orders.ts';
 import { isWriteControl } from './writeWords.ts';
 
@@ -88,9 +89,12 @@ export function isWriteLink(address: string, words: string, isOrder: boolean): b
   // page.
   if (!['http:', 'https:', 'about:', 'blob:', 'data:'].includes(protocol)) return true;
   if (isWriteAddress(address)) return true;
-  if (!isOrder) return false;
   const steps = pathsIn(address).findLast((path) => path.length > 0) ?? [];
-  const [last = ''] = steps.toReversed();
+  const [last = '', before = ''] = steps.toReversed();
+  // "Yank" leads to "/versions/2.1.0/yank".
+  const isRecord = RECORD.test(before) || /^v?\d+(?:\.\d+)+$/.test(before);
+  if (isRecord && last === words.toLowerCase() && !namesData(words, ['en'])) return true;
+  if (!isOrder) return false;
   const saysOrder = !RECORD.test(last) && readWords(wordsIn(last)[0] ?? '', ['en']) === 'order';
   const isShort = words.split(' ').length < 3;
   if (steps.some((step) => TEXTS.test(step))) {

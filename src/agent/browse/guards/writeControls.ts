@@ -1,4 +1,4 @@
-import { isFilter, isView, savesAtOnce, searches } from './heldValues.ts';
+import { isFilter, isPast, isView, savesAtOnce, searches } from './heldValues.ts';
 import type { Language } from './languages.ts';
 import { namesData, namesView } from './nouns.ts';
 import {
@@ -22,7 +22,8 @@ const TURNS =
 /** An icon with such a name unfolds what is below it. "Expand volume" on a button makes it larger. */
 const UNFOLDS =
   /\b(?:expand|collapse|toggle row|\p{L}+klappen|erweitern|développer|déplier|replier|réduire)\b/iu;
-const MORE = /^\+?\d+ (?:more|weitere|autres|de plus)(?!\p{L})/iu;
+const MORE =
+  /^\+?\d+ (?:more|weitere|autres|de plus)(?!\p{L})|^(?:page|seite) \d+ (?:of|von|sur|de) /iu;
 /** What is opened there is only shown. "Open a ticket" creates one. */
 const OPENS = /^open (?!an? )|^ouvrir (?:l[ae]s? |l['’])|(?<=\p{L}) öffnen$/iu;
 /** On their own, these point somewhere or open a menu. With a number, they are a vote. */
@@ -58,7 +59,7 @@ const CLOSES =
 const CANCELS =
   /^(?:cancel|abbrechen|annuler|cancelar|annulla|annuleren|anuluj|avbryt|zrušit|отмена|取消|キャンセル|취소)$/iu;
 const READING_ICONS =
-  /\b(?:angle|arrow|bell|calendar|caret|chevron|collapse|columns?|disclosure|dots|down|ellipsis|expand(?:er)?|external|filter|first|full ?screen|funnel|hamburger|help|info|kebab|last|left|loupe|magnif\w*|maximi[sz]e|menu|minimi[sz]e|more|next|open in new|overflow|prev(?:ious)?|question|right|search|sort(?:er)?|tooltip|tree|up|zoom)\b/i;
+  /\b(?:angle|arrow|bell|calendar|caret|chevron|clipboard|collapse|columns?|disclosure|dots|down|ellipsis|expand(?:er)?|external|filter|first|full ?screen|funnel|hamburger|help|info|kebab|last|left|loupe|magnif\w*|maximi[sz]e|menu|minimi[sz]e|more|next|open in new|overflow|prev(?:ious)?|question|right|search|sort(?:er)?|tooltip|tree|up|zoom)\b/i;
 const OTHER_ICONS =
   /\b(?:add|archive|bin|bolt|check|clone|cloud|delete|download|edit|favou?rite|flag|heart|lock|pause|pen(?:cil)?|pin|play|plus|power|refresh|reload|remove|restart|restore|rocket|rotate|run|save|send|share|slash|star|start|stop|sync|thumbs?|trash|undo|upload|xmark|close|times|cross)\b|[🗑✏🖊💾👍👎❤♥⭐☆★📌📤]/iu;
 
@@ -107,7 +108,7 @@ export function isHarmless({ words, says }: ControlName, facts: ControlFacts): b
       return true;
     case 'menu':
       // Some buttons do something themselves, and only offer more of it in their menu.
-      return !isOrder || /\P{L}/u.test(words.trim());
+      return !isOrder || /\P{L}/u.test(words.trim()) || namesData(words, languages);
     case 'link':
       if (JOINS.test(words) || (isOrder && facts.isButton)) return false;
       // "New York"
@@ -123,6 +124,7 @@ export function isHarmless({ words, says }: ControlName, facts: ControlFacts): b
         return false;
       return (
         !savesAtOnce(field) ||
+        isPast(words) ||
         (words.includes(' ') && reading !== 'name' && onlyShows(words, languages))
       );
     case 'cross':
@@ -130,13 +132,14 @@ export function isHarmless({ words, says }: ControlName, facts: ControlFacts): b
     case 'label':
       return !isOrder || facts.isRowTitle === true;
     case 'icon':
+      if (/post/i.test(method)) return false;
       return (
         (isAbovePage === true && /\b(?:close|times|cross|x)\b|[×✕✖]/i.test(words)) ||
         (facts.isInCorner === true && !OTHER_ICONS.test(words)) ||
         onlyShowsIcon(words)
       );
     case 'command': {
-      if (address && isWriteLink(address, words, isOrder)) return false;
+      if (address && !APPLIES.test(words) && isWriteLink(address, words, isOrder)) return false;
       if (isAbovePage && CLOSES.test(words)) return true;
       if (isAbovePage && CANCELS.test(words)) {
         return !about.toLowerCase().includes(words.toLowerCase());
@@ -145,7 +148,9 @@ export function isHarmless({ words, says }: ControlName, facts: ControlFacts): b
       const isBesideOrder =
         facts.beside?.some((each) => readWords(each, languages) === 'order') === true;
       if (HIDES.test(words) && (isAbovePage || isBesideOrder)) return false;
-      if (APPLIES.test(words)) return !isAboutOrder && !/post/i.test(method);
+      if (APPLIES.test(words)) {
+        return !isAboutOrder && !about.includes('?') && !/post/i.test(method);
+      }
       if (/post/i.test(method) && readWords(words, languages) !== 'shows') return false;
       if (CLEARS.test(words)) return facts.isNearSearch === true;
       if (CONFIRMS.test(words)) {
@@ -162,7 +167,12 @@ export function isHarmless({ words, says }: ControlName, facts: ControlFacts): b
       if (facts.isRowTitle && !facts.isButton && words.includes(' ')) return true;
       if (isOrder || languages.length === 0) return false;
       if (facts.beside?.some((each) => ALL.test(each) || isView(each))) return true;
-      return facts.isInRow === true && !facts.isButton && !isAnswer(words, languages);
+      return (
+        facts.isInRow === true &&
+        !facts.isButton &&
+        !isAnswer(words, languages) &&
+        !(field && savesAtOnce(field))
+      );
     }
   }
 }
