@@ -7,7 +7,7 @@ import type { Field } from './pageFacts.ts';
 const FILTER_NAMES =
   /^(?:display|view|ansicht|anzeige|affichage)|filt(?:er|r)|\bsearch|\bsuch|recherch|chercher|\bsort|\btri(?:er|é)?\b|(?:group|order)(?:ed)? by|gruppier|(?:re)?grouper|per page|page size|pro seite|par page|\b(?:date|time) range|zeitraum|^p[eé]riode?\b|\bcolumns?\b|spalten|colonnes|\bcompare|vergleich|\b(?:from|since|until|between|von|depuis)\b/i;
 const FILTER_PLACES =
-  /filter|(?<!re|selection-)search|facet|\bsort(?:ing|er)?\b|(?:date|time)-?range|range-?picker|pagina|\bpager|toolbar/i;
+  /filter|(?<!re|selection-)search|facet|\bsort(?:ing|er)?\b|(?:date|time)-?range|range-?picker|pagina|\bpager|toolbar|top-?nav|navbar/i;
 /** What switches and ticks are called that only change the view: "Show totals", "Nur meine". */
 const VIEW_NAMES =
   /(?<!\p{L})(?:show(?! (?:for|in|on|to) )|hide|view|display|only|mine|my|assigned to me|mir zugewiesen|meine|m’ont|mes|me|include|exclude|wrap|live|auto-?refresh|compact|dark|zoom|highlight|expand|details|totals|stacked|log(?:arithmic)? scale|ansicht|anzeigen|zeige|zeilenumbruch|ein-?blenden|ausblenden|nur|einschließen|kompakt\p{L}*|dunkel\p{L}*|afficher(?! (?:aux?|dans|sur) )|affichage|masquer|seulement|uniquement|inclure|exclure|compacte?|sombre)(?!\p{L})/iu;

@@ -49,7 +49,7 @@ export function lookInPage(point: Point | null): Look | null {
   const RECORDS = `tr:not(:has(th)), [role=row]:not(:has([role=columnheader])), dl, ${DIALOGS}, [class*=description i], [class*=detail i], [class*=propert i]`;
   const LISTS =
     'table, ul, ol, pre, [role=grid], [role=treegrid], [role=table], [role=list], [role=feed]';
-  const [SHORT, ICON_PIXELS, FIELD_PIXELS, NEAR] = [60, 48, 80, 100];
+  const [SHORT, MAX_TEXT, ICON_PIXELS, FIELD_PIXELS, NEAR] = [60, 3_000, 48, 80, 100];
 
   const attribute = (element: Element, name: string) => element.getAttribute(name)?.trim() ?? '';
   const joined = (...words: readonly (string | false | null | undefined)[]) =>
@@ -83,10 +83,22 @@ export function lookInPage(point: Point | null): Look | null {
       joined(...slot.assignedNodes({ flatten: true }).map((each) => each.textContent ?? '')),
     );
     const written = element.textContent ?? '';
+    // No control says that much, and what of it is shown takes long to find out.
+    if (written.length > MAX_TEXT) return inLine(written.slice(0, MAX_TEXT));
     const shown = (element as HTMLElement).innerText ?? written;
     // A style may show it in capitals, which hide what is a noun.
     const isSame = inLine(shown).toLowerCase() === inLine(written).toLowerCase();
     return inLine(joined(isSame ? written : shown, ...slotted));
+  };
+  /** Reads no more than that, because pages can be very long. */
+  const firstTextIn = (element: Node): string => {
+    const texts = document.createTreeWalker(element, NodeFilter.SHOW_TEXT);
+    let text = '';
+    while (text.length < MAX_TEXT && texts.nextNode()) {
+      const { parentElement, textContent } = texts.currentNode;
+      if (!parentElement?.matches('style, script, noscript')) text += ` ${textContent}`;
+    }
+    return inLine(text);
   };
   const textsBy = (element: Element, name: string): string => {
     const ids = attribute(element, name).split(/\s+/).filter(Boolean);
@@ -358,17 +370,13 @@ export function lookInPage(point: Point | null): Look | null {
     }
     return '';
   };
+  /** Returns whether there is a chart, or a list without a heading of its own. */
   const isList = (block: Element): boolean => {
-    const drawing = Array.from(block.querySelectorAll('canvas, svg')).some(
-      (each) => !isSmall(each, NEAR),
-    );
-    const list = block.matches(LISTS) ? block : block.querySelector(LISTS);
-    if (!list) return drawing;
-    const heading = block.querySelector(`${HEADINGS}, label`);
-    const isBehindHeading =
-      heading !== null &&
-      (heading.compareDocumentPosition(list) & Node.DOCUMENT_POSITION_FOLLOWING) !== 0;
-    return drawing || !isBehindHeading;
+    const first = block.matches(LISTS)
+      ? block
+      : block.querySelector(`${LISTS}, ${HEADINGS}, label`);
+    const drawings = () => Array.from(block.querySelectorAll('canvas, svg'));
+    return first?.matches(LISTS) === true || drawings().some((each) => !isSmall(each, NEAR));
   };
   /** Returns whether a list or a chart is right below the field. There may be more fields in between. */
   const isAboveList = (around: readonly Element[]): boolean => {
@@ -483,9 +491,9 @@ export function lookInPage(point: Point | null): Look | null {
       ),
       shown: [
         shownIn(field),
-        ...Array.from(list?.querySelectorAll(OPTIONS) ?? [], (each) =>
-          joined(textIn(each), labelOf(each) || nameOf(each)),
-        ).slice(0, 12),
+        ...Array.from(list?.querySelectorAll(OPTIONS) ?? [])
+          .slice(0, 12)
+          .map((each) => joined(textIn(each), labelOf(each) || nameOf(each))),
       ],
       others: others.slice(0, 12).map(shownIn),
       isAboveList: isAboveList([field, ...places]),
@@ -502,12 +510,12 @@ export function lookInPage(point: Point | null): Look | null {
   };
 
   const LINKS = 'a[*|href], area[href]';
-  const submit = Array.from(root.querySelectorAll<HTMLButtonElement>('button, input')).find(
-    ({ form, type }) =>
-      form !== null &&
-      form === (target as HTMLInputElement).form &&
-      ['submit', 'image'].includes(type),
-  );
+  const ownForm = (target as HTMLInputElement).form;
+  const submit = ownForm
+    ? Array.from(root.querySelectorAll<HTMLButtonElement>('button, input')).find(
+        ({ form, type }) => form === ownForm && ['submit', 'image'].includes(type),
+      )
+    : undefined;
   const pressing = (
     point ? (closest(target, 'button, input, label') ?? control) : (submit ?? target)
   ) as HTMLInputElement;
@@ -668,6 +676,7 @@ export function lookInPage(point: Point | null): Look | null {
     isButton: control.matches(`${BUTTONS}, [class*=btn i], [class*=button i]`),
     isNearSearch: searchesNear(control),
     isInCorner: isInCorner(control),
+    isAboveList: !closest(control, RECORDS) && isAboveList(pathOf(control).slice(0, 12)),
     isOnlyAnswer: answers.length === 1 && !dialog?.querySelector(FIELDS),
     isInRow: row !== undefined,
     isRowTitle:
@@ -734,11 +743,7 @@ export function lookInPage(point: Point | null): Look | null {
       found.localName === 'canvas' ||
       hidesInside(found) ||
       (isBody && !point && window.length > 0),
-    text: roots
-      .flatMap((each) => Array.from((each.body ?? each).children))
-      .map((each) => (each.matches('style, script') ? '' : ((each as HTMLElement).innerText ?? '')))
-      .join(' ')
-      .slice(0, 3_000),
+    text: joined(...roots.map((each) => firstTextIn(each.body ?? each))).slice(0, MAX_TEXT),
     lang: spoken ? attribute(spoken, 'lang') : '',
   };
 }

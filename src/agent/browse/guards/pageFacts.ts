@@ -14,6 +14,8 @@ export interface ControlFacts {
   readonly field?: Field | undefined;
   /** What the dialog around it says, or the heading of the section, or the button that opened its menu. */
   readonly about?: string;
+  /** A list or a chart is right below it, and it doesn't belong to a record. */
+  readonly isAboveList?: boolean;
   /** It is where dialogs have their cross. */
   readonly isInCorner?: boolean;
   /** It is the only button of a dialog without fields. */

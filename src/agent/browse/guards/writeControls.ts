@@ -160,13 +160,19 @@ export function isHarmless({ words, says }: ControlName, facts: ControlFacts): b
         );
       }
       // What is chosen below "Copy to" is copied there.
-      if (field && !isOrder && isFilter(field)) return true;
+      if (field && !isOrder && !isAnswer(words, languages) && isFilter(field)) return true;
       if (facts.isIcon && (turnsPage(words) || REFRESHES.test(words) || UNFOLDS.test(words)))
         return true;
       if (onlyShows(words, languages)) return true;
       if (facts.isRowTitle && !facts.isButton && words.includes(' ')) return true;
       if (isOrder || languages.length === 0) return false;
       if (facts.beside?.some((each) => ALL.test(each) || isView(each))) return true;
+      // "SEV1", "SEV2" and "SEV3" above a list narrow it.
+      if (facts.isAboveList && !facts.isIcon && facts.beside && facts.beside.length > 1) {
+        const isName = (each: string) =>
+          readWords(each, languages) === 'name' && !isAnswer(each, languages) && !STATES.test(each);
+        if ([words, ...facts.beside].every(isName)) return true;
+      }
       return (
         facts.isInRow === true &&
         !facts.isButton &&
