@@ -5,7 +5,7 @@ import type { Field } from './pageFacts.ts';
  * is shown from those of a record or of the settings.
  */
 const FILTER_NAMES =
-  /^(?:display|view|ansicht|anzeige|affichage)|filt(?:er|r)|\bsearch|\bsuch|recherch|chercher|\bsort|\btri(?:er|é)?\b|(?:group|order)(?:ed)? by|gruppier|(?:re)?grouper|per page|page size|pro seite|par page|\b(?:date|time) range|zeitraum|^p[eé]riode?\b|\bcolumns?\b|spalten|colonnes|\bcompare|vergleich|\b(?:from|since|until|between|von|depuis)\b/i;
+  /^(?:display|views?|ansicht|anzeige|affichage)\b|filt(?:er|r)|\bsearch|\bsuch|recherch|chercher|\bsort|\btri(?:er|é)?\b|(?:group|order)(?:ed)? by|gruppier|(?:re)?grouper|per page|page size|pro seite|par page|\b(?:date|time) range|zeitraum|^p[eé]riode?\b|\bcolumns?\b|spalten|colonnes|\bcompare|vergleich|\b(?:from|since|until|between|von|depuis)\b/i;
 const FILTER_PLACES =
   /filter|(?<!re|selection-)search|facet|\bsort(?:ing|er)?\b|(?:date|time)-?range|range-?picker|pagina|\bpager|toolbar|top-?nav|navbar/i;
 /** What switches and ticks are called that only change the view: "Show totals", "Nur meine". */

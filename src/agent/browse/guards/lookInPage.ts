@@ -292,7 +292,11 @@ export function lookInPage(point: Point | null): Look | null {
     const around = path.find((each) => each.matches('[role=listbox]') && each.contains(layer!));
     if (layer && around && around !== layer) return around;
     const openers = Array.from(document.querySelectorAll(`${FIELDS}, ${MENUS}, ${BUTTONS}`)).filter(
-      (each) => !path.includes(each) && !layer?.contains(each) && each.checkVisibility(),
+      (each) =>
+        !path.includes(each) &&
+        !layer?.contains(each) &&
+        !each.matches('[role=tab]') &&
+        each.checkVisibility(),
     );
     const named = openers.find(
       (each) =>
@@ -398,6 +402,8 @@ export function lookInPage(point: Point | null): Look | null {
         if (isRow && next.className !== '' && (third?.getBoundingClientRect().top ?? 0) > top)
           return true;
         if (!isSmall(next, FIELD_PIXELS) || next.matches(LISTS)) return isList(next);
+        // Filters are beside each other, and the fields of a record below each other.
+        if (next.querySelector(FIELDS)) return false;
         ({ bottom } = next.getBoundingClientRect());
       }
     }
@@ -575,7 +581,10 @@ export function lookInPage(point: Point | null): Look | null {
     const corner = (dialog ?? layer)?.getBoundingClientRect();
     const { top, right } = element.getBoundingClientRect();
     return (
-      corner !== undefined && top - corner.top < ICON_PIXELS && corner.right - right < ICON_PIXELS
+      corner !== undefined &&
+      corner.width > NEAR &&
+      top - corner.top < ICON_PIXELS &&
+      corner.right - right < ICON_PIXELS
     );
   };
   /** A cross takes away the value that it is beside: in a field, or in a label such as "payments ×". */
@@ -583,6 +592,8 @@ export function lookInPage(point: Point | null): Look | null {
     const [, around = element] = pathOf(element);
     const isInLabel =
       isSmall(around, ICON_PIXELS + 1) &&
+      around.getBoundingClientRect().width < 3 * NEAR &&
+      !around.querySelector(HEADINGS) &&
       isShort(around) &&
       textIn(around) !== '' &&
       !isInCorner(element);
@@ -631,6 +642,7 @@ export function lookInPage(point: Point | null): Look | null {
   if (
     clickables.length > 0 &&
     !isWhole &&
+    !isSmall(control, ICON_PIXELS) &&
     (names[0]?.says === 'view' || !control.matches(BUTTONS))
   ) {
     names.push(...partOf(control));
