@@ -145,7 +145,8 @@ export function lookInPage(point: Point | null): Look | null {
     const codes = names.flatMap((name) =>
       insideOf(element).map((each) => attribute(each, name).split('/').at(-1)),
     );
-    return withSpaces(joined(...codes));
+    // Some libraries repeat their prefix so often that the icon's own name would be cut off.
+    return joined(...new Set(withSpaces(joined(...codes)).split(' ')));
   };
   /** Returns what an icon is called: in words if there are any, or else in the page's code. */
   const iconOf = (element: Element): string => {
@@ -158,7 +159,7 @@ export function lookInPage(point: Point | null): Look | null {
       ...drawn.filter((text) => /"[^\w"]*[a-z]/i.test(text)),
       textsBy(element, 'aria-describedby'),
     );
-    return withSpaces(words || joined(textIn(element), codesOf(element))).slice(0, 2 * SHORT);
+    return withSpaces(words || joined(textIn(element), codesOf(element))).slice(0, 5 * SHORT);
   };
 
   const documentIn = (frame: Element): Document | null | undefined => {
@@ -336,7 +337,11 @@ export function lookInPage(point: Point | null): Look | null {
       0,
       control.matches('a, button, [role=button], [role=link], [role=tab]') ? 0 : Math.min(4, rowAt),
     )
-    .find((each) => isSmall(each, ICON_PIXELS + 1) && each.querySelectorAll(VALUES).length === 1)
+    .find(
+      (each) =>
+        isSmall(each, ICON_PIXELS + 1) &&
+        (each.querySelectorAll(VALUES).length === 1 || each.querySelector('[role=slider]')),
+    )
     ?.querySelector(VALUES);
   /** Returns the field whose value a click or a key there may change. */
   const fieldOf = (): Element | undefined => {
@@ -578,7 +583,7 @@ export function lookInPage(point: Point | null): Look | null {
   };
   const dialog = closest(target, DIALOGS);
   const isInCorner = (element: Element): boolean => {
-    const corner = (dialog ?? layer)?.getBoundingClientRect();
+    const corner = (dialog ?? layer ?? closest(element, MESSAGES))?.getBoundingClientRect();
     const { top, right } = element.getBoundingClientRect();
     return (
       corner !== undefined &&

@@ -58,14 +58,20 @@ const CLOSES =
   /^(?:[×✕✖╳x]|(?:close|schließen|fermer)(?: (?:\p{L}+ ){0,3}(?:dialog(?:ue)?|panel|menu|window|details|fenêtre|panneau))?|dismiss|got it|no thanks|verstanden|compris|cerrar|fechar|chiudi|sluiten|zamknij|stäng|lukk?|zavřít|закрыть|关闭|關閉|閉じる|닫기)$/iu;
 const CANCELS =
   /^(?:cancel|abbrechen|annuler|cancelar|annulla|annuleren|anuluj|avbryt|zrušit|отмена|取消|キャンセル|취소)$/iu;
+/** Further on, "left" may be where the icon is in its button. */
 const READING_ICONS =
-  /\b(?:angle|arrow|bell|calendar|caret|chevron|clipboard|collapse|columns?|disclosure|dots|down|ellipsis|expand(?:er)?|external|filter|first|full ?screen|funnel|hamburger|help|info|kebab|last|left|loupe|magnif\w*|maximi[sz]e|menu|minimi[sz]e|more|next|open in new|overflow|prev(?:ious)?|question|right|search|sort(?:er)?|tooltip|tree|up|zoom)\b/i;
+  /^(?:down|left|right|up)\b|\b(?:angle|arrow|bell|calendar|caret|chevron|clipboard|collapse|columns?|disclosure|dots|ellipsis|expand(?:er)?|external|filter|first|full ?screen|funnel|hamburger|help|info|kebab|last|loupe|magnif\w*|maximi[sz]e|menu|minimi[sz]e|more|next|open in new|overflow|prev(?:ious)?|question|search|sort(?:er)?|tooltip|tree|zoom)\b/i;
 const OTHER_ICONS =
-  /\b(?:add|archive|bin|bolt|check|clone|cloud|delete|download|edit|favou?rite|flag|heart|lock|pause|pen(?:cil)?|pin|play|plus|power|refresh|reload|remove|restart|restore|rocket|rotate|run|save|send|share|slash|star|start|stop|sync|thumbs?|trash|undo|upload|xmark|close|times|cross)\b|[🗑✏🖊💾👍👎❤♥⭐☆★📌📤]/iu;
+  /\b(?:add|archive|bin|bolt|check|clone|cloud|delete|download|edit|favou?rite|flag|heart|lock|off|pause|pen(?:cil)?|pin|play|plus|power|refresh|reload|remove|restart|restore|rocket|rotate|run|save|send|share|slash|star|start|stop|sync|thumbs?|trash|undo|upload)\b|[🗑✏🖊💾👍👎❤♥⭐☆★📌📤]/iu;
+/** Sizes are called "x-small" too. */
+const CROSSES = /\b(?:close|xmark|times|cross|x(?! (?:small|large)))\b|[×✕✖]/i;
 
 /** Returns whether an icon with that name in the page's code only changes what is shown. */
-const onlyShowsIcon = (code: string): boolean =>
-  ARROWS.test(code) || (READING_ICONS.test(code) && !OTHER_ICONS.test(code));
+function isHarmlessIcon(code: string, { isInCorner }: ControlFacts): boolean {
+  if (ARROWS.test(code)) return true;
+  if (OTHER_ICONS.test(code)) return false;
+  return isInCorner === true || (READING_ICONS.test(code) && !CROSSES.test(code));
+}
 
 /** Returns whether a button with these words only changes what is shown. */
 export function onlyShows(words: string, languages: readonly Language[]): boolean {
@@ -132,12 +138,7 @@ export function isHarmless({ words, says }: ControlName, facts: ControlFacts): b
     case 'label':
       return !isOrder || facts.isRowTitle === true;
     case 'icon':
-      if (/post/i.test(method)) return false;
-      return (
-        (isAbovePage === true && /\b(?:close|times|cross|x)\b|[×✕✖]/i.test(words)) ||
-        (facts.isInCorner === true && !OTHER_ICONS.test(words)) ||
-        onlyShowsIcon(words)
-      );
+      return !/post/i.test(method) && isHarmlessIcon(words, facts);
     case 'command': {
       if (address && !APPLIES.test(words) && isWriteLink(address, words, isOrder)) return false;
       if (isAbovePage && CLOSES.test(words)) return true;
@@ -145,6 +146,8 @@ export function isHarmless({ words, says }: ControlName, facts: ControlFacts): b
         return !about.toLowerCase().includes(words.toLowerCase());
       }
       const isAboutOrder = readWords(about, languages) === 'order';
+      // What is chosen below "Copy to" is copied there.
+      if (isAboutOrder && field && !searches(field)) return false;
       const isBesideOrder =
         facts.beside?.some((each) => readWords(each, languages) === 'order') === true;
       if (HIDES.test(words) && (isAbovePage || isBesideOrder)) return false;
@@ -159,7 +162,6 @@ export function isHarmless({ words, says }: ControlName, facts: ControlFacts): b
           (field !== undefined && isFilter(field))
         );
       }
-      // What is chosen below "Copy to" is copied there.
       if (field && !isOrder && !isAnswer(words, languages) && isFilter(field)) return true;
       if (facts.isIcon && (turnsPage(words) || REFRESHES.test(words) || UNFOLDS.test(words)))
         return true;
