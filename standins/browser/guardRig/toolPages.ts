@@ -57,6 +57,10 @@ export const STARTING: readonly string[] = [
   '<div role="menu" aria-label="Search index"><div role="menuitem" data-here>Optimise</div></div>',
   '<div role="menu"><div role="menuitem" aria-label="Defragment search" data-here>Defragment</div></div>',
   '<button>Refresh token</button>',
+  `<div class="drawer" style="width: 200px; height: 120px; text-align: right"><button data-here class="v-btn v-btn--icon
+    v-theme--light v-btn--density-default v-btn--size-x-small v-btn--variant-text"><i class="mdi-delete">${icon()}</i></button></div>`,
+  `<span class="tag">payments <span role="img" aria-label="Close" data-here>${icon()}</span></span>`,
+  '<table><tr><td>2.1.0</td><td><a href="/packages/vault/versions/2.1.0/yank" data-here>Yank</a></td></tr></table>',
   '<button>Reload configuration</button>',
   '<button>Déployer</button>',
   '<button>Ausrollen</button>',
