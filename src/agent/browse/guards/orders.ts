@@ -334,7 +334,7 @@ function readPart(
 }
 
 /** These sort a column, or lead to the next page. */
-export const ARROW_AT_END = /[↑↓↕⇅⇵△▽›»→]\s*$/u;
+const ARROW_AT_END = /[↑↓↕⇅⇵△▽›»→]\s*$/u;
 /** Signs with which people vote for something, keep it or tick it off. */
 const VOTE = /^(?:[☆★⭐♡♥❤👍👎☐☑☒]|[▲△⬆]\s*\d)/u;
 
@@ -360,7 +360,7 @@ export const isAnswer = (words: string, languages: readonly Language[]): boolean
     languages.some((language) => GRAMMARS[language].answers.test(bare(words).toLowerCase())));
 
 /** Returns whether the words are what a record can be, such as "Approved". */
-export const isState = (words: string, languages: readonly Language[]): boolean =>
+const isState = (words: string, languages: readonly Language[]): boolean =>
   languages.some((language) => GRAMMARS[language].states.test(bare(words).toLowerCase()));
 
 /** Returns the words without signs around them. */
