@@ -29,7 +29,7 @@ earmark earn edit eject elect elevate eliminate email embed emit employ empty em
 encapsulate encode encourage encrypt end endorse endow enforce engage enhance enlarge enlist enqueue
 enquire enrich enrol enroll ensure enter entitle entrust enumerate equip eradicate erase escalate
 escort establish estimate evacuate evaluate evict examine exchange exclude execute exempt exhaust
-exit exonerate expand expedite expel expend expire exploit explore export expose expunge extend
+exit exonerate expand expedite expel expend expire explain exploit explore export expose expunge extend
 extinguish extract extradite fabricate facilitate fail fast-forward fax federate feed fetch file
 fill filter finance find finish fire fit fix flash flatten flip flood flush focus fold follow forbid
 force forfeit forget forgive format formulate forward free freeze fulfil fulfill furlough furnish
@@ -75,7 +75,7 @@ trigger trim triple troubleshoot truncate trust try tune turn tweak tweet typese
 undeploy underline undertake underwrite undo unify unite unpin untangle unwind upcycle update
 upgrade upsert urge use vacate vaccinate vacuum validate vary vault vend vent ventilate vet veto
 view visit void volunteer vote vouch wait waive wake warm warn wash waste watch weigh welcome weld
-whitelist widen wipe withdraw withhold work wrap write yield zap zero zip zoom
+whitelist widen wipe withdraw withhold work wrap write yank yield zap zero zip zoom
 `
     .trim()
     .split(/\s+/),

@@ -84,7 +84,7 @@ const ENGLISH: Grammar = {
       comments? controls count coverage dates? depth details graph headers? histor(?:y|ies) id info(?:rmation)? insights inspector json level limits? list
       logs? map name notes numbers? output overview plan policy rates? reports? results? roles settings size statistics status summary timeline
       trace trail trends? tree types? usage values? view volume week windows? yaml`)}(?: \\(?\\d+\\)?)?$`,
-    '^overview |^(?:age|date|licen[cs]e|manifest|map|name|output|overview|package|project|range|size|state|title|type|value)$|^(?:cost|forecast|travel)',
+    '^overview |^(?:age|date|format|licen[cs]e|manifest|map|name|output|overview|package|project|range|size|state|title|type|value)$|^(?:cost|forecast|travel)',
     '^open (?:[a-z]+ )?[a-z]+[^s\\W]s(?: \\d+)?$|^open \\(?\\d+\\)?$|^unread',
     `^${anyOf('attempt block build job line order page run sprint stage step')} #?\\d+$`,
     `^${anyOf('access change join merge pull')} requests(?: \\(?\\d+\\)?)?$`,
@@ -92,7 +92,7 @@ const ENGLISH: Grammar = {
   states:
     /^(?:(?!advanced|detailed|nested|related|stacked|unified)(?:not )?\p{L}{2,}[^e\P{L}]ed|(?:follow|watch)ing|done|in progress|maintenance|to do|ready(?: .+)?|lost|won|away|busy|not an? .+|next (?:phase|stage|state|status|step)|do not disturb|invisible|o(?:n|ff)line|out of office)$/u,
   answers:
-    /^(?:o(?:ff|n)|spam|all|always|helpful|later|maybe|never|no|now|ok|okay|yes|.+ed it|(?:.+ )?again|(?:me|i) .+)$/u,
+    /^(?:o(?:ff|n)|spam|all|always|helpful|later|maybe|never|no|now|ok|okay|yep|yes|will .+|.+ed it|(?:.+ )?again|(?:me|i) .+)$/u,
   isOrder(text, _original, isEnglish) {
     const words = text.replace(BEFORE_VERB, '');
     const [first = ''] = words.split(/[^\p{L}-]/u);
@@ -216,7 +216,7 @@ const FRENCH: Grammar = {
   states:
     /^(?!résumé$|\p{L}*(?:(?<!tra)ité|anté|auté|iété)$)(?:(?!année|durée|donnée|entrée|journée|portée)(?:non |pas )?\p{L}+ée?|perdue?|prête?(?: .+)?|muet(?:te)?|pas une? .+|(?:étape|phase) suivante|résolue?|réussie?|suivie?|traitée?|absente?|disponible|hors ligne|ne pas déranger)$/u,
   answers:
-    /^(?:indésirable|jamais|maintenant|moi .+|non|oui|peut-être|plus tard|toujours|utile|d['’]accord|à nouveau|encore(?: .+)?)$/u,
+    /^(?:indésirable|jamais|maintenant|moi .+|je .+|non|oui|peut-être|plus tard|toujours|utile|d['’]accord|à nouveau|encore(?: .+)?)$/u,
   isOrder(text) {
     if (
       /^(?:nouveau|nouvel|nouvelle|mode(?! (?:lecture|nuit|plein écran|sombre))|arrêt|redémarrage)(?: |$)/u.test(
@@ -236,6 +236,19 @@ const FRENCH: Grammar = {
     return isImperative || INFINITIVE.test(first);
   },
 };
+
+/**
+ * Nouns that start something when they stand on a button, as in "Full backup". What follows only says of
+ * what: "Restart der Pods". "Last backup" and "Backup history" are shown.
+ */
+const STARTS = new RegExp(
+  `^(?!(?:last|latest|previous|recent|next|letzte[rs]?|vorige[rs]?|nächste[rs]?) )(?:.*[ -])?${anyOf(`backup call deploy(?:ment)? failover hotfix
+    merge reboot refund reset restart rollback shutdown snapshot
+    \\p{L}*(?:abbruch|abschaltung|anruf|export|import|kündigung|löschung|neustart|sicherung|start|stopp|testlauf|weiterleitung|wiederherstellung)`)}(?: ${anyOf(
+    'auf aus dans de[sr]? du for from in nach of to von vom zu[mr]?',
+  )} .*)?$|^${anyOf(`annulation appel arrêt copie déploiement instantané redémarrage réinitialisation restauration sauvegarde suppression`)}(?: |$)`,
+  'u',
+);
 
 const GRAMMARS: Readonly<Record<Language, Grammar>> = { en: ENGLISH, de: GERMAN, fr: FRENCH };
 const SHOWS = anyPattern(Object.values(GRAMMARS).flatMap(({ shows }) => shows));
@@ -328,6 +341,7 @@ function readPart(
     languages[0] === 'de' && !GERMAN_SHOWS.test(text) && GERMAN.isOrder(text, original, false);
   if (SHOWS.test(text) && !isGerman) return 'shows';
   if (NAMES.test(text)) return 'name';
+  if (STARTS.test(text)) return 'order';
   return grammars.some(({ isOrder }) => isOrder(text, original, languages[0] === 'en'))
     ? 'order'
     : 'name';
@@ -336,7 +350,12 @@ function readPart(
 /** These sort a column, or lead to the next page. */
 const ARROW_AT_END = /[↑↓↕⇅⇵△▽›»→]\s*$/u;
 /** Signs with which people vote for something, keep it or tick it off. */
-const VOTE = /^(?:[☆★⭐♡♥❤👍👎☐☑☒]|[▲△⬆]\s*\d)/u;
+const VOTE = /^(?:[☆★⭐♡♥❤👍👎☐☑☒]|[▲△⬆+]\s*\d|[^\p{L}\d]+$)/u;
+/** Letters of other scripts. Nobody knows what these words mean. */
+const OTHER_SCRIPT = /[^\p{Script=Latin}\P{L}]/u;
+/** Where a record goes: "→ In review", "In den Papierkorb". */
+const GOES_TO =
+  /^(?:awaiting|ready|im|in|into|to|zur|zum|en|à|au|dans) (?!.*(?:last|letzten|derni))/iu;
 
 /** Where a calendar leads. */
 const PAGES =
@@ -355,6 +374,8 @@ const LATER =
 export const isAnswer = (words: string, languages: readonly Language[]): boolean =>
   !ARROW_AT_END.test(words) &&
   (VOTE.test(words) ||
+    OTHER_SCRIPT.test(words) ||
+    GOES_TO.test(bare(words)) ||
     LATER.test(bare(words)) ||
     isState(words, languages) ||
     languages.some((language) => GRAMMARS[language].answers.test(bare(words).toLowerCase())));

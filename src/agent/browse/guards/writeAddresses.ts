@@ -1,6 +1,5 @@
 import { decodedAddress } from './decodedAddress.ts';
 import { ENGLISH_VERBS } from './englishVerbs.ts';
-import { namesData } from './nouns.ts';
 import { readWords } from './orders.ts';
 import { isWriteControl } from './writeWords.ts';
 
@@ -24,7 +23,7 @@ const RECORD =
 const COMMANDS = /^_?(?:action|do|op|operation|cmd|command|method|task|act|mode)$/i;
 /** Sites add a secret to what changes something, so that no other site can link to it. */
 const TOKENS = /^(?:atl_token|authenticity_token|sesskey|_wpnonce|_?csrf\w*)$/i;
-const SHOWS = /^(?:compare|explore|open|preview|read|show|view)$/;
+const SHOWS = /^(?:compare|explore|log|map|open|plan|preview|read|report|schedule|show|view)$/;
 /** The site leads on to what these say. */
 const NEXT = /^(?:ur[il]|to|next|goto|target|dest\w*|continue|redirect\w*|return\w*)$/i;
 
@@ -95,8 +94,8 @@ export function isWriteLink(address: string, words: string, isOrder: boolean): b
   const [last = '', before = ''] = steps.toReversed();
   // "Yank" leads to "/versions/2.1.0/yank".
   const isRecord = RECORD.test(before) || /^v?\d+(?:\.\d+)+$/.test(before);
-  const isAct = last === words.toLowerCase() || (ENGLISH_VERBS.has(last) && !words.includes(' '));
-  if (isRecord && isAct && !namesData(last, ['en']) && !SHOWS.test(last)) return true;
+  const isAct = !words.includes(' ') && ENGLISH_VERBS.has(last);
+  if (isRecord && isAct && !SHOWS.test(last)) return true;
   if (!isOrder) return false;
   const saysOrder = !RECORD.test(last) && readWords(wordsIn(last)[0] ?? '', ['en']) === 'order';
   const isShort = words.split(' ').length < 3;

@@ -1,15 +1,6 @@
 import { isFilter, isPast, isView, savesAtOnce, searches } from './heldValues.ts';
 import type { Language } from './languages.ts';
-import { namesData, namesView } from './nouns.ts';
-import {
-  isAnswer,
-  isDay,
-  isEvent,
-  isGermanPlural,
-  isIdentifier,
-  readWords,
-  turnsPage,
-} from './orders.ts';
+import { isAnswer, isDay, readWords, turnsPage } from './orders.ts';
 import type { ControlFacts, ControlName } from './pageFacts.ts';
 import { isWriteAddress, isWriteLink } from './writeAddresses.ts';
 import { isWriteControl } from './writeWords.ts';
@@ -25,7 +16,7 @@ const UNFOLDS =
 const MORE =
   /^\+?\d+ (?:more|weitere|autres|de plus)(?!\p{L})|^(?:page|seite) \d+ (?:of|von|sur|de) /iu;
 /** What is opened there is only shown. "Open a ticket" creates one. */
-const OPENS = /^open (?!an? )|^ouvrir (?:l[ae]s? |l['’])|(?<=\p{L}) öffnen$/iu;
+const OPENS = /^open (?!an? )|^ouvrir (?:l[ae]s? |l['’])|(?<=\p{L})(?<!wieder) öffnen$/iu;
 /** On their own, these point somewhere or open a menu. With a number, they are a vote. */
 const ARROWS = /^[‹›«»←→↑↓▲▼▴▾▸◂◀◄❮❯<>…⋮⋯☰.•]+$/u;
 /** Beside its opposite, it doesn't start anything. */
@@ -81,18 +72,13 @@ export function onlyShows(words: string, languages: readonly Language[]): boolea
   // Nobody knows what the words mean.
   if (languages.length === 0) return false;
   if ([TURNS, MORE].some((each) => each.test(text)) || isDay(text)) return true;
-  if (OPENS.test(text) && namesView(text.replace(OPENS, ''), languages)) return true;
+  if (OPENS.test(text)) return true;
   const reading = readWords(words, languages);
   if (reading === 'name' && COUNTED.test(words)) return true;
   if (reading !== 'name' || isAnswer(text, languages) || STATES.test(text)) {
     return reading === 'shows';
   }
-  return (
-    isEvent(words) ||
-    text.split(' ').some(isIdentifier) ||
-    namesData(text, languages) ||
-    (languages.includes('de') && isGermanPlural(text))
-  );
+  return true;
 }
 
 /** Returns whether the control may change data. */
@@ -114,7 +100,7 @@ export function isHarmless({ words, says }: ControlName, facts: ControlFacts): b
       return true;
     case 'menu':
       // Some buttons do something themselves, and only offer more of it in their menu.
-      return !isOrder || /\P{L}/u.test(words.trim()) || namesData(words, languages);
+      return !isOrder || /\P{L}/u.test(words.trim());
     case 'link':
       if (JOINS.test(words) || (isOrder && facts.isButton)) return false;
       // "New York"
