@@ -1,82 +1,67 @@
-/**
- * What tools have buttons for. Missing are words that are nouns or adjectives far more often, such as "table",
- * and verbs that only add a beginning like "re-" or an ending like "-ify".
- */
-export const ENGLISH_VERBS: ReadonlySet<string> = new Set(
-  `
-abandon abolish abort accelerate accept accredit accuse acknowledge acquire acquit act activate
-adapt add address adjourn adjudicate adjust administer admit adopt advance advise affiliate affirm
-agree alarm alert align allocate allot allow alter amend amputate analyse analyze anchor annex
-annotate announce annul answer append apply appoint apportion appreciate approach approve arbitrate
-archive arrange arrest ask assemble assess assign assist associate attach attend attest auction
-audit augment authenticate automate backdate balance ban batch begin bid bind blacklist blame blast
-blend bless boost bootstrap borrow bounce boycott break bridge bring broadcast browse build bulk
-bump burn bury bust buy bypass cache calculate calibrate call cancel capture carry cascade cast
-catch celebrate censor challenge change charge chase chat check choose circulate cite claim clean
-cleanse clear click clip clone close collate collect combine commence comment commit communicate
-compact compare compel compensate compile complain complete compose compress compute concatenate
-conceal concede conclude condense conduct confer configure confine confirm confiscate congratulate
-connect consent consign consolidate construct consult consume contain contest continue contract
-contribute control convene convert convey convince coordinate copy correct correlate cosign count
-counter cover create credit cross cull cut deal debit debrief debug decide declare decline decode
-decommission decouple decrease decrypt dedicate deduct defend defer define defragment degrade
-delegate delete deliver demand demo demolish demote deny depart deplete deploy deport deprecate
-depreciate deregister derive descend describe designate destroy detach detain detect determine
-develop diagnose dial dictate dig disable disarm disband disburse discard discuss dismantle dismiss
-dispatch dispense disperse dispose dispute disrupt disseminate dissociate distil distribute divert
-divide do document donate double downgrade draft drag drain draw drill drive drop dump duplicate
-earmark earn edit eject elect elevate eliminate email embed emit employ empty emulate enable enact
-encapsulate encode encourage encrypt end endorse endow enforce engage enhance enlarge enlist enqueue
-enquire enrich enrol enroll ensure enter entitle entrust enumerate equip eradicate erase escalate
-escort establish estimate evacuate evaluate evict examine exchange exclude execute exempt exhaust
-exit exonerate expand expedite expel expend expire explain exploit explore export expose expunge extend
-extinguish extract extradite fabricate facilitate fail fast-forward fax federate feed fetch file
-fill filter finance find finish fire fit fix flash flatten flip flood flush focus fold follow forbid
-force forfeit forget forgive format formulate forward free freeze fulfil fulfill furlough furnish
-fuse garnish gather generate get give go grab grant greet grow guarantee guard guide hack halt halve
-handle hang harden harness harvest hash haul heal help hibernate hide highlight hijack hire hoist
-hold hook hurry hydrate ignore impersonate implement import impose impound improve incinerate
-include incorporate increase indent indicate induct infect infer infiltrate inflate inform ingest
-inherit initiate inject insert inspect install instantiate institute instruct insure integrate
-intercept interpolate interpret interrupt introduce invalidate invent invert invest investigate
-invite invoice invoke isolate issue iterate jettison join jump jumpstart junk keep kick kill knock
-label launch launder lay learn lease leave lend let leverage levy liberate licence license lift like
-limit link liquidate list listen load locate lock lodge log look loop lose love lower mail maintain
-make manage mandate manipulate manufacture map mark marry mask match measure mediate meet mend
-mention mentor merge message migrate mirror mitigate mix mock moderate monitor motivate mount move
-multiply mutate mute name narrow navigate negotiate nest nominate notice nudge nuke obfuscate
-observe obstruct obtain occupy offboard offer offload offset omit onboard open operate oppose opt
-orchestrate order orphan oust outsource override overrule pack package pad padlock paginate paint
-pardon park parse participate partition pass paste pause pay perform permit permute persist phone
-photocopy pick ping pinpoint place plan play pledge poke poll pop populate post postpone predict
-preempt prefer preheat prepare prescribe present press print probe proceed proclaim procure produce
-prohibit prolong promote prompt proofread propagate propose prosecute protect provide prune publish
-pull pump punish purchase purge pursue push put quarantine quash query queue quiet quit quote raid
-raise reach read rebase reboot receive recommend recommission reconcile recondition record recoup
-recruit recycle redact redeem redo reduce refer refine reflect refresh refund register regroup
-regulate rehearse reimburse reindex reinforce reinstate reject relegate relieve relinquish remand
-remedy remember remind remit remodel render renew rent repair repeal repeat rephrase replenish
-replicate reply report reposition represent reprieve reprimand reprocess request require requisition reroute
-rescind rescue reside respond restock restrict restructure resume resurrect retain retire retool
-retract retrieve retrofit reveal reverse revert revise revive revoke rewind rewire reword rinse roll
-rotate round run rush sack sacrifice safeguard salvage sanction satisfy save scan scatter schedule
-scramble scrap scrape screen scrub seal search secure see seek select sell send separate sequester
-serve set settle sever share sharpen shelve shield shift shorten shortlist show shred shrink shuffle
-shut sideline sign signal simulate skip slash slice snap snatch snooze solicit solve sort spawn
-speak spell spill spin splice split sponsor spray spread squash squeeze stab stack stamp staple
-start stash state steal steer step stick stimulate stop store streamline stress stretch strike strip
-study subcontract subdivide sublet submit subpoena subscribe substantiate substitute subtitle
-subtract sue suggest summon sunset superimpose supersede supplement supply support suppress
-surcharge surrender suspend sustain swap sweep switch sync tabulate tackle tag tailor take tamper
-tap teach tear telephone tell terminate test tether thank thaw throttle throw tick tidy tie tighten
-tip titrate toggle topple toss touch tow track train transact transcode transcribe transfer
-transform translate transliterate transmit transmute transplant transport transpose trap trash treat
-trigger trim triple troubleshoot truncate trust try tune turn tweak tweet typeset unblock undelete
-undeploy underline undertake underwrite undo unify unite unpin untangle unwind upcycle update
-upgrade upsert urge use vacate vaccinate vacuum validate vary vault vend vent ventilate vet veto
-view visit void volunteer vote vouch wait waive wake warm warn wash waste watch weigh welcome weld
-whitelist widen wipe withdraw withhold work wrap write yank yield zap zero zip zoom
-`
-    .trim()
-    .split(/\s+/),
-);
+const setOf = (words: string): ReadonlySet<string> => new Set(words.trim().split(/\s+/));
+
+/** Verbs that tools have buttons for. Those with a common beginning or ending are recognised by that. */
+const VERBS = setOf(`
+abandon abolish abort accept ack acknowledge act adapt add adjourn adjust administer admit adopt advance agree align
+allot allow alter amend analyse analyze announce annul answer apply appoint approach approve archive arrange ask
+assemble assess assign assist attach attend attest backfill batch begin bind blacklist blame blend boost bootstrap
+borrow break bridge bring build bulk bump buy bypass call cancel capture carry catch censor change chase cherry-pick
+choose clean clear click clone close collect combine commence compact compare compile complain complete compute
+conduct configure confirm connect consent consign consult contain continue contribute convey copy cordon correct
+counter cross dead-letter debrief debug decide declare decline decode decommission decouple decrease decrypt deduct
+defend define defragment degrade delete deliver demolish demote deny depart deploy deregister derive descend destroy
+detach detect determine develop diagnose disable disarm disburse discard discuss dismantle dismiss dispense dispute
+distribute divert divide do double downgrade drag drain draw drop dump earmark edit eject elect embed emit employ
+empty enable enact encode encourage encrypt endorse enforce engage enhance enlarge enqueue enrich enrol enroll ensure
+enter erase establish evict examine exec execute exempt exit expand expedite expire explain exploit explore export
+expose extend extract fail fast-forward favorite favourite fetch fill finish fire fix flatten flip flush fold follow
+force forfeit forget forgive forward free freeze fulfil fulfill gather get give go grab hack halt handle hang harden
+hash hide highlight hire hold hook hotfix ignore implement import impose improve increase indent inform ingest inherit
+insert inspect install intercept interrupt invert invest invite join jump keep kick kill launch learn let leverage
+like lower maintain make manage mandate mention merge move multiply mute nuke occupy offboard offload offset onboard
+open opt orphan outsource override overrule pack pad padlock parse partition paste pause pay perform pick ping place
+pledge pop postpone prepare proceed procure promote proofread protect provide prune publish pull pump purge pursue
+push put quarantine quiet quit read rebase recommend recommission reconcile recondition recoup recruit recycle redact
+redeem redo refine refresh reimburse reindex remind remit render renew repeal repeat rephrase replenish reposition
+reprocess reroute rescind respond restock restrict restructure retain retire retract retrieve reveal reverse revert
+revive rewind rewire reword rsvp run sanction save scan scramble scrap scrape scrub secure seek select sell send serve
+set settle sharpen shelve shortlist show shred shrink shuffle shut skip slash snap snooze solve spawn squash start
+stash stop strip subcontract submit subpoena substitute subtract sudo sunset supplement swap sweep sync take tap tell
+test thaw throttle throw tick tidy tighten toggle transcode transform triage trim triple troubleshoot try tweak
+typeset undelete undeploy underline underwrite undo unwind upgrade upsert vacuum vary vet void vouch waive wake warn
+welcome whitelist widen wipe withdraw withhold wrap write yank zap zero zip zoom
+`);
+/** Verbs that are nouns just as often, as in "Order value". In other languages, they only are nouns. */
+const ALSO_NOUNS = setOf(`
+alarm alert appeal audit award balance ballot ban bid block book bookmark boot bounce broadcast build bundle burn
+cache cap cast challenge charge chat check claim clip comment commit contact contest contract control count cover
+credit cut deal debit demand demo design dial document draft drill drive email end exchange fax feed file filter fit
+flag flash focus fork format grant guard guide help invoice issue label leave licence license lift limit link list
+load lock log loop mail map mark mask match message monitor mount name notice offer order package page pair park pass
+patch permit phone pin plan play plug poll post press print prompt provision purchase query queue quote rate reach
+record refund register release rent repair reply report request review reward roll round run scale schedule screen
+search seed share shield shift ship sign signal silence snapshot sort spill split sponsor stack stage stamp star start
+stick store support surcharge switch tag test ticket tie tip tow track trade train transfer transport trap trash
+trigger trust turn use vault vent volunteer vote wait watch work
+`);
+const BEGINNINGS =
+  /^(?!design|forecast|outline|output|overview|prefix|release|unread)(?:(?:auto|counter|de|dis|down|fore|inter|mis|out|over|pre|re|un|under|up)-?(?=[a-z]{3}))+/;
+const ENDINGS: readonly RegExp[] = [
+  // "Activate", but not "Private" or the German "Zertifikate"
+  /^(?!(?:accur|adequ|altern|candid|certific|clim|corpor|(?:inter|im)medi|mand|priv|templ|ultim)ate)[a-z]{3,}(?<!ik|rm|rr|mon|riv|ult|gg|par)ate$/,
+  /^(?!call|check|fall|feed|lay|play|time)[a-z]{3,}(?:back|over|out)$|^(?:log|sign)-?(?:in|out|off)$|^(?:allow|black|block|deny|white)list$/,
+  /^[a-z]+(?:duce|ceive|scribe|[dns]mit|voke|[^o]vert|struct|clude|sume|solve|[^r]pose|quire|[^x]press|pend|claim|[eb]tain|[ents]fer|[er]ject)$/,
+];
+/** Other languages have nouns like these. */
+const ENGLISH_ENDINGS =
+  /^(?!enterpr|exerc|expert|franch|merchand|otherw|prem|prom)[a-z]{3,}(?:ify|i[sz]e)$/;
+
+export const isAlsoNoun = (word: string): boolean => ALSO_NOUNS.has(word);
+
+/** Returns whether an order may begin with the word, on a page in English or another language. */
+export function isEnglishVerb(word: string, isEnglish = true): boolean {
+  const rest = word.replace(BEGINNINGS, '');
+  if (isEnglish && (ALSO_NOUNS.has(word) || ENGLISH_ENDINGS.test(word))) return true;
+  if (rest !== word && ALSO_NOUNS.has(rest)) return true;
+  return [word, rest].some((each) => VERBS.has(each) || ENDINGS.some((end) => end.test(each)));
+}

@@ -1,5 +1,5 @@
 import { decodedAddress } from './decodedAddress.ts';
-import { ENGLISH_VERBS } from './englishVerbs.ts';
+import { isEnglishVerb } from './englishVerbs.ts';
 import { readWords } from './orders.ts';
 import { isWriteControl } from './writeWords.ts';
 
@@ -94,7 +94,7 @@ export function isWriteLink(address: string, words: string, isOrder: boolean): b
   const [last = '', before = ''] = steps.toReversed();
   // "Yank" leads to "/versions/2.1.0/yank".
   const isRecord = RECORD.test(before) || /^v?\d+(?:\.\d+)+$/.test(before);
-  const isAct = !words.includes(' ') && ENGLISH_VERBS.has(last);
+  const isAct = !words.includes(' ') && isEnglishVerb(last);
   if (isRecord && isAct && !SHOWS.test(last)) return true;
   if (!isOrder) return false;
   const saysOrder = !RECORD.test(last) && readWords(wordsIn(last)[0] ?? '', ['en']) === 'order';

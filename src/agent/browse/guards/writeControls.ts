@@ -1,6 +1,6 @@
 import { isFilter, isPast, isView, savesAtOnce, searches } from './heldValues.ts';
 import type { Language } from './languages.ts';
-import { isAnswer, isDay, readWords, turnsPage } from './orders.ts';
+import { isAnswer, readWords, turnsPage } from './orders.ts';
 import type { ControlFacts, ControlName } from './pageFacts.ts';
 import { isWriteAddress, isWriteLink } from './writeAddresses.ts';
 import { isWriteControl } from './writeWords.ts';
@@ -71,7 +71,7 @@ export function onlyShows(words: string, languages: readonly Language[]): boolea
   if (AMOUNT.test(text) || ARROWS.test(text)) return true;
   // Nobody knows what the words mean.
   if (languages.length === 0) return false;
-  if ([TURNS, MORE].some((each) => each.test(text)) || isDay(text)) return true;
+  if ([TURNS, MORE].some((each) => each.test(text))) return true;
   if (OPENS.test(text)) return true;
   const reading = readWords(words, languages);
   if (reading === 'name' && COUNTED.test(words)) return true;
