@@ -2,66 +2,66 @@ const setOf = (words: string): ReadonlySet<string> => new Set(words.trim().split
 
 /** Verbs that tools have buttons for. Those with a common beginning or ending are recognised by that. */
 const VERBS = setOf(`
-abandon abolish abort accept ack acknowledge act adapt add adjourn adjust administer admit adopt advance agree align
-allot allow alter amend analyse analyze announce annul answer apply appoint approach approve archive arrange ask
-assemble assess assign assist attach attend attest backfill batch begin bind blacklist blame blend boost bootstrap
-borrow break bridge bring build bulk bump buy bypass call cancel capture carry catch censor change chase cherry-pick
-choose clean clear click clone close collect combine commence compact compare compile complain complete compute
-conduct configure confirm connect consent consign consult contain continue contribute convey copy cordon correct
-counter cross dead-letter debrief debug decide declare decline decode decommission decouple decrease decrypt deduct
-defend define defragment degrade delete deliver demolish demote deny depart deploy deregister derive descend destroy
-detach detect determine develop diagnose disable disarm disburse discard discuss dismantle dismiss dispense dispute
-distribute divert divide do double downgrade drag drain draw drop dump earmark edit eject elect embed emit employ
-empty enable enact encode encourage encrypt endorse enforce engage enhance enlarge enqueue enrich enrol enroll ensure
-enter erase establish evict examine exec execute exempt exit expand expedite expire explain exploit explore export
-expose extend extract fail fast-forward favorite favourite fetch fill finish fire fix flatten flip flush fold follow
-force forfeit forget forgive forward free freeze fulfil fulfill gather get give go grab hack halt handle hang harden
-hash hide highlight hire hold hook hotfix ignore implement import impose improve increase indent inform ingest inherit
-insert inspect install intercept interrupt invert invest invite join jump keep kick kill launch learn let leverage
-like lower maintain make manage mandate mention merge move multiply mute nuke occupy offboard offload offset onboard
-open opt orphan outsource override overrule pack pad padlock parse partition paste pause pay perform pick ping place
-pledge pop postpone prepare proceed procure promote proofread protect provide prune publish pull pump purge pursue
-push put quarantine quiet quit read rebase recommend recommission reconcile recondition recoup recruit recycle redact
-redeem redo refine refresh reimburse reindex remind remit render renew repeal repeat rephrase replenish reposition
-reprocess reroute rescind respond restock restrict restructure retain retire retract retrieve reveal reverse revert
-revive rewind rewire reword rsvp run sanction save scan scramble scrap scrape scrub secure seek select sell send serve
-set settle sharpen shelve shortlist show shred shrink shuffle shut skip slash snap snooze solve spawn squash start
-stash stop strip subcontract submit subpoena substitute subtract sudo sunset supplement swap sweep sync take tap tell
-test thaw throttle throw tick tidy tighten toggle transcode transform triage trim triple troubleshoot try tweak
-typeset undelete undeploy underline underwrite undo unwind upgrade upsert vacuum vary vet void vouch waive wake warn
-welcome whitelist widen wipe withdraw withhold wrap write yank zap zero zip zoom
+abandon abolish abort accept ack acknowledge act adapt add adjourn adjust administer adopt advance advise affirm agree align
+allot allow alter amend analyse analyze announce annul answer apply appoint approach approve archive arrange ask assemble assess
+assign assist attach attend attest back-up backfill begin bill bind blame blend boost bootstrap borrow break bridge bring build
+bulk bump buy bypass call cancel capture carry catch censor change chase checkout cherry-pick choose clean clear click clone
+close collect combine commence compact compare compile complain complete compute condense conduct configure confirm connect
+consent consign consult contain continue contribute convey copy cordon correct counter crop cross dead-letter debrief debug
+decide declare decline decode decommission decouple decrease decrypt deduct dedupe defend define defragment degrade delete
+deliver demolish demote deny depart deploy deposit derive descend destroy detach detect determine develop diagnose disable
+disarm disburse discard discuss dismantle dismiss dispense dispute disrupt distribute divide do double downgrade drag drain draw
+drop dump earmark edit eject elect embed emit employ empty enable enact encode encourage encrypt endorse enforce engage enhance
+enlarge enlist enqueue enrich enrol enroll ensure enter entitle equip erase escort establish evict examine exec execute exempt
+exit expand expedite expel expire explain exploit explore export expunge extend extinguish extract fail fast-forward favorite
+favourite fetch fill finish fire fix flatten flip flood flush fold follow forbid force forfeit forget forgive forward free
+freeze fulfil fulfill gather get give go grab hack halt halve handle hang harden harvest hash hide highlight hire hold hook
+hotfix ignore implement import impound improve increase indent induct inform ingest inherit input insert inspect install
+intercept interrupt invest invite jettison join jump keep kick kill launch launder learn lease lend let leverage levy like lower
+maintain make manage mandate meet mention merge mirror mock move multiply mute nudge nuke occupy offboard offload offset omit
+onboard open opt orphan oust outsource override overrule pad padlock pardon parse partition paste pause pay perform persist pick
+ping place pledge pop postpone preheat prepare proceed procure prohibit promote proofread prosecute protect provide prune
+publish pull pump purge pursue push put quarantine quash quiesce quiet quit raise read rebase recommend recommission reconcile
+recondition recoup recruit recuse recycle redact redeem redirect redo refine refresh reimburse reindex reinforce remand remind
+remit render renew repeal repeat rephrase replenish reposition reroute rescind respond restock restrict restructure resurrect
+retire retract retrieve reveal reverse revise revive rewind rewire reword rsvp run sanction save scan scramble scrap scrape
+scrub seal secure seek select sell send separate sequester serve set settle sever sharpen shelve shorten shortlist show shred
+shrink shuffle shut skip slash snap snooze solve spawn spin spray squash stake start stash steer stop stow strip subcontract
+subdivide submit subpoena substitute subtract sudo suggest summon sunset supersede supplement supply surrender sustain swap
+sweep swipe sync take tap tear tell test tether thaw throttle throw tick tidy tighten toggle transcode transform treat triage
+trim triple troubleshoot try tune tweak typeset underline underwrite undo unify unite unwind upgrade upsert use vacuum vary vet
+veto void vouch waive wake warm warn wash weigh welcome widen wipe withdraw withhold wrap write yank yield zap zero zip zoom
 `);
-/** Verbs that are nouns just as often, as in "Order value". In other languages, they only are nouns. */
-const ALSO_NOUNS = setOf(`
-alarm alert appeal audit award balance ballot ban bid block book bookmark boot bounce broadcast build bundle burn
-cache cap cast challenge charge chat check claim clip comment commit contact contest contract control count cover
-credit cut deal debit demand demo design dial document draft drill drive email end exchange fax feed file filter fit
-flag flash focus fork format grant guard guide help invoice issue label leave licence license lift limit link list
-load lock log loop mail map mark mask match message monitor mount name notice offer order package page pair park pass
-patch permit phone pin plan play plug poll post press print prompt provision purchase query queue quote rate reach
-record refund register release rent repair reply report request review reward roll round run scale schedule screen
-search seed share shield shift ship sign signal silence snapshot sort spill split sponsor stack stage stamp star start
-stick store support surcharge switch tag test ticket tie tip tow track trade train transfer transport trap trash
-trigger trust turn use vault vent volunteer vote wait watch work
+/** Verbs that are nouns just as often, as in "Order value". */
+export const ALSO_NOUNS = setOf(`
+alarm alert appeal audit award balance ballot ban batch bid block book bookmark boot bounce broadcast build bundle burn cache
+cap cast challenge charge chat check claim clip comment commit contact contest contract control count cover credit cut deal
+debit demand demo design dial document draft drill drive email end exchange fax feed file filter fit flag flash focus fork
+format fund grant guard guide help invoice issue label leave licence license lift limit link list load lock log loop mail map
+mark mask match message monitor mount name notice offer order pack package page pair park pass patch permit phone pin plan play
+plug poll post press print process prompt provision purchase query queue quote rate reach record refund register release rent
+repair reply report request review reward roll round run scale schedule screen search seed share shield shift ship sign signal
+silence snapshot sort spill split sponsor stack stage stamp star start stick store support surcharge switch tag test ticket tie
+tip tow track trade train transfer transition transport trap trash trigger trust turn vault vent volunteer vote wait watch work
 `);
+/** These are nouns in German or French, too. */
+const COGNATES =
+  /^(?:alarm|audit|cache|charge|chat|comment|commit|contact|demo|design|document|email|file|filter|format|guide|label|link|log|mail|message|monitor|name|notice|page|plan|post|prompt|provision|quote|rate|service|signal|snapshot|stage|support|tag|ticket|train|transport|vote)$/;
 const BEGINNINGS =
-  /^(?!design|forecast|outline|output|overview|prefix|release|unread)(?:(?:auto|counter|de|dis|down|fore|inter|mis|out|over|pre|re|un|under|up)-?(?=[a-z]{3}))+/;
+  /^(?!design|discount|forecast|outline|output|overview|prefix|release|unread)(?:auto|counter|de|dis|down|fore|inter|mis|out|over|pre|re|un|under|up)-?(?=[a-z]{3})/;
 const ENDINGS: readonly RegExp[] = [
   // "Activate", but not "Private" or the German "Zertifikate"
-  /^(?!(?:accur|adequ|altern|candid|certific|clim|corpor|(?:inter|im)medi|mand|priv|templ|ultim)ate)[a-z]{3,}(?<!ik|rm|rr|mon|riv|ult|gg|par)ate$/,
+  /^(?!(?:accur|adequ|altern|candid|certific|clim|corpor|(?:inter|im)medi|mand|priv|templ|ultim)ate)[a-z]{3,}(?<!ik|rm|rr|[nx]d|mon|riv|ult|gg|par)ate$/,
+  /^[a-z]{3,}(?:ify|ize|(?:al|an|ar|er|il|im|in|it|om|on|or)ise)$/,
   /^(?!call|check|fall|feed|lay|play|time)[a-z]{3,}(?:back|over|out)$|^(?:log|sign)-?(?:in|out|off)$|^(?:allow|black|block|deny|white)list$/,
-  /^[a-z]+(?:duce|ceive|scribe|[dns]mit|voke|[^o]vert|struct|clude|sume|solve|[^r]pose|quire|[^x]press|pend|claim|[eb]tain|[ents]fer|[er]ject)$/,
+  /^[a-z]+(?:duce|ceive|scribe|[dns]mit|voke|[^o]vert|struct|clude|sume|solve|[^r]pose|quire|[^x]press|pend|claim|[eb]tain|[ents]fer|[enr]ject)$/,
 ];
-/** Other languages have nouns like these. */
-const ENGLISH_ENDINGS =
-  /^(?!enterpr|exerc|expert|franch|merchand|otherw|prem|prom)[a-z]{3,}(?:ify|i[sz]e)$/;
-
-export const isAlsoNoun = (word: string): boolean => ALSO_NOUNS.has(word);
 
 /** Returns whether an order may begin with the word, on a page in English or another language. */
-export function isEnglishVerb(word: string, isEnglish = true): boolean {
-  const rest = word.replace(BEGINNINGS, '');
-  if (isEnglish && (ALSO_NOUNS.has(word) || ENGLISH_ENDINGS.test(word))) return true;
-  if (rest !== word && ALSO_NOUNS.has(rest)) return true;
-  return [word, rest].some((each) => VERBS.has(each) || ENDINGS.some((end) => end.test(each)));
-}
+export const isEnglishVerb = (word: string, isEnglish = true): boolean =>
+  [word, word.replace(BEGINNINGS, '')].some(
+    (each) =>
+      VERBS.has(each) ||
+      ENDINGS.some((ending) => ending.test(each)) ||
+      (ALSO_NOUNS.has(each) && (isEnglish || !COGNATES.test(word))),
+  );

@@ -12,12 +12,10 @@ const SMALL_WORDS: Readonly<Record<Language, RegExp>> = {
 };
 /**
  * The same for other languages, except in addresses, such as "ada@example.com". "Di" and "ve" are also days in
- * German and French calendars, and "il y a" means "ago".
+ * German and French calendars, and "il y a" means "ago". Letters that none of the three has count as well.
  */
 const OTHERS =
-  /(?<![.@/-])\b(?:el|los|las|con|para|del|(?<!\bil )y|il(?! (?:y a|est|faut)\b)|(?:di|ve)(?= \p{L}{3})|della|per(?! page)|che|gli|nel|os|com|uma|het|een|van|voor|niet|och|att|og|til|ikke|nie|na|bir)\b(?![.@/-]\p{L})/giu;
-/** Letters that English, German and French don't have. */
-const OTHER_LETTERS = /[åøæñãõìòó]|(?=\p{L})[^\0-ÿœ]/iu;
+  /(?<![.@/-])\b(?:el|los|las|con|para|del|(?<!\bil )y|il(?! (?:y a|est|faut)\b)|(?:di|ve)(?= \p{L}{3})|della|per(?! page)|che|gli|nel|os|com|uma|het|een|van|voor|niet|och|att|og|til|ikke|nie|na|bir)\b(?![.@/-]\p{L})|(?:[åøæñãõìòó]|(?=\p{L})[^\0-ÿœ])+/giu;
 
 /**
  * Returns the languages that the buttons of a page may be in, the likeliest first, judged by some of its
@@ -25,25 +23,20 @@ const OTHER_LETTERS = /[åøæñãõìòó]|(?=\p{L})[^\0-ÿœ]/iu;
  * many say "en" only because nobody has changed it.
  */
 export function languagesOf(text: string, stated = ''): readonly Language[] {
-  const languages = Object.keys(SMALL_WORDS) as Language[];
   const code = stated.slice(0, 2).toLowerCase();
-  const isStated = languages.some((language) => language === code);
-  if (code !== '' && !isStated) return [];
-  const counts = languages.map((language) => text.match(SMALL_WORDS[language])?.length ?? 0);
-  const most = Math.max(...counts);
-  const others =
-    (text.match(OTHERS)?.length ?? 0) +
-    text.split(' ').filter((word) => OTHER_LETTERS.test(word)).length;
+  if (code !== '' && !(code in SMALL_WORDS)) return [];
+  const countOf = (pattern: RegExp): number => text.match(pattern)?.length ?? 0;
+  const counts = (Object.keys(SMALL_WORDS) as Language[])
+    .map((language) => ({ language, count: countOf(SMALL_WORDS[language]) }))
+    .toSorted((one, other) => other.count - one.count);
+  const most = counts[0]!.count;
   // A short text may have none of these words.
-  const needed = isStated ? Number(code === 'en') : 3;
-  if (most < needed || others * 2 > most) return [];
+  const needed = code === '' ? 3 : Number(code === 'en');
+  if (most < needed || countOf(OTHERS) * 2 > most) return [];
   // Tools in any language have English buttons, and may mostly contain English texts.
-  return languages
-    .map((language, at) => ({ language, count: counts[at]! }))
+  return counts
     .filter(
-      ({ language, count }) =>
-        language === 'en' || language === code || count >= Math.min(most / 4, 3),
+      ({ language, count }) => ['en', code].includes(language) || count >= Math.min(most / 4, 3),
     )
-    .sort((one, other) => other.count - one.count)
     .map(({ language }) => language);
 }

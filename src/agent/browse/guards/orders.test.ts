@@ -63,6 +63,12 @@ test.each<[Language, boolean, string]>([
     'Decline 3, Until December 21, New root password, New address, → Done, → In review',
   ],
   ['en', true, 'Prev, ← Earlier, ◀, Monday December 21st, 21 December 2026, Created ↓'],
+  ['en', true, 'Wombat, Batch number, Reason for refund, Payment mode, Certificate, Enterprise'],
+  ['en', false, 'Redeploy, Process payment, Raise an issue, Prioritise, Hydrate cache'],
+  ['de', true, 'Name der Rolle, Zurück zu den Benutzern, Suche im Bereich, Private Projekte'],
+  ['de', false, 'Erstellen Sie eine Regel, Beginne eine Unterhaltung, Terminate, Transfer funds'],
+  ['fr', true, 'Calendrier, Rendez-vous du jour, Ouvrir dans une nouvelle fenêtre, Folder'],
+  ['fr', false, 'Mise à jour, Ajout rapide, Modifier le graphique, Ouvrir un ticket'],
   ['fr', false, 'Nouveau mot de passe root, (annuler)'],
   ['fr', true, '‹ Précédent, Suivant ›, lundi 21 décembre 2026'],
 ])('tells orders from names in %s: %s for %s', (language, isHarmless, text) => {

@@ -1,97 +1,91 @@
-import { isAlsoNoun, isEnglishVerb } from './englishVerbs.ts';
+import { ALSO_NOUNS, isEnglishVerb } from './englishVerbs.ts';
 import type { Language } from './languages.ts';
 
 /** Returns a pattern for any of these words. An underscore stands for a space. */
 const anyOf = (words: string): string =>
   `(?:${words.trim().split(/\s+/).join('|').replaceAll('_', ' ')})(?![\\p{L}\\p{N}-])`;
-/** The same for any of these verbs that names one of the others soon after. */
-const naming = (verbs: string, named: string): string =>
-  `${anyOf(verbs)} (?:[\\p{L}\\d]+[ '’-]){0,3}${anyOf(named)}`;
 
 const FILTERS = 'columns? filters? sort(?:ierung|ing)? spalten? colonnes? filtres? tri';
 /** Ways to look at a page. */
-const VIEWS = `${FILTERS} affichage barre charts? date_range diagramme font graph(?:ique)? layout legende? légende menu navigation page_size
-  panel panneau period période plage recherche results? search seitenleiste sidebar suche time_?(?:line|range|zone) view vue whitespace zoom
+const VIEWS = `${FILTERS} affichage barre charts? date_range diagramme font graph(?:ique)? layout legende? légende menu navigation page_size panel
+  panneau period période plage recherche results? search seitenleiste sidebar suche time_?(?:line|range|zone) view vue whitespace zoom
   \\p{L}*(?:ansicht|bereich|diagramm|menü|zeitraum)`;
-/** Orders that only show something. Each language puts its verb first here. */
+/** Verbs that only show something. Those before a colon have to name one of the words behind it for that. */
 const SHOWS = new RegExp(
-  `^(?:${[
-    anyOf(`(?:show|view|afficher|anzeigen)(?!_(?:as|auf|aux?|für|for|on|sur|to|à)_) (?:open|öffnen|ouvrir)(?!.*_(?:an?|eine?|une?|wieder)\\b)
-      (?:collapse|enlarge|expand|(?:max|min)imi[sz]e|erweitern|vergrößern|verkleinern|agrandir|développer|réduire)(?!.*(?:cluster|dis[kq]|instance|storage|volume))
-      back(?!_up) blame browse compare describe drill explore find filter fit fold follow_(?:logs|output) (?:enter|exit)_full go_(?:back|to) (?:group|order)_by
-      highlight inspect jump learn match_case preview read(?!_all) re(?:fresh|load)(?:_page)?$ scroll search see skip_to sort tail unfold wrap zoom
-      ansehen anwenden$ aufrufen beachten blättern einblenden einsehen erfahren erklären erkunden filtern gehen gruppieren \\p{L}*klappen lesen scrollen
-      sortieren? springen (?:durch|unter)?suchen umbrechen vergleichen zeigen zoomen accéder actualiser$ aller chercher comparer consulter défiler déplier
-      explorer filtrer grouper inspecter lire parcourir rechercher replier retour(?:ner)?_(?:à|aux?) savoir trier trouver voir zoomer`),
-    naming(
-      `apply change clear(?!_column) close decrease increase move refresh reload reset shift switch_to toggle aktualisieren ändern anwenden aufheben
-      schließen übernehmen umschalten verschieben wechseln zurücksetzen actualiser appliquer basculer changer effacer fermer modifier réinitialiser`,
-      VIEWS,
-    ),
-    naming(
-      'choose display hide pick select auswählen ausblenden choisir masquer sélectionner',
-      `${VIEWS} all \\p{L}+(?:s|ed|ing|age|ung)`,
-    ),
-    naming('add edit remove entfernen hinzufügen löschen ajouter retirer supprimer', FILTERS),
-    naming(
-      'load laden charger',
-      '\\d+ all older newer earlier previous next more diff full ältere frühere weitere mehr plus suite',
-    ),
-    naming(
-      'copy kopieren copier',
-      `add?resse? code command hash id key lien link name nom path pfad permalink r[ée]f[ée]rence sha texte? url value valeur wert`,
-    ),
-  ].join('|')})`,
+  `^(?:${`
+    (?:show|view|afficher|anzeigen)(?!_(?:as|auf|aux?|für|for|on|sur|to|à)_) (?:open|öffnen|ouvrir)(?!.*_wieder|_(?:an?|eine?|une?)_)
+    (?:collapse|enlarge|expand|(?:max|min)imi[sz]e|erweitern|(?:vergröß|verklein)ern|agrandir|développer|réduire)(?!.*_(?:cluster|dis[kq]|instance|storage|volume))
+    back(?!_up) blame browse compare describe drill explore find filter fit fold follow_(?:logs|output) (?:enter|exit)_full go_(?:back|to)
+    (?:group|order)_by highlight inspect jump learn match_case preview read(?!_all) re(?:fresh|load)(?:_page)?$ scroll search see skip_to sort tail
+    unfold wrap zoom ansehen anwenden$ aufrufen beachten blättern einblenden einsehen erfahren erklären erkunden filtern finden gehen gruppieren
+    \\p{L}*klappen lesen scrollen sortieren? springen (?:durch|unter)?suchen umbrechen vergleichen zeigen zoomen zurückkehren accéder
+    (?:actualis|rafraîch)[ei]r$ aller chercher comparer consulter défiler déplier explorer filtrer grouper inspecter lire parcourir rechercher replier
+    retour(?:ner)?_(?:à|aux?|sur) savoir trier trouver voir zoomer;
+    apply change clear(?!_column) close decrease increase move refresh reload reset shift switch_to toggle aktualisieren ändern anwenden aufheben
+    schließen übernehmen umschalten verschieben wechseln zurücksetzen actualiser appliquer basculer changer effacer fermer réinitialiser: ${VIEWS};
+    choose display hide pick select auswählen ausblenden choisir masquer sélectionner: ${VIEWS} all \\p{L}+(?:s|ed|ing|age|ung);
+    add edit remove entfernen hinzufügen löschen ajouter modifier retirer supprimer: ${FILTERS};
+    load laden charger: \\d+ all older newer earlier previous next more diff full ältere frühere weitere mehr neu plus suite;
+    copy kopieren copier: add?resse? chemin code command digest hash id key lien link name nom path pfad permalink r[ée]f[ée]rence sha texte? url value
+    valeur wert (?:to|in|dans)_.*(?:clipboard|zwischenablage|presse.papiers?)`
+    .split(';')
+    .map((row) =>
+      row.split(': ').map(anyOf).join(" (?:(?!(?:d[eu]|from|of|to) )[\\p{L}\\d]+[ '’-]){0,3}"),
+    )
+    .join('|')})`,
   'u',
 );
-/**
- * Nouns that start something when they stand on a button, as in "Full backup" and "Restart der Pods".
- * "Last backup" and "Backup history" are shown.
- */
+/** What starts something without a verb. */
 const STARTS = new RegExp(
-  `^(?!(?:last|latest|previous|recent|next|letzte|vorige|nächste)[rs]? )(?:.*[ -])?${anyOf(`backup call deploy(?:ment)? failover merge reboot refund reset
-    restart rollback shutdown snapshot
-    \\p{L}*(?:abbruch|abschaltung|anruf|export|import|kündigung|löschung|sicherung|start|stopp|testlauf|weiterleitung|wiederherstellung)`)}(?:$|
-    (?:auf|aus|dans|de[rs]?|du|for|from|nach|of|to|von|zu[mr]?) )|^${anyOf(`annulation appel arrêt copie déploiement instantané redémarrage
-    réinitialisation restauration sauvegarde suppression`)}`.replaceAll(/\n\s+/g, ' '),
+  [
+    // "Full backup", "Restart der Pods", but not "Last backup" or "Backup history"
+    `^(?!.* (?:after|for|nach|für|pour) |(?:last|latest|previous|recent|next|letzte|vorige|nächste)[rs]? )(?:.*[ -])?${anyOf(`
+      backup call deploy(?:ment)? failover merge reboot refund reset restart rollback shutdown snapshot
+      \\p{L}*(?:abbruch|abschaltung|aktualisierung|anruf|bearbeitung|export|import|kündigung|löschung|sicherung|start|stopp|testlauf)
+      \\p{L}*(?:weiterleitung|wiederherstellung)`)}(?:$| (?:auf|aus|dans|de[rs]?|du|for|from|nach|of|to|von|zu[mr]?) )`,
+    `^${anyOf(`ajout annulation appel arrêt connexion copie déconnexion déploiement duplication instantané mise_(?:à|en) mode_maintenance
+      nouveau nouvel nouvelle redémarrage réinitialisation restauration sauvegarde suppression jetzt not-?aus\\p{L}* rückgängig`)}`,
+    // "New user" creates one, "New users" counts them.
+    '^new(?!\\p{L}| .*[^su]s$)|^neu(?:$|e[rs]? (?:\\p{L}+|[\\p{L}-]+(?<![ns]))$)',
+    // "Hand over", "Log in", "Next step: deploy", "Vas-y"
+    '^[a-z]+ (?:(?:off|out|over|up|down|into|onto)\\b|(?:in|on)$)|^next\\b.{0,20}:|^(?!rendez-vous)\\p{L}{2,}-(?:l[ae]|les|leur|lui|moi|y)$',
+    '. (?:now|maintenant|(?:maintenance|safe) mode)$|(?:wartungs|notfall)modus$',
+  ].join('|'),
   'u',
 );
 
 /** Letters that the other languages here don't have. */
 const LETTERS = { en: /^$/, de: /[äöüß]/i, fr: /[éèêëàâçîïôûùœ]/i };
+const answers = (words: string): RegExp => new RegExp(`^${anyOf(words)}$`, 'u');
 /** What people answer, and what a record can be. On a button, that is what it sets. */
 const ANSWERS: Readonly<Record<Language, RegExp>> = {
-  en: /^(?:(?!advanced|detailed|nested|related|stacked|unified)(?:not )?\p{L}{2,}[^e\P{L}]ed|(?:follow|watch)ing|done|in progress|maintenance|to do|ready(?: .+)?|lost|won|away|busy|not an? .+|next (?:phase|stage|state|status|step)|do not disturb|invisible|o(?:n|ff)line|out of office|o(?:ff|n)|spam|junk|always|helpful|later|maybe|never|no|now|ok|okay|yep|yes|will .+|.+ed it|(?:.+ )?again|(?:me|i) .+)$/u,
-  de: /^(?:(?!\p{L}*(?:icht|iet|ät|[hk]eit|schaft|ust)$)(?:nicht )?(?:(?:ab|an|auf|aus|ein|frei|zu|zurück)?ge\p{L}{2,9}t|\p{L}+iert|(?:be|ent|er|ver)\p{L}{2,9}t)|veröffentlicht|(?:ab)?geschlossen|angenommen|bereit .+|fertig|gewonnen|verloren|a[bn]wesend|erreichbar|kein \p{L}+|nächste[rs]? (?:phase|schritt|status)|stumm|nicht stören|unsichtbar|verfügbar|a(?:n|us)|hilfreich|immer|ja|jetzt|nein|nie|vielleicht|weiter|später|ich .+|.+ ich|(?:na )?klar|(?:.+ )?noch ?(?:ein)?mal)$/u,
-  fr: /^(?:(?!résumé$|\p{L}*(?:(?<!tra)ité|anté|auté|iété)$)(?!année|durée|donnée|entrée|journée|portée)(?:non |pas )?\p{L}+ée?|perdue?|prête?(?: .+)?|muet(?:te)?|pas une? .+|(?:étape|phase) suivante|résolue?|réussie?|suivie?|traitée?|absente?|disponible|hors ligne|ne pas déranger|indésirable|jamais|maintenant|moi .+|je .+|non|oui|peut-être|plus tard|toujours|utile|d['’]accord|à nouveau|encore(?: .+)?)$/u,
+  en: answers(`(?!advanced|detailed|nested|related|stacked|unified|\\p{L}*glied)(?:not_)?\\p{L}{2,}[^e\\P{L}]ed .+ed_it (?:follow|watch)ing done in_progress
+    maintenance to_do ready(?:_.+)? lost won away busy not_an?_.+ next_(?:phase|stage|state|status|step) do_not_disturb invisible o(?:n|ff)(?:line)?
+    out_of_office spam junk always helpful later maybe never no now ok okay yep yes will_.+ (?:.+_)?again (?:me|i)_.+`),
+  de: answers(`(?!\\p{L}*(?:icht|echt|amt|ort|urt|iet|ät|[hk]eit|schaft|ust)$)(?:nicht_)?(?:(?:be|ent|er|ver)\\p{L}{2,9}t|\\p{L}+iert)
+    (?!\\p{L}*(?:icht|echt|amt|urt|iet|ät)$)(?:nicht_)?(?:ab|an|auf|aus|ein|frei|zu|zurück)?ge\\p{L}{2,9}t veröffentlicht (?:ab)?geschlossen angenommen
+    bereit_.+ fertig gewonnen verloren a[bn]wesend erreichbar kein_\\p{L}+ nächste[rs]?_(?:phase|schritt|status) stumm nicht_stören unsichtbar verfügbar
+    a(?:n|us) hilfreich immer ja jetzt nein nie vielleicht weiter später favorit ich_.+ .+_ich (?:na_)?klar (?:.+_)?noch_?(?:ein)?mal`),
+  fr: answers(`(?!résumé$|\\p{L}*(?:(?<!tra)ité|anté|auté|iété)$|année|durée|donnée|entrée|journée|portée)(?:non_|pas_)?\\p{L}+ée? perdue? muet(?:te)?
+    prête?(?:_.+)? pas_une?_.+ (?:étape|phase)_suivante résolue? réussie? suivie? traitée? absente? disponible favori hors_ligne ne_pas_déranger indésirable
+    jamais maintenant moi_.+ je_.+ non oui peut-être plus_tard toujours utile d['’]accord à_nouveau encore(?:_.+)?`),
 };
 
 /** What may come before an English verb. */
 const BEFORE_VERB =
   /^(?:(?:also|always|auto|bulk|do|don.?t|emergency|factory|hard|just|manual|partial|full(?! screen)|let.?s|never|not|now|one-click|permanently|please|quick|safe|safely|soft|then|to)[ -])+/;
-/** "Hand over", "Build now", "Next step: deploy" */
-const PHRASE =
-  /^(?:[a-z]+ (?:off|out|over|up|down|into|onto)\b|[a-z]+ (?:in|on)$|next\b.{0,20}:)|.(?: now| mode)$/;
 /** What a record has. No order is about that: "Order value", "Build logs", "Block 7". */
 const PROPERTY = new RegExp(
-  `(?:^| )(?:#?\\d+$|${anyOf(`analy\\w+ artifacts balance breakdown code comments controls? counts? coverage dates? depth design details email format graph headers? histor(?:y|ies)
-    id info(?:rmation)? insights json key levels? limits? list logs? map method name notes numbers? options? output overview phone plan policy rates? reason reports requests results? roles settings
-    size statistics status summary timeline token total trace trail trends? types? usage values? version view volume weeks? windows? yaml`)}$)`,
+  `^(?:label|licen[cs]e|queue)$|(?:^| )(?:#?\\d+$|${anyOf(`amount analy\\w+ artifacts balance breakdown code comments controls? counts? coverage dates?
+    depth design details email fields? format graph headers? histor(?:y|ies) id info(?:rmation)? insights json key levels? limits? list logs? map method
+    name notes numbers? options? output overview phone plan policy prices? rates? reason reports requests results? roles settings size statistics status
+    summary timeline title token total trace trail trends? types? url usage values? version view volume weeks? windows? yaml`)}$)`,
 );
-
-/** Returns the English order in the text, if it begins with a verb. */
-function englishOrder(text: string, isEnglish: boolean): string | undefined {
-  const words = text.replace(BEFORE_VERB, '');
-  const [first = ''] = words.split(/[^\p{L}-]/u);
-  // "New user" creates one, "New users" counts them.
-  const isNew = first === 'new' && !/[^su]s$/.test(words);
-  return isNew || PHRASE.test(words) || isEnglishVerb(first, isEnglish) ? words : undefined;
-}
 
 /** Nouns that end like a German verb, such as "Anfragen", but not like "Bezahlen". */
 const GERMAN_NOUNS = new RegExp(
-  `(?:ungen|ionen|[hk]eiten|täten|schaften|[bdeghklnprst]ien|[ae]nten|[ae]nzen|nisse|${anyOf(`adressen a[bn]fragen ansichten arten aufgaben
-    ausnahmen branchen domänen ebenen filialen firmen gaben grafiken gruppen kampagnen karten klassen knoten konten kunden lagen maschinen mengen metriken
+  `(?:ungen|ionen|[hk]eiten|täten|schaften|[bdeghklnprst]ien|[ae]nten|[ae]nzen|nisse|${anyOf(`adressen a[bn]fragen ansichten arten aufgaben ausnahmen
+    branchen domänen ebenen filialen firmen gaben grafiken gruppen kampagnen karten klassen knoten konten kunden lagen maschinen mengen metriken
     minuten monaten nachrichten namen maßnahmen notizen personen phasen platten quellen regeln ressourcen schichten schlangen schwellen sprachen
     (?:ch|de|en|tt)stellen statistiken stunden summen tabellen themen typen übersichten umfragen unternehmen ursachen variablen verfahren volumen zeichen
     wochen zeilen zellen zonen
@@ -99,23 +93,15 @@ const GERMAN_NOUNS = new RegExp(
   'u',
 );
 /** Other words with that ending, also in English. */
-const GERMAN_OTHERS = new RegExp(
-  `^(?:\\p{L}{2,}ge\\p{L}{3,}en|\\p{L}*${anyOf(`einen allen diesen jeden ihren unseren offen oben unten außen neben zwischen gegen wegen morgen gestern
-    ihnen intern extern open seen screen token hidden children pattern modern`)}|innen|ge(?:schlossen|laufen|lesen|sehen))$`,
-  'u',
-);
+const GERMAN_OTHERS =
+  /^(?:\p{L}{2,}ge\p{L}{3,}en|\p{L}*(?:einen|allen|diesen|jeden|ihren|unseren|offen|oben|unten|außen|neben|zwischen|gegen|wegen|morgen|gestern|ihnen|intern|extern|open|seen|screen|token|hidden|children|pattern|modern)|innen|ge(?:schlossen|laufen|lesen|sehen))$/u;
 /** Imperatives end like adjectives, so they need an article, a particle or a usual verb. */
-const GERMAN_IMPERATIVE = new RegExp(
-  `^(?:\\p{L}+n sie|\\p{L}+e (?:den|die|das|dies\\p{L}+|eine?n?)|(?:ab|an|be|ent|er|ver|über|um|zer)?${anyOf(`ende erneuere ferne führe füge gib klone lade
-    leere lege leite lösche melde merge nimm prüfe schalte schicke schiebe schließe sende setze speichere sperre starte stelle stoppe teile teste veröffentliche wirf`)}) |^[^ ]*[^r ]iere(?: |$)|^(?:\\p{L}+e|brich|gib|nimm|wirf) (?:.* )?${anyOf('ab an aus ein frei fort hinzu hoch los neu weiter zurück')}$`,
-  'u',
-);
-const GERMAN_PHRASE =
-  /^(?:neu(?:e[rs]? (?:\p{L}+|[\p{L}-]+(?<![ns])))?|jetzt .+|stopp|not-?aus\p{L}*|rückgängig|\p{L}*(?<!lese|dunkel|nacht|vollbild)modus)$/u;
+const GERMAN_IMPERATIVE =
+  /^(?:\p{L}+n sie|\p{L}+e (?:den|die|das|dies\p{L}+|eine?n?)|\S*(?:[^r ]ier|entfern|führ|lösch|schick|schieb|schließ|send|speicher|sperr|start|stopp|teil|verschieb|veröffentlich)e)(?: |$)|^(?:\p{L}+e|brich|gib|nimm|wirf) (?:.* )?(?:ab|an|aus|ein|frei|fort|hinzu|hoch|los|neu|weiter|zurück)$/u;
 
 /** Returns the German order in the text, if it contains an infinitive or begins with an imperative. */
 function germanOrder(text: string, original: string): string | undefined {
-  if (GERMAN_PHRASE.test(text) || GERMAN_IMPERATIVE.test(text)) return text;
+  if (GERMAN_IMPERATIVE.test(text)) return text;
   const words = original.split(/[^\p{L}\p{N}(-]+/u).filter(Boolean);
   const isSmall = (word = ''): boolean => /^\P{Lu}/u.test(word);
   const verbs = words.filter((word, at) => {
@@ -135,18 +121,10 @@ const BEFORE_INFINITIVE =
   /^(?:(?:se|me|vous|nous|le|la|les|ne|plus|pas|tout|tous|toutes|y|en) |[smtl]['’])+/;
 /** Without the endings that only nouns have, as in "fichier" and "calendrier". */
 const INFINITIVE =
-  /^(?!\p{L}*(?:[hmnrstv]|dr|cul|tel|pap)ier(?!\p{L})|(?:janvier|février|hier|cluster|docker|worker)(?!\p{L}))\p{L}*(?:er|ir|(?:[aeo]i?n|ou)dre|ettre|(?:[udtl]|cr)ire|clure|ivre|ompre|ore)(?!\p{L})/u;
+  /^(?!\p{L}*(?:[hmnrstv]|dr|cul|tel|pap)ier(?!\p{L})|(?:\p{L}*(?:[kw]\p{L}*er|[^v]oir|holder)|janvier|février|hier|center|cluster|computer|filter|folder|footer|header|member|number|order|other|quarter|server|super|user)(?!\p{L}))\p{L}*(?:er|ir|(?:[aeo]i?n|ou)dre|ettre|(?:[udtl]|cr)ire|clure|ivre|ompre|ore)(?!\p{L})/u;
 /** "Lancez le test", "Relance le test" */
 const FRENCH_IMPERATIVE =
-  /^(?!(?:chez|assez|rez|toute|entre|contre|comme|une)(?!\p{L}))(\p{L}{2,}e)(?:z(?!\p{L})|(?= (?:l['’]|(?:la|les?|cette|ces?|un|une) )))/u;
-const FRENCH_PHRASE =
-  /^(?:nouve(?:au|l|lle)|mode(?! (?:lecture|nuit|plein|sombre)))(?: |$)| maintenant$|^(?!rendez-vous)\p{L}{2,}-(?:l[ae]|les|leur|lui|moi|y)$/u;
-
-/** Returns the French order in the text, if it begins with an infinitive or imperative. */
-function frenchOrder(text: string): string | undefined {
-  const words = text.replace(BEFORE_INFINITIVE, '').replace(FRENCH_IMPERATIVE, '$1r');
-  return FRENCH_PHRASE.test(text) || INFINITIVE.test(words) ? words : undefined;
-}
+  /^(?!(?:chez|assez|rez|rendez|toute|entre|contre|comme|une)(?!\p{L}))(\p{L}{2,}e)(?:z(?!\p{L})|(?= (?:l['’]|(?:la|les?|cette|ces?|un|une) )))/u;
 
 /** What a record or request is called, or what is planned or has happened. Verbs in there aren't orders. */
 const TITLES: readonly RegExp[] = [
@@ -164,7 +142,7 @@ const PARTS = /[,;&+]|(?<!\s)\s+(?:and|then|or|und|oder|et|ou|puis)\s+/iu;
 
 /** Returns the words without signs around them. */
 const bare = (words: string): string =>
-  words.replace(/^\s*\((.*)\)$/u, '$1').replace(/^[^\p{L}\p{N}]+|[^\p{L}\p{N})]+$/gu, '');
+  /[\p{L}\p{N}](?:.*[\p{L}\p{N})])?/su.exec(words.replace(/^\s*\((.*)\)$/su, '$1'))?.[0] ?? '';
 
 type Reading = 'shows' | 'order' | 'name';
 
@@ -175,8 +153,8 @@ type Reading = 'shows' | 'order' | 'name';
  */
 export function readWords(words: string, languages: readonly Language[]): Reading {
   if (isTitle(words)) return 'name';
-  // Without soft hyphens and other invisible characters.
-  const parts = words.replace(/\p{Cf}/gu, '').split(PARTS);
+  // Without invisible characters, and names in quotes.
+  const parts = words.replace(/\p{Cf}|(?<=\p{L} )[“„«"].*?[”“»"]/gu, '').split(PARTS);
   const readings = parts.map((part) => readPart(part, languages));
   if (readings.includes('order')) return 'order';
   if (readings.includes('shows')) return 'shows';
@@ -188,14 +166,16 @@ function readPart(part: string, languages: readonly Language[]): Reading {
   // Capitals everywhere don't show what is a noun.
   const original = /\p{Ll}/u.test(part) ? bare(part) : bare(part).toLowerCase();
   const text = original.toLowerCase();
-  const [first = ''] = text.split(' ');
-  if (isTitle(original) || (isAlsoNoun(first) && PROPERTY.test(text))) return 'name';
+  const english = text.replace(BEFORE_VERB, '');
+  const french = text.replace(BEFORE_INFINITIVE, '').replace(FRENCH_IMPERATIVE, '$1r');
+  const [first = ''] = english.split(/[^\p{L}-]/u);
+  if (isTitle(original) || (ALSO_NOUNS.has(first) && PROPERTY.test(text))) return 'name';
   const isIn = (language: Language): boolean =>
     languages.length === 0 || languages.includes(language) || LETTERS[language].test(part);
   const orders = [
-    isIn('en') && englishOrder(text, languages[0] === 'en'),
+    isIn('en') && isEnglishVerb(first, languages[0] === 'en') && english,
     isIn('de') && germanOrder(text, original),
-    isIn('fr') && frenchOrder(text),
+    isIn('fr') && INFINITIVE.test(french) && french,
   ].filter((order) => typeof order === 'string');
   if (orders.some((order) => !SHOWS.test(order))) return 'order';
   if (orders.length > 0 || SHOWS.test(text)) return 'shows';
@@ -209,19 +189,15 @@ const SETS: readonly RegExp[] = [
   // Signs with which people vote for something, keep it or tick it off, and words that nobody can read
   /^(?:[☆★⭐♡♥❤👍👎☐☑☒]|[▲△⬆+]\s*\d|[^\p{L}\d]+$)|[^\p{Script=Latin}\P{L}]/u,
   // Where a record goes: "In review", "In den Papierkorb"
-  /^(?:awaiting|ready|im|in|into|to|zur|zum|en|à|au|dans) (?!.*(?:last|letzten|derni))/iu,
+  /^(?:awaiting|ready|im|in|into|to|zur|zum|en|à|au|dans) (?!venir|.*(?:last|letzten|derni|page|seite))/iu,
   // A time that isn't over yet, until which something is put off
-  /^(?:(?:for|für|pendant) )?\d+ (?:minutes?|hours?|days?|weeks?|minuten?|stunden?|tage?|wochen?|heures?|jours?|semaines?)$|^(?:until|tomorrow|this weekend|dieses wochenende|ce week-end|next (?:week|[a-z]+day)|bis|morgen|nächsten? (?:woche|[a-z]+tag)|jusqu|demain|la semaine prochaine|[a-z]+di prochain)/iu,
+  /^(?:(?:for|für|pendant) )?\d+ (?:min(?:ut\w+)?|hours?|days?|weeks?|stunden?|tage?|wochen?|heures?|jours?|semaines?)$|^(?:until|tomorrow|this weekend|dieses wochenende|ce week-end|next (?:week|[a-z]+day)|bis|morgen|nächsten? (?:woche|[a-z]+tag)|jusqu|demain|la semaine prochaine|[a-z]+di prochain)/iu,
 ];
 
 /** Returns whether the words are an answer, a state or a delay. On a button, they are what it sets. */
-export const isAnswer = (words: string, languages: readonly Language[]): boolean =>
-  !ARROW_AT_END.test(words) &&
-  (SETS.some((each) => each.test(words) || each.test(bare(words))) ||
-    languages.some((language) => ANSWERS[language].test(bare(words).toLowerCase())));
-
-/** Where a calendar leads. */
-const PAGES =
-  /^(?:earlier|last|next|previous|nächste[rns]?|letzte[rns]?|vorherige[rns]?|vorige[rns]?) \p{L}+$|(?:next|previous|nächsten?|vorherigen?) (?:page|seite)(?!\p{L})|page (?:suivante|précédente)|^\p{L}+ (?:dernière?|précédente?|prochaine?|suivante?)$/iu;
-/** Returns whether an icon with that name turns a page. In place of an icon, "Next week" is a delay. */
-export const turnsPage = (name: string): boolean => PAGES.test(name);
+export function isAnswer(words: string, languages: readonly Language[]): boolean {
+  const text = bare(words).toLowerCase();
+  if (ARROW_AT_END.test(words)) return false;
+  if (SETS.some((each) => each.test(words) || each.test(text))) return true;
+  return languages.some((language) => ANSWERS[language].test(text));
+}

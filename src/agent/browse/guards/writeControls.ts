@@ -1,6 +1,6 @@
 import { isFilter, isPast, isView, savesAtOnce, searches } from './heldValues.ts';
 import type { Language } from './languages.ts';
-import { isAnswer, readWords, turnsPage } from './orders.ts';
+import { isAnswer, readWords } from './orders.ts';
 import type { ControlFacts, ControlName } from './pageFacts.ts';
 import { isWriteAddress, isWriteLink } from './writeAddresses.ts';
 import { isWriteControl } from './writeWords.ts';
@@ -149,7 +149,10 @@ export function isHarmless({ words, says }: ControlName, facts: ControlFacts): b
         );
       }
       if (field && !isOrder && !isAnswer(words, languages) && isFilter(field)) return true;
-      if (facts.isIcon && (turnsPage(words) || REFRESHES.test(words) || UNFOLDS.test(words)))
+      if (
+        facts.isIcon &&
+        [FORWARDS, BACKWARDS, REFRESHES, UNFOLDS].some((each) => each.test(words))
+      )
         return true;
       if (onlyShows(words, languages)) return true;
       if (facts.isRowTitle && !facts.isButton && words.includes(' ')) return true;
