@@ -12,9 +12,9 @@ const VIEWS = `${FILTERS} affichage barre charts? date_range diagramme font grap
   \\p{L}*(?:ansicht|bereich|diagramm|menü|zeitraum)`;
 /** Verbs that only show something. Those before a colon have to name one of the words behind it for that. */
 const SHOWS = new RegExp(
-  `^(?:${`
+  `^(?!(?:clear|refresh|reload|reset) .*(?:cache|index))(?:${`
     (?:show|view|afficher|anzeigen)(?!_(?:as|auf|aux?|für|for|on|sur|to|à)_) (?:open|öffnen|ouvrir)(?!.*_wieder|_(?:an?|eine?|une?)_)
-    (?:collapse|enlarge|expand|(?:max|min)imi[sz]e|erweitern|(?:vergröß|verklein)ern|agrandir|développer|réduire)(?!.*_(?:cluster|dis[kq]|instance|storage|volume))
+    (?:collapse|enlarge|expand|(?:max|min)imi[sz]e|erweitern|(?:vergröß|verklein)ern|agrandir|développer|réduire)(?!.*_(?:cluster|dis[kq]|instance|speicher\\p{L}*|storage|volume))
     back(?!_up) blame browse compare describe drill explore find filter fit fold follow_(?:logs|output) (?:enter|exit)_full go_(?:back|to)
     (?:group|order)_by highlight inspect jump learn match_case preview read(?!_all) re(?:fresh|load)(?:_page)?$ scroll search see skip_to sort tail
     unfold wrap zoom ansehen anwenden$ aufrufen beachten blättern einblenden einsehen erfahren erklären erkunden filtern finden gehen gruppieren
@@ -23,7 +23,7 @@ const SHOWS = new RegExp(
     retour(?:ner)?_(?:à|aux?|sur) savoir trier trouver voir zoomer;
     apply change clear(?!_column) close decrease increase move refresh reload reset shift switch_to toggle aktualisieren ändern anwenden aufheben
     schließen übernehmen umschalten verschieben wechseln zurücksetzen actualiser appliquer basculer changer effacer fermer réinitialiser: ${VIEWS};
-    choose display hide pick select auswählen ausblenden choisir masquer sélectionner: ${VIEWS} all \\p{L}+(?:s|ed|ing|age|ung);
+    choose display hide pick select auswählen ausblenden choisir masquer sélectionner: ${VIEWS} all \\p{L}+(?:s|ed);
     add edit remove entfernen hinzufügen löschen ajouter modifier retirer supprimer: ${FILTERS};
     load laden charger: \\d+ all older newer earlier previous next more diff full ältere frühere weitere mehr neu plus suite;
     copy kopieren copier: add?resse? chemin code command digest hash id key lien link name nom path pfad permalink r[ée]f[ée]rence sha texte? url value
@@ -39,12 +39,12 @@ const SHOWS = new RegExp(
 const STARTS = new RegExp(
   [
     // "Full backup", "Restart der Pods", but not "Last backup" or "Backup history"
-    `^(?!.* (?:after|for|nach|für|pour) |(?:last|latest|previous|recent|next|letzte|vorige|nächste)[rs]? )(?:.*[ -])?${anyOf(`
+    `^(?!(?:last|latest|previous|recent|next|letzte|vorige|nächste)[rs]? )(?:.*[ -])?${anyOf(`
       backup call deploy(?:ment)? failover merge reboot refund reset restart rollback shutdown snapshot
-      \\p{L}*(?:abbruch|abschaltung|aktualisierung|anruf|bearbeitung|export|import|kündigung|löschung|sicherung|start|stopp|testlauf)
+      \\p{L}*(?:abbruch|abschaltung|aktualisierung|aktivierung|anruf|bearbeitung|export|import|kündigung|löschung|sicherung|start|stopp|stornierung|testlauf)
       \\p{L}*(?:weiterleitung|wiederherstellung)`)}(?:$| (?:auf|aus|dans|de[rs]?|du|for|from|nach|of|to|von|zu[mr]?) )`,
-    `^${anyOf(`ajout annulation appel arrêt connexion copie déconnexion déploiement duplication instantané mise_(?:à|en) mode_maintenance
-      nouveau nouvel nouvelle redémarrage réinitialisation restauration sauvegarde suppression jetzt not-?aus\\p{L}* rückgängig`)}`,
+    `^${anyOf(`activation ajout annulation appel arrêt connexion copie déconnexion déploiement désactivation duplication instantané mise_(?:à|en) mode_maintenance
+      nouveau nouvel nouvelle redémarrage réinitialisation remboursement résiliation restauration sauvegarde suppression jetzt not-?aus\\p{L}* rückgängig`)}`,
     // "New user" creates one, "New users" counts them.
     '^new(?!\\p{L}| .*[^su]s$)|^neu(?:$|e[rs]? (?:\\p{L}+|[\\p{L}-]+(?<![ns]))$)',
     // "Hand over", "Log in", "Next step: deploy", "Vas-y"
@@ -65,10 +65,10 @@ const ANSWERS: Readonly<Record<Language, RegExp>> = {
   de: answers(`(?!\\p{L}*(?:icht|echt|amt|ort|urt|iet|ät|[hk]eit|schaft|ust)$)(?:nicht_)?(?:(?:be|ent|er|ver)\\p{L}{2,9}t|\\p{L}+iert)
     (?!\\p{L}*(?:icht|echt|amt|urt|iet|ät)$)(?:nicht_)?(?:ab|an|auf|aus|ein|frei|zu|zurück)?ge\\p{L}{2,9}t veröffentlicht (?:ab)?geschlossen angenommen
     bereit_.+ fertig gewonnen verloren a[bn]wesend erreichbar kein_\\p{L}+ nächste[rs]?_(?:phase|schritt|status) stumm nicht_stören unsichtbar verfügbar
-    a(?:n|us) hilfreich immer ja jetzt nein nie vielleicht weiter später favorit ich_.+ .+_ich (?:na_)?klar (?:.+_)?noch_?(?:ein)?mal`),
+    a(?:n|us) hilfreich immer ja jetzt nein nie vielleicht weiter später favorit gefällt_mir ich_.+ .+_ich (?:na_)?klar (?:.+_)?noch_?(?:ein)?mal`),
   fr: answers(`(?!résumé$|\\p{L}*(?:(?<!tra)ité|anté|auté|iété)$|année|durée|donnée|entrée|journée|portée)(?:non_|pas_)?\\p{L}+ée? perdue? muet(?:te)?
     prête?(?:_.+)? pas_une?_.+ (?:étape|phase)_suivante résolue? réussie? suivie? traitée? absente? disponible favori hors_ligne ne_pas_déranger indésirable
-    jamais maintenant moi_.+ je_.+ non oui peut-être plus_tard toujours utile d['’]accord à_nouveau encore(?:_.+)?`),
+    jamais maintenant moi_.+ je_.+ j['’]aime non oui peut-être plus_tard toujours utile d['’]accord à_nouveau encore(?:_.+)?`),
 };
 
 /** What may come before an English verb. */
@@ -84,17 +84,17 @@ const PROPERTY = new RegExp(
 
 /** Nouns that end like a German verb, such as "Anfragen", but not like "Bezahlen". */
 const GERMAN_NOUNS = new RegExp(
-  `(?:ungen|ionen|[hk]eiten|täten|schaften|[bdeghklnprst]ien|[ae]nten|[ae]nzen|nisse|${anyOf(`adressen a[bn]fragen ansichten arten aufgaben ausnahmen
-    branchen domänen ebenen filialen firmen gaben grafiken gruppen kampagnen karten klassen knoten konten kunden lagen maschinen mengen metriken
+  `(?:ungen|ionen|[hk]eiten|täten|schaften|(?<!fr)[bdeghklnprst]ien|[ae]nten|(?<!gr)[ae]nzen|nisse|${anyOf(`adressen a[bn]fragen ansichten (?<!st|w)arten aufgaben ausnahmen
+    branchen domänen ebenen filialen firmen gaben grafiken gruppen kampagnen karten klassen knoten konten kunden (?<![hkp])lagen maschinen mengen metriken
     minuten monaten nachrichten namen maßnahmen notizen personen phasen platten quellen regeln ressourcen schichten schlangen schwellen sprachen
-    (?:ch|de|en|tt)stellen statistiken stunden summen tabellen themen typen übersichten umfragen unternehmen ursachen variablen verfahren volumen zeichen
+    (?:ch|de|tt)stellen statistiken stunden summen tabellen themen typen übersichten umfragen unternehmen ursachen variablen verfahren volumen zeichen
     wochen zeilen zellen zonen
-    (?<!^(?:ab|an|auf|aus|be|ein|ent|er|nach|über|um|ver|vor|zer|zu|zurück))(?:daten|fragen|fristen|kosten|listen|reihen|rollen|routen|seiten|spalten|stufen|zahlen|zeiten)`)})$`,
+    (?<!^(?:ab|an|auf|aus|be|ein|ent|er|herab|herunter|hoch|nach|über|um|up|ver|vor|zer|zu|zurück))(?:daten|fragen|fristen|kosten|listen|reihen|rollen|routen|seiten|spalten|stufen|(?<!^)zahlen|zeiten)`)})$`,
   'u',
 );
 /** Other words with that ending, also in English. */
 const GERMAN_OTHERS =
-  /^(?:\p{L}{2,}ge\p{L}{3,}en|\p{L}*(?:einen|allen|diesen|jeden|ihren|unseren|offen|oben|unten|außen|neben|zwischen|gegen|wegen|morgen|gestern|ihnen|intern|extern|open|seen|screen|token|hidden|children|pattern|modern)|innen|ge(?:schlossen|laufen|lesen|sehen))$/u;
+  /^(?:\p{L}{2,}ge\p{L}{3,}en|[dkms]?einen|wegen|\p{L}*(?:allen|diesen|jeden|ihren|unseren|offen|oben|unten|außen|neben|zwischen|gegen|morgen|gestern|ihnen|intern|extern|open|seen|screen|token|hidden|children|pattern|modern)|innen|ge(?:schlossen|laufen|lesen|sehen))$/u;
 /** Imperatives end like adjectives, so they need an article, a particle or a usual verb. */
 const GERMAN_IMPERATIVE =
   /^(?:\p{L}+n sie|\p{L}+e (?:den|die|das|dies\p{L}+|eine?n?)|\S*(?:[^r ]ier|entfern|führ|lösch|schick|schieb|schließ|send|speicher|sperr|start|stopp|teil|verschieb|veröffentlich)e)(?: |$)|^(?:\p{L}+e|brich|gib|nimm|wirf) (?:.* )?(?:ab|an|aus|ein|frei|fort|hinzu|hoch|los|neu|weiter|zurück)$/u;
@@ -121,7 +121,7 @@ const BEFORE_INFINITIVE =
   /^(?:(?:se|me|vous|nous|le|la|les|ne|plus|pas|tout|tous|toutes|y|en) |[smtl]['’])+/;
 /** Without the endings that only nouns have, as in "fichier" and "calendrier". */
 const INFINITIVE =
-  /^(?!\p{L}*(?:[hmnrstv]|dr|cul|tel|pap)ier(?!\p{L})|(?:\p{L}*(?:[kw]\p{L}*er|[^v]oir|holder)|janvier|février|hier|center|cluster|computer|filter|folder|footer|header|member|number|order|other|quarter|server|super|user)(?!\p{L}))\p{L}*(?:er|ir|(?:[aeo]i?n|ou)dre|ettre|(?:[udtl]|cr)ire|clure|ivre|ompre|ore)(?!\p{L})/u;
+  /^(?!(?:(?:atel|cah|calendr|chant|clav|courr|dern|doss|escal|fich|financ|mét|pap|particul|prem|quart)ier|docker|owner|picker|tiroir|tracker|viewer|worker|janvier|février|hier|center|cluster|computer|filter|folder|footer|header|member|number|order|other|quarter|server|super|user)(?!\p{L}))\p{L}*(?:er|ir|(?:[aeo]i?n|ou)dre|ettre|(?:[udtl]|cr)ire|clure|ivre|ompre|ore)(?!\p{L})/u;
 /** "Lancez le test", "Relance le test" */
 const FRENCH_IMPERATIVE =
   /^(?!(?:chez|assez|rez|rendez|toute|entre|contre|comme|une)(?!\p{L}))(\p{L}{2,}e)(?:z(?!\p{L})|(?= (?:l['’]|(?:la|les?|cette|ces?|un|une) )))/u;
