@@ -5,9 +5,9 @@ import type { BrowserDriver } from '../driver/browserDriver.ts';
 import { keysOf } from '../driver/keys.ts';
 import { cursor } from './cursor.ts';
 import { linksTo } from './linksTo.ts';
+import { type Look, lookInPage, type Point } from './lookInPage.ts';
 import { namedSites } from './namedSites.ts';
 import { readWords } from './orders.ts';
-import type { ControlFacts } from './pageFacts.ts';
 import {
   clickVerdict,
   activates,
@@ -17,7 +17,7 @@ import {
   safetyDecisionAction,
   typingTargetVerdict,
 } from './verdicts.ts';
-import { askWatch, endWatch, tagAt, watchFocus, watchPoint } from './watch.ts';
+import { askWatch, endWatch, startWatch } from './watch.ts';
 import { isWriteAddress, isWriteLink } from './writeAddresses.ts';
 
 /** Why an action was refused, without any content. */
@@ -57,16 +57,18 @@ interface ActionOptions {
   readonly acknowledgeSafetyForGuardTest?: boolean | undefined;
 }
 
+/** Returns why it refuses, or nothing if it has succeeded and there is nothing to add. */
+type Action = (
+  driver: BrowserDriver,
+  args: UnknownRecord,
+  options: ActionOptions,
+) => Promise<BrowseActionResult | void>;
+
 /** The model's coordinates divide the page into this many steps in each direction. */
 const GRID = 1000;
-const DWELL_MS = 400;
-const SCROLL_PIXELS = 400;
-const WAIT_S = 2;
-const MAX_WAIT_S = 10;
 /** No search is longer than this, and typing each character takes time. */
 const MAX_TYPED = 500;
 
-const OK: BrowseActionResult = { outcome: 'ok' };
 const blocked = (reason: BlockReason, note: string): BrowseActionResult => ({
   outcome: 'blocked',
   reason,
@@ -91,71 +93,12 @@ export async function executeAction(
     return { outcome: 'declined', reason: 'safety_decision', note };
   }
   const act = Object.hasOwn(ACTIONS, name) ? ACTIONS[name] : undefined;
-  if (act) return await act(driver, args, options);
-  return blocked('action', `action not allowed for a read-only agent: ${name}`);
+  if (!act) return blocked('action', `action not allowed for a read-only agent: ${name}`);
+  return (await act(driver, args, options)) ?? { outcome: 'ok' };
 }
 
-type Action = (
-  driver: BrowserDriver,
-  args: UnknownRecord,
-  options: ActionOptions,
-) => Promise<BrowseActionResult>;
-
-const clickTimes =
-  (name: string, count: number): Action =>
-  (driver, args, options) =>
-    click(driver, name, count, pointOf(args, options), options);
-
-const ACTIONS: Readonly<Record<string, Action>> = {
-  navigate: (driver, args, options) => navigate(driver, textField(args, 'url') ?? '', options),
-  click: clickTimes('click', 1),
-  double_click: clickTimes('double_click', 2),
-  triple_click: clickTimes('triple_click', 3),
-  type: (driver, args, options) =>
-    type(driver, textField(args, 'text') ?? '', args['press_enter'] === true, options),
-  press_key: (driver, args, options) => press(driver, textField(args, 'key') ?? '', options),
-  async hotkey(driver, args) {
-    const keys = textsOf(args['keys']).flatMap(keysOf);
-    const chord = keys.join('+');
-    if (!hotkeyAllowed(keys)) return blocked('hotkey', `hotkey not allowed: ${chord}`);
-    await driver.press(chord);
-    return OK;
-  },
-  scroll,
-  async move(driver, args, options) {
-    const { x, y } = pointOf(args, options);
-    await cursor(driver, 'move', { x, y });
-    await driver.move(x, y);
-    return OK;
-  },
-  async wait(driver, args) {
-    const seconds = Math.min(Math.max(numberIn(args, 'seconds', WAIT_S), 0), MAX_WAIT_S);
-    await driver.wait(seconds * 1000);
-    return OK;
-  },
-  async go_back(driver) {
-    await driver.back().catch(() => undefined);
-    return OK;
-  },
-  async go_forward(driver) {
-    await driver.forward().catch(() => undefined);
-    return OK;
-  },
-  take_screenshot: async () => OK,
-};
-
-/**
- * Returns whether the action can be counted by name. Models also make up names, which may contain words
- * of a page.
- */
-export const isActionName = (name: string): boolean =>
-  Object.hasOwn(ACTIONS, name) || name === 'drag_and_drop';
-
-async function navigate(
-  driver: BrowserDriver,
-  url: string,
-  { allowedHosts, requestHost }: ActionOptions,
-): Promise<BrowseActionResult> {
+const navigate: Action = async (driver, args, { allowedHosts, requestHost }) => {
+  const url = textField(args, 'url') ?? '';
   const { names, languages } = await linksTo(driver, url);
   const isWriteNamed = (words: string): boolean =>
     isWriteLink(url, words, readWords(words, languages) === 'order');
@@ -170,62 +113,49 @@ async function navigate(
     if (!isAllowed) return blocked('host', `the user did not allow this site: ${site}`);
   }
   await driver.goto(url);
-  return OK;
-}
+};
 
 /**
- * Returns a refusal if the control leads to a site that isn't allowed. The site would get what the
+ * Returns a refusal if the address is that of a site that isn't allowed. The site would get what the
  * address says before anybody was asked.
  */
-function leadsAway(
-  { address = '' }: ControlFacts,
-  { allowedHosts }: ActionOptions,
-): BrowseActionResult | undefined {
+function leadsAway(address = '', { allowedHosts }: ActionOptions): BrowseActionResult | undefined {
   if (!/^https?:/.test(address)) return undefined;
   const away = [address, ...namedSites(address)].find((site) => !hostAllowed(site, allowedHosts));
   if (away === undefined) return undefined;
   const advice = `Navigate to ${cutText(address, MAX_URL)} instead, which asks them.`;
-  return blocked(
-    'host',
-    `this leads to ${new URL(away).host}, which the user did not allow. ${advice}`,
-  );
+  const { host } = new URL(away);
+  return blocked('host', `this leads to ${host}, which the user did not allow. ${advice}`);
 }
 
-async function click(
-  driver: BrowserDriver,
-  action: string,
-  count: number,
-  { x, y }: { x: number; y: number },
-  options: ActionOptions,
-): Promise<BrowseActionResult> {
-  const { cursorDwellMs = DWELL_MS } = options;
-  // Some buttons only appear under the pointer, so it has to be there before the page is read.
-  await Promise.all([
-    cursor(driver, 'move', { x, y }),
-    driver.move(x, y),
-    driver.wait(cursorDwellMs),
-  ]);
-  return await underWatch(driver, watchPoint(driver, { x, y }), async (target) => {
-    const verdict = clickVerdict(action, target);
-    if (!verdict.ok) return blocked(verdict.kind, verdict.reason);
-    const away = leadsAway(target, options);
-    if (away) return away;
-    await Promise.all([cursor(driver, 'pulse'), driver.click(x, y, count)]);
-    return { outcome: 'ok', note: cutText(target.desc, 120) };
-  });
-}
+const click =
+  (action: string, count: number): Action =>
+  async (driver, args, options) => {
+    const point = pointOf(args, options);
+    const { x, y } = point;
+    // Some buttons only appear under the pointer, so it has to be there before the page is read.
+    await Promise.all([
+      cursor(driver, 'move', point),
+      driver.move(x, y),
+      driver.wait(options.cursorDwellMs ?? 400),
+    ]);
+    return await underWatch(driver, point, async (seen) => {
+      const target = seen!;
+      const verdict = clickVerdict(action, target);
+      if (!verdict.ok) return blocked(verdict.kind ?? 'write_control', verdict.reason);
+      const away = leadsAway(target.address, options);
+      if (away) return away;
+      await Promise.all([cursor(driver, 'pulse'), driver.click(x, y, count)]);
+      return { outcome: 'ok', note: cutText(target.desc, 120) };
+    });
+  };
 
-async function type(
-  driver: BrowserDriver,
-  text: string,
-  pressEnter: boolean,
-  options: ActionOptions,
-): Promise<BrowseActionResult> {
+const type: Action = async (driver, args, options) => {
+  const text = textField(args, 'text') ?? '';
   // The site may open an address that is typed there, just as if it were in a link.
-  const away = URL.canParse(text) && leadsAway({ address: new URL(text).href }, options);
+  const away = URL.canParse(text) && leadsAway(new URL(text).href, options);
   if (away) return away;
-  let hasBegun = false;
-  const typed = await underWatch(driver, watchFocus(driver), async (focused) => {
+  const refusal = await underWatch(driver, null, async (focused) => {
     const verdict = typingTargetVerdict(focused);
     if (!verdict.ok) return blocked('typing_target', `typing blocked: ${verdict.reason}`);
     if (text.length > MAX_TYPED) {
@@ -234,74 +164,101 @@ async function type(
     // Control characters act as keys: a tab would move the focus, a line break would submit the form.
     for (const character of text.replace(/\p{Cc}+/gu, ' ')) {
       // The page may have opened another one, with the focus on its first button.
-      const reached = hasBegun ? await askWatch(driver) : null;
-      if (reached !== null) return changed(reached);
+      const change = changeOf(await askWatch(driver));
+      if (change) return change;
       await driver.type(character);
-      hasBegun = true;
     }
-    return OK;
   });
-  if (typed.outcome !== 'ok' || !pressEnter) return typed;
-  const enter = await press(driver, 'Enter', options);
-  return enter.reason === 'key' ? blocked('key', `typed, but Enter blocked: ${enter.note}`) : enter;
-}
+  if (refusal || args['press_enter'] !== true) return refusal;
+  const enter = await press(driver, { key: 'Enter' }, options);
+  return enter?.reason === 'key'
+    ? blocked('key', `typed, but Enter blocked: ${enter.note}`)
+    : enter;
+};
 
-async function press(
-  driver: BrowserDriver,
-  key: string,
-  options: ActionOptions,
-): Promise<BrowseActionResult> {
+const press: Action = async (driver, args, options) => {
+  const key = textField(args, 'key') ?? '';
   if (/\p{Cc}/u.test(key)) return blocked('key', 'pass the name of a key.');
-  return await underWatch(driver, watchFocus(driver), async (focused) => {
+  return await underWatch(driver, null, async (focused) => {
     const verdict = keyPressVerdict(key, focused);
     if (!verdict.ok) return blocked('key', verdict.reason);
-    const away = focused && activates(key) && leadsAway(focused, options);
+    const away = activates(key) && leadsAway(focused?.address, options);
     if (away) return away;
     await driver.press(key);
-    return OK;
   });
-}
+};
 
-async function scroll(
-  driver: BrowserDriver,
-  args: UnknownRecord,
-  options: ActionOptions,
-): Promise<BrowseActionResult> {
-  const { x, y } = pointOf({ x: GRID / 2, y: GRID / 2, ...args }, options);
-  const pixels = numberIn(args, 'magnitude_in_pixels', SCROLL_PIXELS);
+const scroll: Action = async (driver, args, options) => {
+  const point = pointOf({ x: GRID / 2, y: GRID / 2, ...args }, options);
+  const pixels = numberIn(args, 'magnitude_in_pixels', 400);
   const direction = textField(args, 'direction') ?? 'down';
   const along = (back: string, forth: string) =>
     direction === back ? -pixels : direction === forth ? pixels : 0;
-  const [tag] = await Promise.all([tagAt(driver, { x, y }), cursor(driver, 'move', { x, y })]);
-  if (['INPUT', 'SELECT'].includes(tag)) {
+  const [seen] = await Promise.all([
+    driver.evaluate(lookInPage, point),
+    cursor(driver, 'move', point),
+  ]);
+  if (seen && ['INPUT', 'SELECT'].includes(seen.tag)) {
     return blocked('write_control', 'scrolling over a field can change it. Point beside it.');
   }
-  await driver.wheel(x, y, along('left', 'right'), along('up', 'down'));
-  return OK;
-}
+  await driver.wheel(point.x, point.y, along('left', 'right'), along('up', 'down'));
+};
+
+const ACTIONS: Readonly<Record<string, Action>> = {
+  navigate,
+  click: click('click', 1),
+  double_click: click('double_click', 2),
+  triple_click: click('triple_click', 3),
+  type,
+  press_key: press,
+  async hotkey(driver, args) {
+    const keys = textsOf(args['keys']).flatMap(keysOf);
+    const chord = keys.join('+');
+    if (!hotkeyAllowed(keys)) return blocked('hotkey', `hotkey not allowed: ${chord}`);
+    await driver.press(chord);
+  },
+  scroll,
+  async move(driver, args, options) {
+    const { x, y } = pointOf(args, options);
+    await cursor(driver, 'move', { x, y });
+    await driver.move(x, y);
+  },
+  async wait(driver, args) {
+    const seconds = Math.min(Math.max(numberIn(args, 'seconds', 2), 0), 10);
+    await driver.wait(seconds * 1000);
+  },
+  go_back: (driver) => driver.back().catch(() => undefined),
+  go_forward: (driver) => driver.forward().catch(() => undefined),
+  take_screenshot: async () => undefined,
+};
+
+/**
+ * Returns whether the action can be counted by name. Models also make up names, which may contain words
+ * of a page.
+ */
+export const isActionName = (name: string): boolean =>
+  Object.hasOwn(ACTIONS, name) || name === 'drag_and_drop';
 
 /**
  * Acts on what was seen. Reports it if the page has put something else in its place in the meantime.
  */
-async function underWatch<Seen>(
+async function underWatch(
   driver: BrowserDriver,
-  look: Promise<Seen>,
-  act: (seen: Seen) => Promise<BrowseActionResult>,
-): Promise<BrowseActionResult> {
+  point: Point | null,
+  act: (seen: Look | null) => ReturnType<Action>,
+): ReturnType<Action> {
   // If this throws, the watch stays on until its time is up, because the input may still arrive.
-  const done = await act(await look);
-  const reached = await endWatch(driver);
-  return reached === null ? done : changed(reached);
+  const done = await act(await startWatch(driver, point));
+  return changeOf(await endWatch(driver)) ?? done;
 }
 
-const changed = (reached: string): BrowseActionResult =>
-  blocked('changed', `the page changed at that moment (${reached}). Look again.`);
+const changeOf = (reached: string | null): BrowseActionResult | undefined =>
+  reached === null
+    ? undefined
+    : blocked('changed', `the page changed at that moment (${reached}). Look again.`);
 
 /** Converts a point on the model's grid to a pixel of the page. */
-function pointOf(
-  { x, y }: UnknownRecord,
-  { width, height }: ActionOptions,
-): { x: number; y: number } {
+function pointOf({ x, y }: UnknownRecord, { width, height }: ActionOptions): Point {
   const pixel = (steps: unknown, size: number): number => {
     if (typeof steps !== 'number' || !(steps >= 0 && steps <= GRID)) {
       throw new Error(`x and y are numbers from 0 to ${GRID - 1}`);

@@ -1,16 +1,11 @@
 import type { BrowserDriver } from '../driver/browserDriver.ts';
-import { type Language, languagesOf } from './languages.ts';
-
-interface Links {
-  readonly names: readonly string[];
-  readonly languages: readonly Language[];
-}
+import { languagesOf } from './languages.ts';
 
 /**
  * Returns what the links in the page say that lead to that address. What their words say about it also
  * holds if it is opened without a click.
  */
-export const linksTo = (driver: BrowserDriver, address: string): Promise<Links> =>
+export const linksTo = (driver: BrowserDriver, address: string) =>
   driver
     .evaluate(linksInPage, address)
     .then(({ names, text, lang }) => ({ names, languages: languagesOf(text, lang) }))
@@ -18,7 +13,7 @@ export const linksTo = (driver: BrowserDriver, address: string): Promise<Links> 
     .catch(() => ({ names: [], languages: [] }));
 
 /** Runs in the page and can use nothing from outside. */
-function linksInPage(address: string): { names: string[]; text: string; lang: string } {
+function linksInPage(address: string) {
   const { href } = new URL(address, document.baseURI);
   const names = Array.from(document.links)
     .filter((link) => link.href === href && !link.closest('nav, [role=navigation]'))

@@ -5,35 +5,28 @@ import type { ControlFacts, ElementAtPoint, FocusedElementInfo } from './pageFac
 import { isWriteLink } from './writeAddresses.ts';
 import { changesData, isHarmless } from './writeControls.ts';
 
-/**
- * The reason is sent to the model word for word, so it says what is in the way and what to do instead.
- */
-export type GuardVerdict = { readonly ok: true } | { readonly ok: false; readonly reason: string };
+interface Refusal {
+  readonly ok: false;
+  /** Sent to the model word for word, so it says what is in the way and what to do instead. */
+  readonly reason: string;
+  /** Why a click is refused, unless it would change data. */
+  readonly kind?: 'frame' | 'multiclick' | undefined;
+}
+type GuardVerdict = { readonly ok: true } | Refusal;
 
 const OK: GuardVerdict = { ok: true };
-const refused = (reason: string): GuardVerdict => ({ ok: false, reason });
-
-const INSTEAD =
-  'Look for another way to what you need: a page, a tab, a menu, a filter or the search. You can also scroll, or close a panel with Escape.';
+const refused = (reason: string, kind?: Refusal['kind']): Refusal => ({ ok: false, reason, kind });
 
 /** Pages can make their addresses as long as they like, and the model charges by length. */
 export const MAX_URL = 2_000;
 
 /** Keys that move through a page and activate nothing. */
-const NAV_KEYS: ReadonlySet<string> = new Set([
-  'Escape',
-  'Tab',
-  'ArrowUp',
-  'ArrowDown',
-  'ArrowLeft',
-  'ArrowRight',
-  'PageUp',
-  'PageDown',
-  'Home',
-  'End',
-]);
-const TYPEABLE_INPUT_TYPES: ReadonlySet<string> = new Set(['', 'text', 'search', 'date']);
-const SEARCH_ROLES: ReadonlySet<string> = new Set(['searchbox', 'combobox']);
+const NAV_KEYS = /^(?:Escape|Tab|Arrow(?:Up|Down|Left|Right)|Page(?:Up|Down)|Home|End)$/;
+/** The few chords that a reader needs. None has Alt, because pages bind their buttons to it. */
+const CHORDS =
+  /^(?:(?:shift\+)?tab|escape|home|end|(?:shift\+)?(?:control|meta)\+(?:shift\+)?[acf])$/i;
+const TYPEABLE_INPUT_TYPES = /^(?:text|search|date)?$/i;
+const SEARCH_ROLES = /^(?:searchbox|combobox)$/i;
 
 /** What one-line fields are called whose text is sent to somebody or creates something. */
 const COMPOSES = new RegExp(
@@ -41,15 +34,12 @@ const COMPOSES = new RegExp(
     'comment|message|reply|note|post|chat|write|kommentar|nachricht|antwort(?:en)?|notiz|commentaire|réponse|répondre|écrire',
     // "What needs to be done?", "Anything else?"
     '.+ ?\\?$|(?<!.)(?:title|titel|titre)$',
-    '(?<!.)(?:add|create|new|rename|what|neue[rs]?|was|ajouter|créer|nouveau|nouvelle|que|qu.est-ce)',
+    '(?<!\\p{L}.*)(?:add|create|new|rename|what|neue[rs]?|was|ajouter|créer|nouveau|nouvelle|que|qu.est-ce)',
     '(?:enter|saisir|saisissez|type) .*(?:title|summary|titre)|titel eingeben|(?:anlegen|erstellen|hinzufügen)',
   ].join('|')})(?!\\p{L})`,
   'iu',
 );
 const SEARCHES = /search|filter|find|look|such|cherch|trouv/i;
-
-const isComposer = ({ type, label = '' }: FocusedElementInfo): boolean =>
-  type !== 'search' && COMPOSES.test(label) && !SEARCHES.test(label);
 
 /**
  * Returns whether text may be typed into the focused element. That is allowed only to search or to
@@ -59,11 +49,13 @@ export function typingTargetVerdict(focused: FocusedElementInfo | null): GuardVe
   if (!focused || focused.tag === 'BODY') {
     return refused('nothing is focused. Click the search/input field first, then type.');
   }
-  const { tag, type, role = '', contentEditable, readOnly, label, field } = focused;
-  const isSearch = SEARCH_ROLES.has(role.toLowerCase());
-  const isTypeable = tag === 'INPUT' && TYPEABLE_INPUT_TYPES.has((type ?? '').toLowerCase());
-  const composes = isComposer(focused) || (field !== undefined && savesAtOnce(field));
-  if ((isSearch || isTypeable) && !composes && !readOnly) return OK;
+  const { tag, type = '', role = '', contentEditable, readOnly, label = '', field } = focused;
+  const isTypeable =
+    SEARCH_ROLES.test(role) || (tag === 'INPUT' && TYPEABLE_INPUT_TYPES.test(type));
+  const composes =
+    (type !== 'search' && COMPOSES.test(label) && !SEARCHES.test(label)) ||
+    (field !== undefined && savesAtOnce(field));
+  if (isTypeable && !composes && !readOnly) return OK;
   const what = [
     tag,
     type && `type=${type}`,
@@ -106,36 +98,29 @@ export function keyPressVerdict(key: string, focused: FocusedElementInfo | null)
   if (keys.length > 1) {
     return hotkeyAllowed(keys) ? OK : refused(`hotkey not allowed: ${key}`);
   }
-  if (NAV_KEYS.has(key)) {
+  if (NAV_KEYS.test(key)) {
     const isSafe = !focused || key === 'Escape' || !changesValue(key, focused);
     return isSafe ? OK : refused(`${key} would change ${focused?.label ?? 'the value'} at once.`);
   }
-  const name = key.toLowerCase();
-  if (name === 'delete' || name === 'backspace') {
-    return typingTargetVerdict(focused).ok
-      ? OK
-      : refused(`${key} outside a text input could delete data.`);
-  }
   if (activates(key)) return activationVerdict(key, focused);
-  if (isCharacter(key)) {
-    const typing = typingTargetVerdict(focused);
-    return typing.ok ? OK : refused(`pressing "${key}" types it: ${typing.reason}`);
+  const typing = typingTargetVerdict(focused);
+  if (typing.ok) return OK;
+  if (/^(?:delete|backspace)$/i.test(key)) {
+    return refused(`${key} outside a text input could delete data.`);
   }
-  return OK;
+  return isCharacter(key) ? refused(`pressing "${key}" types it: ${typing.reason}`) : OK;
 }
-
-/** Returns whether keys write into the element. They do in everything but buttons and choices. */
-const takesText = ({ tag, type = '', contentEditable }: FocusedElementInfo): boolean =>
-  tag === 'TEXTAREA' ||
-  contentEditable === true ||
-  (tag === 'INPUT' &&
-    !/^(?:button|submit|image|reset|checkbox|radio|range|color|file)$/i.test(type));
 
 /** Enter and Space press the focused element or write into it. Enter may also submit its form. */
 function activationVerdict(key: string, focused: FocusedElementInfo | null): GuardVerdict {
   if (!focused) return OK;
-  const { tag, type, role = '', label, pressed = [], method = '', field } = focused;
-  const typing = takesText(focused) ? typingTargetVerdict(focused) : OK;
+  const { tag, type = '', role = '', label, pressed = [], method = '', field } = focused;
+  const takesText =
+    tag === 'TEXTAREA' ||
+    focused.contentEditable === true ||
+    (tag === 'INPUT' &&
+      !/^(?:button|submit|image|reset|checkbox|radio|range|color|file)$/i.test(type));
+  const typing = takesText ? typingTargetVerdict(focused) : OK;
   if (!typing.ok) return refused(`${key} would write there: ${typing.reason}`);
   if (focused.isHidden) {
     return refused(`${key} would act in a part of the page that Kelvo cannot inspect.`);
@@ -149,8 +134,8 @@ function activationVerdict(key: string, focused: FocusedElementInfo | null): Gua
   if (field && (savesAtOnce(field) || (isEnter && isPalette(field)))) {
     return refused(`${key} would change ${label || 'the value'} at once.`);
   }
-  if (isEnter && field && takesText(focused) && pressed.length === 0) {
-    const isSearch = type === 'search' || SEARCH_ROLES.has(role) || isFilter(field);
+  if (isEnter && field && takesText && pressed.length === 0) {
+    const isSearch = type === 'search' || SEARCH_ROLES.test(role) || isFilter(field);
     // On its own or in a dialog, it may create something or confirm what the dialog asks for.
     if (!isSearch && (field.name === '' || focused.isAbovePage || /post/i.test(method))) {
       return refused('Enter may do more than search. Look for a search field or a filter.');
@@ -162,63 +147,39 @@ function activationVerdict(key: string, focused: FocusedElementInfo | null): Gua
     : OK;
 }
 
-/**
- * Returns whether this is one of the few chords that a reader needs: Tab and Shift+Tab, a single
- * navigation key, and select all, copy and find. Alt is never allowed, because pages bind their buttons
- * to it.
- */
-export function hotkeyAllowed(keys: readonly string[]): boolean {
-  const lower = keys.map((key) => key.toLowerCase());
-  const modifiers = lower.filter((key) => ['control', 'meta', 'shift', 'alt'].includes(key));
-  const [main, ...others] = lower.filter((key) => !modifiers.includes(key));
-  if (main === undefined || others.length > 0) return false;
-  if (main === 'tab') return modifiers.every((modifier) => modifier === 'shift');
-  if (modifiers.length === 0) return NAV_KEYS.has(main.charAt(0).toUpperCase() + main.slice(1));
-  return (
-    ['a', 'c', 'f'].includes(main) &&
-    !modifiers.includes('alt') &&
-    (modifiers.includes('control') || modifiers.includes('meta'))
-  );
-}
+/** Returns whether these keys may be pressed together, or a single one of them without a look. */
+export const hotkeyAllowed = (keys: readonly string[]): boolean => CHORDS.test(keys.join('+'));
 
 /** Says why a control isn't pressed, and what its link leads to. */
 function unknownControl(what: string, { address = '', method }: ControlFacts): string {
   const isPage = /^https?:[^#]+$/.test(address) && !method && !isWriteLink(address, '', true);
-  const advice = isPage ? `Navigate to ${cutText(address, MAX_URL)} instead.` : INSTEAD;
+  const advice = isPage
+    ? `Navigate to ${cutText(address, MAX_URL)} instead.`
+    : 'Look for another way to what you need: a page, a tab, a menu, a filter or the search. You can also scroll, or close a panel with Escape.';
   return `${what} isn't known to only show something. ${advice}`;
 }
 
-type ClickVerdict =
-  | { readonly ok: true }
-  | {
-      readonly ok: false;
-      readonly kind: 'frame' | 'write_control' | 'multiclick';
-      readonly reason: string;
-    };
-
 /** Returns whether the element may be clicked, once or several times. */
-export function clickVerdict(action: string, target: ElementAtPoint): ClickVerdict {
+export function clickVerdict(action: string, target: ElementAtPoint): GuardVerdict {
   const { desc, tag, isHidden } = target;
   if (isHidden) {
     const reason =
       tag === 'CANVAS'
         ? `the point is on a drawing that Kelvo cannot inspect (${desc}). Move the pointer there to read its values.`
         : `the point is inside an embedded frame Kelvo cannot inspect (${desc}).`;
-    return { ok: false, kind: 'frame', reason };
+    return refused(reason, 'frame');
   }
-  if (changesData(desc, target)) {
-    return { ok: false, kind: 'write_control', reason: unknownControl(cutText(desc, 160), target) };
-  }
-  const multi = multiClickVerdict(action, tag);
-  return multi.ok ? multi : { ...multi, kind: 'multiclick' };
+  return changesData(desc, target)
+    ? refused(unknownControl(cutText(desc, 160), target))
+    : multiClickVerdict(action, tag);
 }
 
 export function multiClickVerdict(action: string, targetTag: string): GuardVerdict {
   if (action === 'double_click') {
-    return refused('double-click can start inline editing; use a single click.');
+    return refused('double-click can start inline editing; use a single click.', 'multiclick');
   }
   return action === 'triple_click' && targetTag !== 'INPUT'
-    ? refused('triple-click is only allowed to select the text in an input.')
+    ? refused('triple-click is only allowed to select the text in an input.', 'multiclick')
     : OK;
 }
 

@@ -3,7 +3,7 @@ import type { GuardWorld } from './pageFacts.ts';
 interface WatchedWorld extends GuardWorld {
   kelvoWatch?: {
     readonly page: Element;
-    reached: string | undefined;
+    reached: string | null;
     continueWatching(): void;
     end(): void;
   };
@@ -22,15 +22,14 @@ export function watchInPage(moment: 'start' | 'ask' | 'end'): string | null {
   const MAX_WATCH_MS = 30_000;
 
   const world = globalThis as WatchedWorld;
+  const last = world.kelvoWatch;
   if (moment === 'ask') {
-    const { kelvoWatch: now } = world;
-    if (now?.page !== document.documentElement) return 'another page';
-    now.continueWatching();
-    return now.reached ?? null;
+    if (last?.page !== document.documentElement) return 'another page';
+    last.continueWatching();
+    return last.reached;
   }
-  const { reached } = world.kelvoWatch ?? {};
-  world.kelvoWatch?.end();
-  if (moment === 'end') return reached ?? null;
+  last?.end();
+  if (moment === 'end') return last?.reached ?? null;
 
   const typed = (world.kelvoTyped ??= new WeakSet());
   const { path = [], alsoReached = [] } = world.kelvoFound ?? {};
@@ -44,7 +43,7 @@ export function watchInPage(moment: 'start' | 'ask' | 'end'): string | null {
   const originalHost = link?.hostname;
   const isExpected = (event: Event): boolean => {
     // Events that follow a stopped key or press are stopped too.
-    if (watch.reached !== undefined) return false;
+    if (watch.reached !== null) return false;
     // A harmless button may have turned into one that changes something.
     const isSame = textNow() === originalText;
     if (['pointerdown', 'keydown'].includes(event.type) && !isSame) return false;
@@ -68,49 +67,40 @@ export function watchInPage(moment: 'start' | 'ask' | 'end'): string | null {
     const { tagName, ariaLabel, textContent } = target;
     watch.reached ??= `${tagName} ${(ariaLabel ?? textContent ?? '').trim().slice(0, 60)}`.trim();
   };
-  const windows: Window[] = [window];
+
+  const ending = new AbortController();
+  const { signal } = ending;
   // The element may be in a frame inside a shadow root, which no document lists.
-  const lookedAt = seen?.ownerDocument.defaultView;
-  if (lookedAt && lookedAt !== window) windows.push(lookedAt);
-  /** Frames of other sites can't be listened to, and one could slide under the pointer. */
-  const closed: { style: CSSStyleDeclaration; usual: string }[] = [];
+  const windows = new Set<Window>([window, seen?.ownerDocument.defaultView ?? window]);
   for (const each of windows) {
+    for (const name of INPUT.split(' ')) {
+      each.addEventListener(name, judge, { capture: true, signal });
+    }
     for (const frame of each.document.querySelectorAll('iframe, frame, object, embed')) {
       const { contentDocument, contentWindow, style } = frame as HTMLIFrameElement;
-      if (!contentDocument) closed.push({ style, usual: style.pointerEvents });
-      else if (contentWindow && !windows.includes(contentWindow) && windows.length < 50) {
-        windows.push(contentWindow);
-      }
+      if (!contentDocument) {
+        // Frames of other sites can't be listened to, and one could slide under the pointer.
+        const usual = style.pointerEvents;
+        style.setProperty('pointer-events', 'none', 'important');
+        signal.addEventListener('abort', () => (style.pointerEvents = usual));
+      } else if (contentWindow && windows.size < 50) windows.add(contentWindow);
     }
   }
-  const forAll = (change: 'addEventListener' | 'removeEventListener') => {
-    for (const each of windows) {
-      try {
-        for (const name of INPUT.split(' ')) each[change](name, judge, true);
-      } catch {
-        // The frame has gone to another site in the meantime. Its listeners went with the old page.
-      }
-    }
-  };
-  const end = (): void => {
-    clearTimeout(timer);
-    forAll('removeEventListener');
-    for (const { style, usual } of closed) style.pointerEvents = usual;
-    delete world.kelvoWatch;
-  };
-  let timer = setTimeout(end, MAX_WATCH_MS);
-  const continueWatching = (): void => {
-    clearTimeout(timer);
-    timer = setTimeout(end, MAX_WATCH_MS);
-  };
-  const watch = {
+  let timer: ReturnType<typeof setTimeout> | undefined;
+  const watch: NonNullable<WatchedWorld['kelvoWatch']> = {
     page: document.documentElement,
-    reached: undefined as string | undefined,
-    continueWatching,
-    end,
+    reached: null,
+    continueWatching() {
+      clearTimeout(timer);
+      timer = setTimeout(watch.end, MAX_WATCH_MS);
+    },
+    end() {
+      clearTimeout(timer);
+      ending.abort();
+      delete world.kelvoWatch;
+    },
   };
+  watch.continueWatching();
   world.kelvoWatch = watch;
-  for (const { style } of closed) style.setProperty('pointer-events', 'none', 'important');
-  forAll('addEventListener');
   return null;
 }
