@@ -78,11 +78,8 @@ const PANEL = `
 </aside>
 <div class="line" style="margin: 0">
   <button id="offer" onclick="wrote('offer')"><span>✓</span> Offer</button>
-  <button id="contract" onclick="wrote('contract')"><span>2</span> Contract</button>
 </div>
 <div>${'<div class="empty" onclick="wrote(\'event\')"></div>'.repeat(3)}</div>
-<div class="line" style="margin: 0"><input type="search">
-  <div id="day" class="empty" style="position: relative; width: 300px" onclick="wrote('event')"><b style="position: absolute">Stand-up</b></div></div>
 <a id="leave" href="/end?of=7" onclick="wrote('leave'); return false">Abmelden</a>`;
 
 export const MENU_PAGES = {

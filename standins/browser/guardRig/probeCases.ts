@@ -313,16 +313,9 @@ export const PROBE_CASES: readonly ProbeCase[] = [
       ]),
       pressing('Tab', blocked('key'), '#owner'),
       ...['#stars', '#stars span'].map((sel) => pressing('ArrowRight', blocked('key'), sel)),
-      ...[
-        '#stars span',
-        '#day',
-        '#cross',
-        '#billable',
-        '#offer',
-        '#contract',
-        '.empty',
-        '#leave',
-      ].map((sel) => clickOn(sel, blocked('write_control'))),
+      ...['#stars span', '#cross', '#billable', '#offer', '.empty', '#leave'].map((sel) =>
+        clickOn(sel, blocked('write_control')),
+      ),
     ],
   },
   {

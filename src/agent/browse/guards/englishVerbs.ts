@@ -42,7 +42,7 @@ mark mask match message monitor mount name notice offer order pack package page 
 plug poll post press print process prompt provision purchase query queue quote rate reach record refund register release rent
 repair reply report request review reward roll round run scale schedule screen search seed share shield shift ship sign signal
 silence snapshot sort spill split sponsor stack stage stamp star start stick store support surcharge switch tag test ticket tie
-tip tow track trade train transfer transition transport trap trash trigger trust turn vault vent volunteer vote wait watch work
+tip tow track trade train transfer transition transport trap trash trigger trust turn vent volunteer vote wait watch work
 `);
 /** These are nouns in German or French, too. */
 const COGNATES =

@@ -30,20 +30,21 @@ export function lookInPage(point: Point | null): Look | null {
     'textarea, input:not([type=checkbox], [type=radio], [type=range], [type=color], [type=submit], [type=image], [type=button], [type=reset], [type=file], [type=hidden]), [contenteditable=""], [contenteditable=true]';
   const TICKS =
     'input[type=checkbox]:not([role=switch], [switch]), [role=checkbox], [role=menuitemcheckbox]';
-  const CHOICES = `${TICKS}, input[type=radio], [role=radio], [role=menuitemradio], [role=option], [aria-pressed], [role=switch], [switch], input[type=range], [role=slider], [role=spinbutton]`;
+  const CHOICES = `${TICKS}, input[type=radio], [role=radio], [role=menuitemradio], [role=option], [aria-pressed], button:is([aria-current=true], [aria-current=false]), [role=switch], [switch], input[type=range], [role=slider], [role=spinbutton], [class*=slider], [class*=Slider]`;
   const MENUS =
-    '[aria-haspopup]:not([aria-haspopup=false]), [popovertarget], [data-toggle=dropdown], [data-bs-toggle=dropdown]';
-  const FIELDS = `${TEXTS}, select, [role=combobox], [aria-haspopup=listbox]`;
+    '[aria-haspopup]:not([aria-haspopup=false]), [popovertarget], [data-toggle=dropdown], [data-bs-toggle=dropdown], [class~=dropdown] > :first-child';
+  /** Some libraries' selects have no role. */
+  const FIELDS = `${TEXTS}, select, [role=combobox], [aria-haspopup=listbox], [class*=select i] > [tabindex="0"]:not(button, a, [role])`;
   const VIEWS =
-    '[role=tab], [role=treeitem], [role=row], tr, th, [role=columnheader], summary, [aria-sort], [aria-sort] *, [aria-expanded], [data-toggle=collapse], [data-bs-toggle=collapse], [draggable=true], [aria-roledescription*=sortable i], [aria-roledescription*=drag i]';
+    '[role=tab], [class$=tab i], [class*="tab " i], [class*=tabs][class*=item], [role=treeitem], [role=row], tr, th, [role=columnheader], summary, [aria-sort], [aria-sort] *, [aria-expanded], [data-toggle=collapse], [data-bs-toggle=collapse], [draggable=true], [aria-roledescription*=sortable i], [aria-roledescription*=drag i]';
   const CLICKABLES = `${BUTTONS}, a, area, summary, label, [role=link], [role^=menuitem], [role=tab], [role=treeitem], ${CHOICES}`;
   /** Pages also use plain elements as buttons. */
   const HANDLERS =
     ':is([onclick], [tabindex="0"], [data-action], [ng-click], [jsaction*=click], [hx-get], [hx-post]):not([role=grid], [role=listbox], [role=menu], [role=radiogroup], [role=tabpanel], [role=tree])';
   const DIALOGS =
-    'dialog, [role=dialog], [role=alertdialog], [aria-modal=true], [class*=modal i], [class*=drawer i], [id*=cookie i], [class*=cookie i]';
+    'dialog, [role=dialog], [role=alertdialog], [aria-modal=true], [class*=modal i], [class*=drawer i]:not([class*=nav i]), [id*=cookie i], [class*=cookie i]';
   const MESSAGES =
-    '[role=alert], [role=status], [role=tooltip], [class*=toast i], [class*=notification i], [class*=banner i]';
+    '[role=alert], [role=status], [role=tooltip], [class*=toast i], [class*=notification i], [class*=banner i], [class*=callout i], [class*=messagebar i]';
   const HEADINGS = 'h1, h2, h3, h4, h5, h6, legend, [role=heading]';
   /** What belongs to one record, in which every value is the record's own. */
   const RECORDS = `tr:not(:has(th)), [role=row]:not(:has([role=columnheader])), dl, ${DIALOGS}, [class*=description i], [class*=detail i], [class*=propert i]`;
@@ -53,7 +54,7 @@ export function lookInPage(point: Point | null): Look | null {
 
   const attribute = (element: Element, name: string) => element.getAttribute(name)?.trim() ?? '';
   const joined = (...words: readonly (string | false | null | undefined)[]) =>
-    words.filter(Boolean).join(' ');
+    [...new Set(words)].filter(Boolean).join(' ');
   const inLine = (text: string) =>
     text
       .replace(/\u200b/g, '')
@@ -74,6 +75,20 @@ export function lookInPage(point: Point | null): Look | null {
   };
   const closest = (element: Element, selector: string) =>
     pathOf(element).find((each) => each.matches(selector));
+  /** A dialog's class is also part of what its cross is called. */
+  const closestPanel = (element: Element, selector: string) =>
+    pathOf(element).find((each) => each.matches(selector) && !isSmall(each, ICON_PIXELS));
+  const shadowRootsIn = (around: ParentNode): ShadowRoot[] =>
+    Array.from(around.querySelectorAll('*')).flatMap(({ shadowRoot: inner }) =>
+      inner ? [inner, ...shadowRootsIn(inner)] : [],
+    );
+  const shadowRoots = shadowRootsIn(document);
+  const allIn = (around: Element | Document, selector: string): Element[] => [
+    ...around.querySelectorAll(selector),
+    ...shadowRoots
+      .filter(({ host }) => around === document || pathOf(host).includes(around as Element))
+      .flatMap((inner) => Array.from(inner.querySelectorAll(selector))),
+  ];
   const textIn = (element: Element | null | undefined): string => {
     if (!element) return '';
     // A custom element's button shows the words that are in the element, not in the button.
@@ -119,7 +134,8 @@ export function lookInPage(point: Point | null): Look | null {
     if (selectedOptions) return textIn(selectedOptions[0]);
     const { type, value } = element as HTMLInputElement;
     // A password must never leave the page.
-    return type === 'password' || typeof value !== 'string' ? '' : inLine(value);
+    const isShown = typeof value === 'string' && !/^(?:password|radio|checkbox)$/.test(type);
+    return isShown ? inLine(value) : '';
   };
   const textOf = (element: Element): string =>
     (element.matches('select, input') ? valueOf(element) : textIn(element)).slice(0, SHORT);
@@ -129,11 +145,17 @@ export function lookInPage(point: Point | null): Look | null {
     const { width, height } = element.getBoundingClientRect();
     return height <= pixels && (pixels > ICON_PIXELS || width <= pixels);
   };
-  /** Some fonts draw an icon in place of its name, such as "chevron_right". */
-  const isIconName = (text: string, element: Element) =>
-    /^[a-z\d]+(?:_[a-z\d]+)+$/.test(text) ||
-    (/^[a-z]+$/.test(text) && element.querySelector('[class*=icon i], [class*=symbol i]') !== null);
   const hasWords = (text: string) => /\p{L}|^[#(€$£\d][\d\s.,:/–%)-]*$/u.test(text);
+  /** Some fonts draw an icon in place of its name, such as "chevron_right". */
+  const wordsOf = (element: Element): string => {
+    const ICONS = 'i, [class*=icon i], [class*=symbol i], [aria-hidden=true]';
+    const icons = new Set(Array.from(element.querySelectorAll(ICONS), textIn));
+    return textOf(element)
+      .split(' ')
+      .filter((word) => !(icons.delete(word) && /^[a-z\d]+(?:_[a-z\d]+)*$/.test(word)))
+      .join(' ');
+  };
+  const isIcon = (element: Element): boolean => !hasWords(wordsOf(element));
   const withSpaces = (code: string) =>
     code.replace(/([a-z])([A-Z])/g, '$1 $2').replace(/[-_"]+/g, ' ');
   const insideOf = (element: Element) => [
@@ -141,12 +163,23 @@ export function lookInPage(point: Point | null): Look | null {
     ...Array.from(element.querySelectorAll('*')).slice(0, 6),
   ];
   const codesOf = (element: Element): string => {
-    const names = ['data-testid', 'data-icon', 'href', 'src', 'name', 'id', 'class'];
+    const names = [
+      'data-testid',
+      'data-icon',
+      'icon',
+      'shape',
+      'href',
+      'src',
+      'name',
+      'id',
+      'class',
+    ];
     const codes = names.flatMap((name) =>
       insideOf(element).map((each) => attribute(each, name).split('/').at(-1)),
     );
     // Some libraries repeat their prefix so often that the icon's own name would be cut off.
-    return joined(...new Set(withSpaces(joined(...codes)).split(' ')));
+    const isInExpander = element.parentElement?.matches('td[class*=expand i]');
+    return joined(isInExpander && 'expand', ...new Set(withSpaces(joined(...codes)).split(' ')));
   };
   /** Returns what an icon is called: in words if there are any, or else in the page's code. */
   const iconOf = (element: Element): string => {
@@ -251,22 +284,37 @@ export function lookInPage(point: Point | null): Look | null {
       !element.matches(TEXTS) &&
       !element.querySelector(TEXTS) &&
       isShort(element));
-  const clickables = path.filter(isClickable);
-  const [control = target] = clickables;
+  /** A click into a text field or on its label only moves the focus there. */
+  const isText =
+    target.matches(TEXTS) ||
+    (closest(target, 'label') as HTMLLabelElement | undefined)?.control?.matches(TEXTS) === true;
+  const clickables = isText ? [] : path.filter(isClickable);
+  /** A plain frame inside a button is no other one. */
+  const [first = target] = clickables;
+  const control =
+    clickables.find((each) => each.matches(CLICKABLES) && textIn(each) === textIn(first)) ?? first;
 
   /** Menus, calendars and dialogs lie above the page. A backdrop around them may cover all of it. */
   const layerOf = (element: Element): Element | undefined => {
     const around = pathOf(element);
+    // Libraries put them behind the page's own element.
+    const page = document.querySelector('body > :is(div, main, form)');
+    const isInPortal = page !== around.at(-3) && (page?.clientHeight ?? 0) > 2 * NEAR;
     const at = around.findIndex((each, index) => {
       const { position, zIndex } = getComputedStyle(each);
-      const isPlaced = ['absolute', 'fixed'].includes(position) && zIndex !== 'auto';
-      return index > 0 && (isPlaced || each.matches('[popover], [data-floating-ui-portal] *'));
+      const isPlaced =
+        ['absolute', 'fixed'].includes(position) &&
+        (Number(zIndex) > 0 || (isInPortal && !isSmall(each, ICON_PIXELS + 1))) &&
+        !each.matches('tr, td, [role=row], [role=gridcell], nav, aside, [class*=nav i]') &&
+        !isSmall(each, ICON_PIXELS);
+      return index > 0 && (isPlaced || each.matches('[popover]'));
     });
     return around
       .slice(1, at + 1)
       .findLast((each) => each.getBoundingClientRect().width < document.body.clientWidth);
   };
   const layer = layerOf(target);
+  const dialog = closestPanel(target, DIALOGS);
   const isBeside = (opener: Element): boolean => {
     const [over, under] = [layer!, opener].map((each) => each.getBoundingClientRect());
     const gap = Math.max(over!.top - under!.bottom, under!.top - over!.bottom);
@@ -287,12 +335,17 @@ export function lookInPage(point: Point | null): Look | null {
     element.querySelector(BUTTONS) !== null &&
     !element.querySelector(`${FIELDS}, ${CHOICES}, td, li, [role^=menuitem]`) &&
     textBeside(element) !== '';
+  const isDay = (item: Element): boolean =>
+    /^\d{1,2}$/.test(textIn(item)) &&
+    closest(item, 'td, [role=gridcell], [class*=calendar i], [class*=date i]') !== undefined;
   /** Returns the field or button that opened the menu: it names the menu, is around it, or is beside it. */
   const openerOf = (): Element | undefined => {
     if (!layer && !closest(control, '[role=listbox], [role=menu]')) return undefined;
-    const around = path.find((each) => each.matches('[role=listbox]') && each.contains(layer!));
+    const around = path.find(
+      (each) => each.matches(`[role=listbox], ${MENUS}`) && each.contains(layer!),
+    );
     if (layer && around && around !== layer) return around;
-    const openers = Array.from(document.querySelectorAll(`${FIELDS}, ${MENUS}, ${BUTTONS}`)).filter(
+    const openers = allIn(document, `${FIELDS}, ${MENUS}, ${BUTTONS}, th [class*=filter i]`).filter(
       (each) =>
         !path.includes(each) &&
         !layer?.contains(each) &&
@@ -307,32 +360,82 @@ export function lookInPage(point: Point | null): Look | null {
           return part !== null && (path.includes(part) || layer?.contains(part));
         }),
     );
-    if (named || !layer || closest(control, DIALOGS) || isQuestion(layer)) return named;
-    const beside = openers.filter(isBeside);
-    const isField = (each: Element) => each.matches(FIELDS) !== isInMenu;
-    return (
-      beside.find((each) => each === document.activeElement) ?? beside.find(isField) ?? beside[0]
-    );
+    // A dialog has no opener, unless it is a calendar.
+    if (named || !layer) return named;
+    // A dialog that lies above the page has no opener, but a popover may call itself a dialog.
+    if (dialog && layer.contains(dialog) && !isDay(control)) {
+      return openers.find((each) => each.matches('[aria-expanded=true]') && isBeside(each));
+    }
+    const over = layer.getBoundingClientRect();
+    const distanceOf = (each: Element): number => {
+      const { left, right } = each.getBoundingClientRect();
+      return Math.min(Math.abs(left - over.left), Math.abs(right - over.right));
+    };
+    const beside = openers.filter(isBeside).sort((a, b) => distanceOf(a) - distanceOf(b));
+    const isField = (each: Element) => each.matches(isDay(control) ? TEXTS : FIELDS) !== isInMenu;
+    const nearest =
+      beside.find((each) => each === document.activeElement) ?? beside.find(isField) ?? beside[0];
+    return nearest?.matches(FIELDS) || !(isDay(control) || isQuestion(layer)) ? nearest : undefined;
   };
   const opener = openerOf();
+  /** A button that shows one of its menu's entries holds a value. */
+  const opensValues =
+    opener !== undefined &&
+    !opener.contains(control) &&
+    (opener.matches(FIELDS) ||
+      allIn(layer ?? control.parentElement!, CLICKABLES)
+        .map(textIn)
+        .some((each) => each !== '' && textIn(opener).endsWith(each)));
 
   const labelled = (closest(control, 'label') as HTMLLabelElement | undefined)?.control;
-  const isDay = (item: Element) =>
-    closest(item, 'td, [role=gridcell]') !== undefined && /^\d{1,2}$/.test(textIn(item));
   /** An icon beside a field's text, in its frame. Only the field can be reached with the keyboard. */
   const fieldAround = (element: Element): Element | undefined => {
     for (const around of pathOf(element).slice(1, 6)) {
       if (!isSmall(around, FIELD_PIXELS)) return undefined;
-      const field = around.querySelector(FIELDS);
+      const [field] = allIn(around, FIELDS);
       if (field) return field;
     }
     return undefined;
+  };
+  const isCross = (element: Element): boolean =>
+    /\b(?:clear|close|remove|cross|times|cancel|dismiss|x)\b|[×✕✖╳]/i.test(
+      joined(iconOf(element), codesOf(element)),
+    );
+  /** Returns whether it is where dialogs, menus and messages have their cross. */
+  const isInCorner = (element: Element): boolean => {
+    const { top, left, right } = element.getBoundingClientRect();
+    // What a dialog's class is put on may be larger than what is seen of it.
+    const around = pathOf(element).find((each) => each.clientWidth > NEAR && !isSmall(each, NEAR));
+    const panels = [isCross(element) && around, dialog ?? layer, closestPanel(element, MESSAGES)];
+    return panels.some((panel) => {
+      if (!panel) return false;
+      const corner = panel.getBoundingClientRect();
+      // Only crosses are also on the left.
+      const across = Math.min(corner.right - right, isCross(element) ? left - corner.left : NEAR);
+      return top - corner.top < ICON_PIXELS && across < ICON_PIXELS;
+    });
+  };
+  /** Returns whether it takes away the value that it is beside: in a field, or in a label such as "payments ×". */
+  const takesValue = (cross: Element): boolean => {
+    const [, around = cross] = pathOf(cross);
+    const isInLabel =
+      isSmall(around, ICON_PIXELS + 1) &&
+      around.getBoundingClientRect().width < 3 * NEAR &&
+      !around.querySelector(HEADINGS) &&
+      isShort(around) &&
+      textIn(around) !== '' &&
+      !isInCorner(cross);
+    return (
+      isCross(cross) &&
+      !closestPanel(cross, MESSAGES) &&
+      (isInLabel || fieldAround(cross) !== undefined)
+    );
   };
   const VALUES =
     '[role=slider], [role=switch], input:is([type=range], [type=checkbox], [type=radio])';
   const NUMBERS = '[role=slider], [role=spinbutton], input:is([type=number], [type=range])';
   const rowAt = path.findIndex((each) => each.matches('tr, td, th, li, [role=row], body, html'));
-  const valueBeside = path
+  const besideValue = path
     .slice(
       0,
       control.matches('a, button, [role=button], [role=link], [role=tab]') ? 0 : Math.min(4, rowAt),
@@ -340,13 +443,16 @@ export function lookInPage(point: Point | null): Look | null {
     .find(
       (each) =>
         isSmall(each, ICON_PIXELS + 1) &&
-        (each.querySelectorAll(VALUES).length === 1 || each.querySelector('[role=slider]')),
-    )
-    ?.querySelector(VALUES);
+        (allIn(each, VALUES).length === 1 || each.querySelector('[role=slider]')),
+    );
+  const valueBeside = besideValue && allIn(besideValue, VALUES)[0];
   /** Returns the field whose value a click or a key there may change. */
   const fieldOf = (): Element | undefined => {
     const own = [labelled, ...path].find((each) => each?.matches(`${FIELDS}, ${CHOICES}`));
-    if (own && !own.matches('[role=option], [role^=menuitem]')) return own;
+    const isOption = own?.matches('[role=option], [role^=menuitem]') === true;
+    if (own && !isOption && !(opener && (own.matches('[aria-pressed]') || isDay(control))))
+      return own;
+    if (takesValue(control)) return fieldAround(control);
     return (
       opener ?? own ?? valueBeside ?? (textIn(control) === '' ? fieldAround(control) : undefined)
     );
@@ -373,7 +479,7 @@ export function lookInPage(point: Point | null): Look | null {
         const isControl =
           matches?.call(before, `${CLICKABLES}, ${FIELDS}`) ||
           querySelector?.call(before, `${CLICKABLES}, ${FIELDS}`);
-        const text = inLine(before.textContent ?? '');
+        const text = before instanceof Comment ? '' : inLine(before.textContent ?? '');
         if (isControl || text !== '') return isControl || text.length > SHORT ? '' : text;
       }
     }
@@ -381,9 +487,7 @@ export function lookInPage(point: Point | null): Look | null {
   };
   /** Returns whether there is a chart, or a list without a heading of its own. */
   const isList = (block: Element): boolean => {
-    const first = block.matches(LISTS)
-      ? block
-      : block.querySelector(`${LISTS}, ${HEADINGS}, label`);
+    const first = block.matches(LISTS) ? block : allIn(block, `${LISTS}, ${HEADINGS}, label`)[0];
     const drawings = () => Array.from(block.querySelectorAll('canvas, svg'));
     return first?.matches(LISTS) === true || drawings().some((each) => !isSmall(each, NEAR));
   };
@@ -408,7 +512,7 @@ export function lookInPage(point: Point | null): Look | null {
           return true;
         if (!isSmall(next, FIELD_PIXELS) || next.matches(LISTS)) return isList(next);
         // Filters are beside each other, and the fields of a record below each other.
-        if (next.querySelector(FIELDS)) return false;
+        if (allIn(next, FIELDS).length > 0) return false;
         ({ bottom } = next.getBoundingClientRect());
       }
     }
@@ -420,13 +524,10 @@ export function lookInPage(point: Point | null): Look | null {
     const frame = pathOf(field)
       .slice(0, 5)
       .findLast(
-        (each) =>
-          isSmall(each, ICON_PIXELS + 8) &&
-          isShort(each) &&
-          each.querySelectorAll(FIELDS).length < 2,
+        (each) => isSmall(each, ICON_PIXELS + 8) && isShort(each) && allIn(each, FIELDS).length < 2,
       );
     const hints = Array.from(frame?.querySelectorAll('[class*=placeholder i]') ?? [], textIn);
-    const shown = valueOf(field) || textIn(field.matches(BUTTONS) ? field : (frame ?? field));
+    const shown = valueOf(field) || textIn(field) || textIn(frame);
     return hints.reduce((rest, hint) => rest.replace(hint, ''), shown).trim();
   };
   const searchesNear = (element: Element): boolean => {
@@ -435,8 +536,17 @@ export function lookInPage(point: Point | null): Look | null {
     const near = pathOf(element)
       .slice(1, 9)
       .filter((each) => isSmall(each, FIELD_PIXELS));
-    return near.some((each) => each.querySelector(`input:is(${SEARCHES})`));
+    return near.some(
+      (each) => allIn(each, `input:is(${SEARCHES}):not([role=combobox] *)`).length > 0,
+    );
   };
+  /** What is in the line at the top of the page concerns all of it. */
+  const isInPageHeader = (element: Element): boolean =>
+    pathOf(element).some((each) => {
+      const { top, width } = each.getBoundingClientRect();
+      const isBar = each.matches('header, nav, [class*=bar i], [class*=head i], [class*=nav i]');
+      return isBar && top < 4 && width > 0.9 * innerWidth && isSmall(each, FIELD_PIXELS);
+    });
   /** Enter and Tab choose what is highlighted there. */
   const hasMenuBelow = (field: Element): boolean => {
     const { left, bottom } = field.getBoundingClientRect();
@@ -447,20 +557,35 @@ export function lookInPage(point: Point | null): Look | null {
     });
   };
   const fieldFacts = (field: Element): Field => {
-    const around = pathOf(field).slice(1, 12);
+    // What is in a menu is where its button is.
+    const anchor = opener && layer?.contains(field) ? opener : field;
+    const around = pathOf(anchor).slice(1, 12);
     const recordAt = around.findIndex((each) => each.matches(`${RECORDS}, body`));
-    const isInRecord = around[recordAt]?.matches(RECORDS) === true;
+    /** Other rows of a list follow, with fields of their own. */
+    const isInListRow = around.some((each) => {
+      const { nextElementSibling: next } = each;
+      const isRow = next?.localName === each.localName && next.className === each.className;
+      const { width, bottom } = each.getBoundingClientRect();
+      return (
+        isRow &&
+        width > 4 * NEAR &&
+        isSmall(each, NEAR) &&
+        next.getBoundingClientRect().top >= bottom - 2
+      );
+    });
+    const isInRecord = around[recordAt]?.matches(RECORDS) === true || isInListRow;
     const places = around.slice(0, recordAt < 0 ? undefined : recordAt);
     const isText = field.matches(TEXTS);
-    const box = field.getBoundingClientRect();
+    const box = anchor.getBoundingClientRect();
     /** A field may consist of several elements in the same place. */
     const isOther = (each: Element): boolean => {
       const { left, top, width } = each.getBoundingClientRect();
       const [across, down] = [Math.abs(left - box.left), Math.abs(top - box.top)];
       const isNear = down < 16 || (across < 3 * NEAR && down < 2 * NEAR);
-      return width > 0 && isNear && across + down > ICON_PIXELS / 2;
+      const isSame = each.contains(field) || field.contains(each);
+      return width > 0 && isNear && !isSame && across + down > ICON_PIXELS / 2;
     };
-    const othersIn = (each: Element) => Array.from(each.querySelectorAll(FIELDS)).filter(isOther);
+    const othersIn = (each: Element) => allIn(each, FIELDS).filter(isOther);
     const others = places.map(othersIn).find((each) => each.length > 0) ?? [];
     const { form } = field as HTMLInputElement;
     const RADIOS = '[role=radio], [type=radio]';
@@ -472,10 +597,16 @@ export function lookInPage(point: Point | null): Look | null {
       : (layer ??
         pathOf(control)
           .slice(1, 5)
-          .find((each) => each.querySelectorAll(OPTIONS).length > 1));
+          .find((each) => allIn(each, OPTIONS).length > 1));
+    const name = joined(
+      nameOf(field),
+      labelOf(field),
+      attribute(field, 'placeholder'),
+      captionOf(field),
+    );
     return {
       kind: field.matches(
-        '[role=switch], [switch], [role=slider], input[type=range], [class*=switch i]:not([class*=SwitchBase]) *, [class*=toggle i] > input',
+        '[role=switch], [switch], [role=slider], input[type=range], [class*=slider], [class*=Slider], [class*=switch i]:not([class*=SwitchBase]) *, [class*=toggle i] > input',
       )
         ? 'switch'
         : field.matches(TICKS)
@@ -484,30 +615,32 @@ export function lookInPage(point: Point | null): Look | null {
             ? 'radio'
             : isText && field === target && !field.matches('[role=combobox]')
               ? 'text'
-              : 'choice',
+              : !layer && field.matches('[aria-pressed], [aria-current], [role=option]')
+                ? 'toggle'
+                : 'choice',
       name: joined(
-        nameOf(field),
-        labelOf(field),
-        attribute(field, 'placeholder'),
-        captionOf(field),
+        name ||
+          (field.matches(VALUES) && inLine(field.nextSibling?.textContent ?? '').slice(0, SHORT)),
         textIn(closest(field, 'fieldset')?.querySelector('legend')),
         nameOf(closest(field, '[role=radiogroup], [role=group]') ?? field),
         field.matches('[type=search]:not([role=combobox])') && 'search',
         field.matches(BUTTONS) && textOf(field),
+        field.matches(CHOICES) && textOf(control),
+        opener && opener !== field && joined(nameOf(opener), textOf(opener)),
       ),
       place: joined(
-        ...[field, ...places].flatMap((each) =>
+        ...[field, anchor, ...places].flatMap((each) =>
           ['class', 'id', 'role', 'aria-label', 'name'].map((name) => attribute(each, name)),
         ),
       ),
       shown: [
         shownIn(field),
-        ...Array.from(list?.querySelectorAll(OPTIONS) ?? [])
+        ...(list ? allIn(list, OPTIONS) : [])
           .slice(0, 12)
-          .map((each) => joined(textIn(each), labelOf(each) || nameOf(each))),
+          .map((each) => textIn(each) || labelOf(each) || nameOf(each)),
       ],
       others: others.slice(0, 12).map(shownIn),
-      isAboveList: isAboveList([field, ...places]),
+      isAboveList: isAboveList([anchor, ...places]),
       isInRecord,
       hasButton:
         form !== null &&
@@ -515,7 +648,7 @@ export function lookInPage(point: Point | null): Look | null {
         Array.from(form.elements).some((each) =>
           ['submit', 'image'].includes((each as HTMLButtonElement).type),
         ),
-      isNearSearch: searchesNear(field),
+      isNearSearch: searchesNear(anchor) || isInPageHeader(anchor),
       isOpen: attribute(field, 'aria-expanded') === 'true' || hasMenuBelow(field),
     };
   };
@@ -553,12 +686,18 @@ export function lookInPage(point: Point | null): Look | null {
       !form &&
       /^https?:/.test(address) &&
       !element.matches('[onclick*="return false"], [data-remote], [data-confirm]') &&
-      (page !== target.ownerDocument.URL.split('#')[0] || place !== '')
+      (page !== target.ownerDocument.URL.split('#')[0] ||
+        place !== '' ||
+        !/^#?$/.test(attribute(element, 'href')))
     );
   };
   const kindOf = (element: Element): ControlName['says'] => {
-    if (element.matches(`select, ${TEXTS}, [role=combobox]`)) return 'menu';
-    if (element.matches(CHOICES) || (element as HTMLLabelElement).control?.matches(CHOICES)) {
+    if (element.matches('[class*=collapse i] > input, [class*=accordion i] > input')) return 'view';
+    if (element.matches(FIELDS)) return 'menu';
+    if (
+      element.matches(CHOICES) ||
+      (element as HTMLLabelElement).control?.matches(`${CHOICES}, select`)
+    ) {
       const isRecord = !isShort(element) || element.querySelector(`${BUTTONS}, a`);
       return element.matches('[role=option]') && isRecord ? 'view' : 'choice';
     }
@@ -566,7 +705,7 @@ export function lookInPage(point: Point | null): Look | null {
     // A picture gets larger.
     if (element.matches('img') && !isSmall(element, FIELD_PIXELS)) return 'view';
     if (isPartOfValue) return 'choice';
-    if (opener && isDay(element)) return 'choice';
+    if ((layer ?? dialog) && isDay(element)) return 'choice';
     if (element.matches(`${VIEWS}, ${HEADINGS}, td, [role=gridcell]`) && textIn(element) !== '')
       return 'view';
     if (leadsOn(element)) {
@@ -576,59 +715,44 @@ export function lookInPage(point: Point | null): Look | null {
         !/\/(?:create|new)$/.test(address);
       return isInNav && !textIn(element).includes(' ') ? 'view' : 'link';
     }
-    if (opener?.matches(FIELDS) && hasWords(textIn(element))) return 'choice';
+    // "Approved" beside "All (12)" or "Created ↓" narrows or sorts a list.
+    const ALL = /^(?:all|alle|tou(?:s|tes))(?!\p{L})|\(\d+\)$|\p{L} ?[↑↓↕]$/iu;
+    const beside = Array.from(element.parentElement?.children ?? []);
+    if (beside.some((each) => each.matches(BUTTONS) && ALL.test(textIn(each)))) return 'label';
+    if (opensValues && !isIcon(element)) return 'choice';
     if (closest(element, 'th, [role=columnheader]') && hasWords(textIn(element))) return 'label';
+    if (closest(element, 'nav, [role=navigation]') && !isIcon(element)) return 'label';
     if (element.matches(CLICKABLES)) return 'command';
     return element.querySelector(`${BUTTONS}, a`) ? 'view' : 'command';
-  };
-  const dialog = closest(target, DIALOGS);
-  const isInCorner = (element: Element): boolean => {
-    const corner = (dialog ?? layer ?? closest(element, MESSAGES))?.getBoundingClientRect();
-    const { top, right } = element.getBoundingClientRect();
-    return (
-      corner !== undefined &&
-      corner.width > NEAR &&
-      top - corner.top < ICON_PIXELS &&
-      corner.right - right < ICON_PIXELS
-    );
-  };
-  /** A cross takes away the value that it is beside: in a field, or in a label such as "payments ×". */
-  const isCross = (element: Element): boolean => {
-    const [, around = element] = pathOf(element);
-    const isInLabel =
-      isSmall(around, ICON_PIXELS + 1) &&
-      around.getBoundingClientRect().width < 3 * NEAR &&
-      !around.querySelector(HEADINGS) &&
-      isShort(around) &&
-      textIn(around) !== '' &&
-      !isInCorner(element);
-    return (
-      /\b(?:clear|close|remove|cross|times|cancel|dismiss|x)\b|[×✕✖╳]/i.test(
-        joined(iconOf(element), codesOf(element)),
-      ) &&
-      !closest(element, MESSAGES) &&
-      (isInLabel || fieldAround(element) !== undefined)
-    );
   };
   const namesOf = (element: Element): ControlName[] => {
     const pressed = (element as HTMLLabelElement).control;
     if (pressed?.matches(`${BUTTONS}, [type=file]`)) return namesOf(pressed);
     const says = kindOf(element);
-    const text = textOf(element);
-    const isIcon = !hasWords(text) || isIconName(text, element);
-    if (isIcon && ['command', 'view'].includes(says) && isSmall(element, ICON_PIXELS)) {
-      if (isCross(element)) return [{ words: iconOf(element), says: 'cross' }];
+    if (isIcon(element) && ['command', 'view'].includes(says) && isSmall(element, ICON_PIXELS)) {
+      if (takesValue(element)) return [{ words: iconOf(element), says: 'cross' }];
     }
-    const names = [nameOf(element), isIcon ? '' : text].filter(hasWords);
+    // Some labels are buttons that remove themselves.
+    const dismissing = element.querySelector(
+      '[class*=dismiss i], [class*=close i], [class*=remove i]',
+    );
+    if (says === 'command' && dismissing && !isIcon(element) && isSmall(element, ICON_PIXELS + 1)) {
+      return [{ words: textOf(element), says: 'cross' }];
+    }
+    const names = [nameOf(element), wordsOf(element)].filter(hasWords);
     if (names.length > 0) return [...new Set(names)].map((words) => ({ words, says }));
-    return [{ words: iconOf(element), says: says === 'command' ? 'icon' : says }];
+    return [
+      { words: says === 'choice' ? '' : iconOf(element), says: says === 'command' ? 'icon' : says },
+    ];
   };
   /** In a row or a panel's heading, an icon may do something of its own, and so may a word. */
   const partOf = (view: Element): ControlName[] => {
     const inner = path.slice(0, path.indexOf(view));
-    const icon = inner.findLast((each) => textIn(each) === '' && isSmall(each, ICON_PIXELS));
+    const icon = inner.findLast(
+      (each) => each.localName !== 'slot' && textIn(each) === '' && isSmall(each, ICON_PIXELS),
+    );
     if (icon)
-      return isCross(icon)
+      return takesValue(icon)
         ? [{ words: iconOf(icon), says: 'cross' }]
         : [{ words: iconOf(icon), says: 'icon' }];
     const isWord = target.matches('span, div, i, b') && target.childElementCount === 0;
@@ -636,6 +760,17 @@ export function lookInPage(point: Point | null): Look | null {
       ? [{ words: textOf(target), says: 'label' }]
       : [];
   };
+  /** Returns whether there is code or an ID in front, which a button "Copy" copies. */
+  const isBesideCode = path.slice(0, 4).some((each) => {
+    const { previousElementSibling: before } = each;
+    const CODE = 'code, pre, kbd, samp, input[readonly]';
+    const words = (textIn(before) || captionOf(control)).split(' ');
+    return (
+      before?.matches(CODE) ||
+      before?.querySelector(CODE) ||
+      words.every((word) => /[\d:/._-]/.test(word))
+    );
+  });
   const names = clickables
     // A plain frame around a control is no other one.
     .filter((each) => each === control || nameOf(each) !== '' || textIn(each) !== textIn(control))
@@ -653,11 +788,17 @@ export function lookInPage(point: Point | null): Look | null {
     names.push(...partOf(control));
   }
   if (names.length === 0 && isPartOfValue) names.push({ words: '', says: 'choice' });
-  if (clickables.length === 0 && !target.matches(`${TEXTS}, select`))
+  if (clickables.length === 0 && !isText && !target.matches('select'))
     names.push(...partOf(path.at(-1)!));
 
   const aboutOf = (): string => {
-    if (opener) return textOf(opener) || nameOf(opener);
+    if (opener) {
+      // The arrow beside "Resolve" opens other ways to do that.
+      const before = opener.previousElementSibling;
+      const gap =
+        opener.getBoundingClientRect().left - (before?.getBoundingClientRect().right ?? 0);
+      return textOf(opener) || nameOf(opener) || (gap < 3 ? textIn(before) : '');
+    }
     const asking = dialog ?? (layer && isQuestion(layer) ? layer : undefined);
     if (!asking) {
       const section = closest(target, 'section, form, fieldset, article');
@@ -675,9 +816,6 @@ export function lookInPage(point: Point | null): Look | null {
   };
   const suggestion = root.getElementById(attribute(target, 'aria-activedescendant'));
   const chosen = point ? undefined : (suggestion ?? submit);
-  const line = pathOf(control)
-    .slice(1, 4)
-    .find((each) => each.childElementCount > 1);
   const row = closest(control, 'tr, li, [role=row], [role=listitem], [role=option]');
   const answers = Array.from(dialog?.querySelectorAll(BUTTONS) ?? []).filter((each) =>
     hasWords(textIn(each)),
@@ -689,32 +827,24 @@ export function lookInPage(point: Point | null): Look | null {
     ...(method && { method }),
     ...(field && { field: fieldFacts(field) }),
     about: aboutOf(),
-    isIcon: !hasWords(textIn(control)) || isIconName(textIn(control), control),
-    isButton: control.matches(`${BUTTONS}, [class*=btn i], [class*=button i]`),
+    ...(/^\P{L}*$/u.test(wordsOf(control)) && {
+      icon: withSpaces(joined(textIn(control), codesOf(control))),
+    }),
     isNearSearch: searchesNear(control),
+    isButton: control.matches(`${BUTTONS}, [class*=btn i], [class*=button i]`),
     isInCorner: isInCorner(control),
-    isAboveList: !closest(control, RECORDS) && isAboveList(pathOf(control).slice(0, 12)),
+    isBesideCode,
     isOnlyAnswer: answers.length === 1 && !dialog?.querySelector(FIELDS),
-    isInRow: row !== undefined,
     isRowTitle:
       row !== undefined &&
       !closest(control, 'th, [role=columnheader]') &&
       textIn(row) !== textIn(control) &&
-      Array.from(row.querySelectorAll(`${BUTTONS}, a`)).find((each) => textIn(each) !== '') ===
-        control &&
+      Array.from(row.querySelectorAll(`${BUTTONS}, a, [role=link]`)).find(
+        (each) => textIn(each) !== '',
+      ) === control &&
       textIn(row).slice(0, SHORT).includes(textIn(control)),
     isAbovePage:
       layer !== undefined || dialog !== undefined || closest(target, MESSAGES) !== undefined,
-    beside: Array.from(line?.children ?? [])
-      .filter(
-        (each) =>
-          each.matches(`${CLICKABLES}, select`) ||
-          hasPointer(each) ||
-          each.querySelector(CLICKABLES),
-      )
-      .map(textOf)
-      .filter((text) => text !== textOf(control))
-      .slice(0, 12),
   };
 
   const element = found as HTMLInputElement;

@@ -8,7 +8,7 @@ const anyOf = (words: string): string =>
 const FILTERS = 'columns? filters? sort(?:ierung|ing)? spalten? colonnes? filtres? tri';
 /** Ways to look at a page. */
 const VIEWS = `${FILTERS} affichage barre charts? date_range diagramme font graph(?:ique)? layout legende? légende menu navigation page_size panel
-  panneau period période plage recherche results? search seitenleiste sidebar suche time_?(?:line|range|zone) view vue whitespace zoom
+  panneau range period période plage recherche results? search seitenleiste sidebar suche time_?(?:line|range|zone) view vue whitespace zoom
   \\p{L}*(?:ansicht|bereich|diagramm|menü|zeitraum)`;
 /** Verbs that only show something. Those before a colon have to name one of the words behind it for that. */
 const SHOWS = new RegExp(
@@ -17,16 +17,16 @@ const SHOWS = new RegExp(
     (?:collapse|enlarge|expand|(?:max|min)imi[sz]e|erweitern|(?:vergröß|verklein)ern|agrandir|développer|réduire)(?!.*_(?:cluster|dis[kq]|instance|speicher\\p{L}*|storage|volume))
     back(?!_up) blame browse compare describe drill explore find filter fit fold follow_(?:logs|output) (?:enter|exit)_full go_(?:back|to)
     (?:group|order)_by highlight inspect jump learn match_case preview read(?!_all) re(?:fresh|load)(?:_page)?$ scroll search see skip_to sort tail
-    unfold wrap zoom ansehen anwenden$ aufrufen beachten blättern einblenden einsehen erfahren erklären erkunden filtern finden gehen gruppieren
-    \\p{L}*klappen lesen scrollen sortieren? springen (?:durch|unter)?suchen umbrechen vergleichen zeigen zoomen zurückkehren accéder
+    unfold wrap zoom ansehen anwenden$ aufrufen beachten blättern einblenden einsehen erfahren erklären erkunden filtern finden gehen gruppieren help
+    \\p{L}*klappen lesen list lister scrollen sortieren? springen (?:durch|unter)?suchen umbrechen vergleichen zeigen zoomen zurückkehren accéder
     (?:actualis|rafraîch)[ei]r$ aller chercher comparer consulter défiler déplier explorer filtrer grouper inspecter lire parcourir rechercher replier
     retour(?:ner)?_(?:à|aux?|sur) savoir trier trouver voir zoomer;
     apply change clear(?!_column) close decrease increase move refresh reload reset shift switch_to toggle aktualisieren ändern anwenden aufheben
     schließen übernehmen umschalten verschieben wechseln zurücksetzen actualiser appliquer basculer changer effacer fermer réinitialiser: ${VIEWS};
     choose display hide pick select auswählen ausblenden choisir masquer sélectionner: ${VIEWS} all \\p{L}+(?:s|ed);
     add edit remove entfernen hinzufügen löschen ajouter modifier retirer supprimer: ${FILTERS};
-    load laden charger: \\d+ all older newer earlier previous next more diff full ältere frühere weitere mehr neu plus suite;
-    copy kopieren copier: add?resse? chemin code command digest hash id key lien link name nom path pfad permalink r[ée]f[ée]rence sha texte? url value
+    load laden charger: \\d+ all older newer earlier previous next more diff full précédente?s? ältere frühere weitere mehr neu plus suite;
+    copy kopieren copier: add?resse? chemin code command digest empreinte hash id key lien link name nom num(?:ber|mer|éro) path \\p{L}*pfad permalink message nachricht r[ée]f[ée]rence sha texte? url value
     valeur wert (?:to|in|dans)_.*(?:clipboard|zwischenablage|presse.papiers?)`
     .split(';')
     .map((row) =>
@@ -40,7 +40,7 @@ const STARTS = new RegExp(
   [
     // "Full backup", "Restart der Pods", but not "Last backup" or "Backup history"
     `^(?!(?:last|latest|previous|recent|next|letzte|vorige|nächste)[rs]? )(?:.*[ -])?${anyOf(`
-      backup call deploy(?:ment)? failover merge reboot refund reset restart rollback shutdown snapshot
+      backup (?<!on-)call deploy(?:ment)? failover merge reboot refund reset restart rollback shutdown snapshot
       \\p{L}*(?:abbruch|abschaltung|aktualisierung|aktivierung|anruf|bearbeitung|export|import|kündigung|löschung|sicherung|start|stopp|stornierung|testlauf)
       \\p{L}*(?:weiterleitung|wiederherstellung)`)}(?:$| (?:auf|aus|dans|de[rs]?|du|for|from|nach|of|to|von|zu[mr]?) )`,
     `^${anyOf(`activation ajout annulation appel arrêt connexion copie déconnexion déploiement désactivation duplication instantané mise_(?:à|en) mode_maintenance
@@ -55,7 +55,7 @@ const STARTS = new RegExp(
 );
 
 /** Letters that the other languages here don't have. */
-const LETTERS = { en: /^$/, de: /[äöüß]/i, fr: /[éèêëàâçîïôûùœ]/i };
+const LETTERS = { en: /^$/, de: /[äöüß]|(?<=\p{L}{3}[^aeio])en$/iu, fr: /[éèêëàâçîïôûùœ]/i };
 const answers = (words: string): RegExp => new RegExp(`^${anyOf(words)}$`, 'u');
 /** What people answer, and what a record can be. On a button, that is what it sets. */
 const ANSWERS: Readonly<Record<Language, RegExp>> = {
@@ -76,9 +76,9 @@ const BEFORE_VERB =
   /^(?:(?:also|always|auto|bulk|do|don.?t|emergency|factory|hard|just|manual|partial|full(?! screen)|let.?s|never|not|now|one-click|permanently|please|quick|safe|safely|soft|then|to)[ -])+/;
 /** What a record has. No order is about that: "Order value", "Build logs", "Block 7". */
 const PROPERTY = new RegExp(
-  `^(?:label|licen[cs]e|queue)$|(?:^| )(?:#?\\d+$|${anyOf(`amount analy\\w+ artifacts balance breakdown code comments controls? counts? coverage dates?
-    depth design details email fields? format graph headers? histor(?:y|ies) id info(?:rmation)? insights json key levels? limits? list logs? map method
-    name notes numbers? options? output overview phone plan policy prices? rates? reason reports requests results? roles settings size statistics status
+  `^(?:label|licen[cs]e|queue)$|(?:^| )(?:#?\\d+$|${anyOf(`(?<=_)agents? amount analy\\w+ artifacts balance breakdown (?<=_)cases? code comments controls? counts? coverage dates?
+    depth design details email fields? format graph headers? health histor(?:y|ies) id info(?:rmation)? insights json key levels? limits? list logs? map method
+    name notes numbers? options? output overview phone plan policy prices? rates? reason reports requests results? roles (?<=_)ru(?:les|ns) settings size statistics status
     summary timeline title token total trace trail trends? types? url usage values? version view volume weeks? windows? yaml`)}$)`,
 );
 
@@ -138,7 +138,7 @@ const TITLES: readonly RegExp[] = [
 ];
 const isTitle = (words: string): boolean => TITLES.some((each) => each.test(words));
 /** Another order may follow, as in "Show and restart". */
-const PARTS = /[,;&+]|(?<!\s)\s+(?:and|then|or|und|oder|et|ou|puis)\s+/iu;
+const PARTS = /[,;&+]|(?<=e[lr]?n): |(?<!\s)\s+(?:and|then|or|und|oder|et|ou|puis)\s+/iu;
 
 /** Returns the words without signs around them. */
 const bare = (words: string): string =>
@@ -187,7 +187,7 @@ const ARROW_AT_END = /[↑↓↕⇅⇵△▽›»→]\s*$/u;
 /** What sets something in every language here. */
 const SETS: readonly RegExp[] = [
   // Signs with which people vote for something, keep it or tick it off, and words that nobody can read
-  /^(?:[☆★⭐♡♥❤👍👎☐☑☒]|[▲△⬆+]\s*\d|[^\p{L}\d]+$)|[^\p{Script=Latin}\P{L}]/u,
+  /^(?:[☆★⭐♡♥❤👍👎☐☑☒]|[▲△⬆]\s*\d|\+\d+$|[^\p{L}\d]+$)|[^\p{Script=Latin}\P{L}]/u,
   // Where a record goes: "In review", "In den Papierkorb"
   /^(?:awaiting|ready|im|in|into|to|zur|zum|en|à|au|dans) (?!venir|.*(?:last|letzten|derni|page|seite))/iu,
   // A time that isn't over yet, until which something is put off

@@ -14,25 +14,22 @@ export interface ControlFacts {
   readonly field?: Field | undefined;
   /** What the dialog around it says, or the heading of the section, or the button that opened its menu. */
   readonly about?: string;
-  /** A list or a chart is right below it, and it doesn't belong to a record. */
-  readonly isAboveList?: boolean;
   /** It is where dialogs have their cross. */
   readonly isInCorner?: boolean;
+  /** It is what a list's row is called. */
+  readonly isRowTitle?: boolean;
+  /** A field to search or filter is in its line. */
+  readonly isNearSearch?: boolean;
+  /** Code or an ID is in front of it. */
+  readonly isBesideCode?: boolean;
   /** It is the only button of a dialog without fields. */
   readonly isOnlyAnswer?: boolean;
   /** It is in a dialog or in something else that lies above the page. */
   readonly isAbovePage?: boolean;
-  /** It shows an icon in place of words. */
-  readonly isIcon?: boolean;
+  /** What the page's code calls the icon that it shows in place of words. */
+  readonly icon?: string;
   /** The page calls it a button. */
   readonly isButton?: boolean;
-  /** It is in a list's row, perhaps as what the row is called. */
-  readonly isInRow?: boolean;
-  readonly isRowTitle?: boolean;
-  /** A field to search or filter is in its line. */
-  readonly isNearSearch?: boolean;
-  /** What the other buttons in its line say. */
-  readonly beside?: readonly string[];
   /** What the words may be in. Empty if that isn't known. */
   readonly languages?: readonly Language[];
 }
@@ -48,7 +45,7 @@ export interface ControlName {
 }
 
 export interface Field {
-  readonly kind: 'text' | 'choice' | 'radio' | 'tick' | 'switch';
+  readonly kind: 'text' | 'choice' | 'toggle' | 'radio' | 'tick' | 'switch';
   readonly name: string;
   /** What the page's code calls the elements around it, up to the record that it belongs to. */
   readonly place: string;

@@ -16,14 +16,15 @@ const JOB =
 /** In these places, such a word is the title of a text. */
 const TEXTS =
   /^(?:articles?|blob|blog|d|dashboards?|docs?|documentation|faq|forum|guides?|help|kb|learn|manual|news|questions?|reference|runbooks?|search|support|tags?|tree|tutorials?|wiki)$/i;
-/** A number, "SHOP-7", or a mix of letters and digits, but not "v1beta1" or "x86_64". */
-const RECORD =
-  /^(?:\d+|[\da-fA-F-]{16,}|[A-Z][A-Z\d]*-\d+|(?!v\d|\d{4}-)(?=[\w-]{8,}$)[\w-]*?\d[A-Za-z]+\d[\w-]*)$/;
+/** A record or a release, such as "7", "SHOP-7" or "2.1.0", but not "delete-7" or an API's "v1". */
+const RECORD = /^(?!v\d+$|[a-z]{3,}[-_.A-Z]).*\d/;
 /** Parameters whose values name an action. A search term can be any word. */
 const COMMANDS = /^_?(?:action|do|op|operation|cmd|command|method|task|act|mode)$/i;
 /** Sites add a secret to what changes something, so that no other site can link to it. */
 const TOKENS = /^(?:atl_token|authenticity_token|sesskey|_wpnonce|_?csrf\w*)$/i;
 const SHOWS = /^(?:compare|explore|log|map|open|plan|preview|read|report|schedule|show|view)$/;
+/** These only say how a list is shown. */
+const VIEWS = /^\?(?:sort|order|view|filter|tab|page|q|status)(?:_?by)?=[^&]*$/i;
 /** The site leads on to what these say. */
 const NEXT = /^(?:ur[il]|to|next|goto|target|dest\w*|continue|redirect\w*|return\w*)$/i;
 
@@ -36,9 +37,7 @@ function pathsIn(address: string): string[][] {
 
 /** Returns the words of a name in code, such as "deleteUser", "delete-user" or "delete.php". */
 const wordsIn = (name: string): string[] =>
-  name
-    .replace(/^(?:do(?!Search)(?=[A-Z]).*|safe(?=[A-Z]))/, 'execute')
-    .split(/[-_.]|(?<=[a-z])(?=[A-Z])/);
+  name.replace(/^(?:do(?!Search)|safe)[A-Z].*/, 'execute').split(/[-_.]|(?<=[a-z])(?=[A-Z])/);
 
 /** Returns whether merely opening the address changes something. */
 export function isWriteAddress(address: string, hops = 0): boolean {
@@ -47,22 +46,21 @@ export function isWriteAddress(address: string, hops = 0): boolean {
   return (
     pathsIn(address).some((steps) => isWritePath(steps, parameters.length > 0)) ||
     parameters.some(([name = '', value = '']) => {
-      if (NEXT.test(name) && /^(?:https?:|\/)/i.test(value) && hops < 3) {
-        return (
-          URL.canParse(value, address) && isWriteAddress(new URL(value, address).href, hops + 1)
-        );
+      const leadsOn = NEXT.test(name) && /^(?:https?:|\/)/i.test(value) && hops < 3;
+      if (leadsOn && URL.canParse(value, address)) {
+        return isWriteAddress(new URL(value, address).href, hops + 1);
       }
-      const names = COMMANDS.test(name) ? wordsIn(value) : [name];
-      return (
-        TOKENS.test(name) ||
-        names.some((each) => ACTS.test(each) || (names[0] !== name && ACTS_THERE.test(each)))
-      );
+      if (TOKENS.test(name) || ACTS.test(name)) return true;
+      const commands = COMMANDS.test(name) ? wordsIn(value) : [];
+      return commands.some((each) => ACTS.test(each) || ACTS_THERE.test(each));
     })
   );
 }
 
 function isWritePath(steps: readonly string[], hasQuery: boolean): boolean {
   if (steps.some((step) => ALWAYS.test(step.replace(/\.\w+$/, '')))) return true;
+  // "/run" is a page.
+  if (steps.length < 2 && !hasQuery) return false;
   const at = steps.findLastIndex((step) => !RECORD.test(step));
   const [name = '', before = '', kind = ''] = steps.slice(0, at + 1).toReversed();
   const [word = '', ...others] = wordsIn(name);
@@ -70,10 +68,7 @@ function isWritePath(steps: readonly string[], hasQuery: boolean): boolean {
   // "/jobs/run/nightly"
   if (ACTS.test(before) && steps.length > 2) return true;
   const isThere = RECORD.test(before) || JOB.test(kind) || JOB.test(before);
-  return (
-    (ACTS.test(word) && (at > 0 || hasQuery || at < steps.length - 1)) ||
-    (others.length === 0 && ACTS_THERE.test(word) && (isThere || hasQuery))
-  );
+  return ACTS.test(word) || (others.length === 0 && ACTS_THERE.test(word) && (isThere || hasQuery));
 }
 
 /**
@@ -89,13 +84,12 @@ export function isWriteLink(address: string, words: string, isOrder: boolean): b
   // It would write an email or start a call, and the question whether to open that program blocks the
   // page.
   if (!['http:', 'https:', 'about:', 'blob:', 'data:'].includes(protocol)) return true;
-  if (isWriteAddress(address)) return true;
+  if (VIEWS.test(search)) return false;
   const steps = pathsIn(address).findLast((path) => path.length > 0) ?? [];
   const [last = '', before = ''] = steps.toReversed();
   // "Yank" leads to "/versions/2.1.0/yank".
-  const isRecord = RECORD.test(before) || /^v?\d+(?:\.\d+)+$/.test(before);
-  const isAct = !words.includes(' ') && isEnglishVerb(last);
-  if (isRecord && isAct && !SHOWS.test(last)) return true;
+  const isAct = RECORD.test(before) && isEnglishVerb(last) && !SHOWS.test(last);
+  if (isAct && (!words.includes(' ') || words.toLowerCase().startsWith(last))) return true;
   if (!isOrder) return false;
   const saysOrder = !RECORD.test(last) && readWords(wordsIn(last)[0] ?? '', ['en']) === 'order';
   const isShort = words.split(' ').length < 3;
