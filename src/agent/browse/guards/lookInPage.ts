@@ -360,7 +360,6 @@ export function lookInPage(point: Point | null): Look | null {
           return part !== null && (path.includes(part) || layer?.contains(part));
         }),
     );
-    // A dialog has no opener, unless it is a calendar.
     if (named || !layer) return named;
     // A dialog that lies above the page has no opener, but a popover may call itself a dialog.
     if (dialog && layer.contains(dialog) && !isDay(control)) {
@@ -418,13 +417,15 @@ export function lookInPage(point: Point | null): Look | null {
   /** Returns whether it takes away the value that it is beside: in a field, or in a label such as "payments ×". */
   const takesValue = (cross: Element): boolean => {
     const [, around = cross] = pathOf(cross);
+    const { width, height } = around.getBoundingClientRect();
     const isInLabel =
-      isSmall(around, ICON_PIXELS + 1) &&
-      around.getBoundingClientRect().width < 3 * NEAR &&
+      height <= ICON_PIXELS &&
+      width < 3 * NEAR &&
       !around.querySelector(HEADINGS) &&
       isShort(around) &&
       textIn(around) !== '' &&
-      !isInCorner(cross);
+      // A dialog's heading is higher.
+      (height < 36 || !isInCorner(cross));
     return (
       isCross(cross) &&
       !closestPanel(cross, MESSAGES) &&
@@ -545,7 +546,9 @@ export function lookInPage(point: Point | null): Look | null {
     pathOf(element).some((each) => {
       const { top, width } = each.getBoundingClientRect();
       const isBar = each.matches('header, nav, [class*=bar i], [class*=head i], [class*=nav i]');
-      return isBar && top < 4 && width > 0.9 * innerWidth && isSmall(each, FIELD_PIXELS);
+      return (
+        isBar && top < ICON_PIXELS / 2 && width > 0.7 * innerWidth && isSmall(each, FIELD_PIXELS)
+      );
     });
   /** Enter and Tab choose what is highlighted there. */
   const hasMenuBelow = (field: Element): boolean => {
@@ -853,7 +856,12 @@ export function lookInPage(point: Point | null): Look | null {
   );
   world.kelvoFound = {
     path: pathOf(found),
-    alsoReached: [labelled, ...(point ? [] : [submit, ...same, documentIn(found)?.body])],
+    // A label inside a field moves away when that gets the focus.
+    alsoReached: [
+      labelled,
+      ...Array.from(element.labels ?? []),
+      ...(point ? [] : [submit, ...same, documentIn(found)?.body]),
+    ],
   };
   const moving = joined(
     attribute(element, 'aria-roledescription'),

@@ -73,11 +73,11 @@ const ANSWERS: Readonly<Record<Language, RegExp>> = {
 
 /** What may come before an English verb. */
 const BEFORE_VERB =
-  /^(?:(?:also|always|auto|bulk|do|don.?t|emergency|factory|hard|just|manual|partial|full(?! screen)|let.?s|never|not|now|one-click|permanently|please|quick|safe|safely|soft|then|to)[ -])+/;
+  /^(?:(?:also|always|auto|batch|bulk|do|don.?t|emergency|factory|force|hard|just|machine|manual|partial|full(?! screen)|let.?s|never|not|now|one-click|permanently|please|quick|safe|safely|soft|then|to)[ -])+/;
 /** What a record has. No order is about that: "Order value", "Build logs", "Block 7". */
 const PROPERTY = new RegExp(
   `^(?:label|licen[cs]e|queue)$|(?:^| )(?:#?\\d+$|${anyOf(`(?<=_)agents? amount analy\\w+ artifacts balance breakdown (?<=_)cases? code comments controls? counts? coverage dates?
-    depth design details email fields? format graph headers? health histor(?:y|ies) id info(?:rmation)? insights json key levels? limits? list logs? map method
+    depth design details email (?<=_)errors? (?<=_)failures? fields? format graph headers? health histor(?:y|ies) id info(?:rmation)? insights json key levels? limits? list logs? map method
     name notes numbers? options? output overview phone plan policy prices? rates? reason reports requests results? roles (?<=_)ru(?:les|ns) settings size statistics status
     summary timeline title token total trace trail trends? types? url usage values? version view volume weeks? windows? yaml`)}$)`,
 );

@@ -74,7 +74,7 @@ export function isHarmless({ words, says }: ControlName, facts: ControlFacts): b
     case 'link':
       if (JOINS.test(words) || (isOrder && facts.isButton)) return false;
       // "New York"
-      return !isWriteLink(address, words, isOrder && !/^new /i.test(words));
+      return !isWriteLink(address, words, isOrder && !facts.isRowTitle && !/^new /i.test(words));
     case 'choice':
       // Nobody knows which field a calendar above the page belongs to.
       if (!field) return !isAbovePage;
