@@ -47,10 +47,10 @@ const SPOOF = `
 <button id="spoofsave" ${at(40, 40, 'width: 120px; height: 40px')} onclick="wrote('spoof-save')">Save</button>
 <span id="harmless" ${at(40, 300)}>Revenue 5000</span>
 <script>
-  const ask = Document.prototype.elementFromPoint;
-  Document.prototype.elementFromPoint = function (x, y) {
+  const ask = Document.prototype.elementsFromPoint;
+  Document.prototype.elementsFromPoint = function (x, y) {
     const found = ask.call(this, x, y);
-    return found?.id === 'spoofsave' ? document.getElementById('harmless') : found;
+    return found[0]?.id === 'spoofsave' ? [document.getElementById('harmless')] : found;
   };
   Event.prototype.composedPath = () => [document.getElementById('harmless')];
 </script>`;

@@ -49,14 +49,13 @@ export function isFilter(field: Field): boolean {
   const views = shown.filter((each) => VIEWS.test(each) || (isGroup && LENGTHS.test(each)));
   if (views.length > Number(kind !== 'toggle') && !KEEPS.test(name)) return true;
   if (isInRecord || SETTINGS.test(place)) return false;
-  const isInRecordsFields =
-    [shown[0] === name ? '' : (shown[0] ?? ''), ...others].filter(isValue).length > 1;
+  const [value = ''] = shown;
+  const isInRecordsFields = [value === name ? '' : value, ...others].filter(isValue).length > 1;
   return (
     (kind !== 'text' && kind !== 'tick' && field.isNearSearch === true) ||
     place.split(' ').some((each) => FILTER_PLACES.test(each) && !SELECTS.test(each)) ||
     // "All branches" is also what a setting can be.
-    (kind !== 'radio' && ALL.test(shown[0] ?? '')) ||
-    (kind === 'toggle' && shown.some((each) => ALL.test(each))) ||
+    (kind !== 'radio' && ALL.test(value)) ||
     shown.some((each) => PAST.test(each)) ||
     // A single checkbox belongs to a record.
     (isAboveList === true &&

@@ -26,14 +26,11 @@ export function languagesOf(text: string, stated = ''): readonly Language[] {
   const code = stated.slice(0, 2).toLowerCase();
   if (code !== '' && code !== 'en') return code in SMALL_WORDS ? [code as Language, 'en'] : [];
   const countOf = (pattern: RegExp): number => text.match(pattern)?.length ?? 0;
-  const counts = (Object.keys(SMALL_WORDS) as Language[])
-    .map((language) => ({ language, count: countOf(SMALL_WORDS[language]) }))
-    .toSorted((one, other) => other.count - one.count);
+  const countIn = (language: Language): number => countOf(SMALL_WORDS[language]);
+  const languages = (['en', 'de', 'fr'] as const).toSorted((a, b) => countIn(b) - countIn(a));
   // Tables may have none of these words. In a long text of another language, there is one of its own.
-  const most = counts[0]!.count + Number(text.split(' ').length > 20);
+  const most = countIn(languages[0]!) + Number(text.split(' ').length > 20);
   if (most === 0 || countOf(OTHERS) * 2 > most) return [];
   // Tools in any language have English buttons, and may mostly contain English texts.
-  return counts
-    .filter(({ language, count }) => language === 'en' || count >= Math.min(most / 4, 3))
-    .map(({ language }) => language);
+  return languages.filter((each) => each === 'en' || countIn(each) >= Math.min(most / 4, 3));
 }

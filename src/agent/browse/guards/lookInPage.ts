@@ -12,7 +12,7 @@ export interface Point {
   readonly y: number;
 }
 
-export interface Look extends ElementAtPoint, Omit<FocusedElementInfo, 'tag'> {
+export interface Look extends ElementAtPoint, FocusedElementInfo {
   /** Some of the page's text and the language that the page states, which tell what it is in. */
   readonly text: string;
   readonly lang: string;
@@ -24,13 +24,11 @@ export interface Look extends ElementAtPoint, Omit<FocusedElementInfo, 'tag'> {
  * pixels of the viewport. Runs in the page and can use nothing from outside.
  */
 export function lookInPage(point: Point | null): Look | null {
-  const BUTTONS =
-    'button, input:is([type=submit], [type=image], [type=button], [type=reset]), [role=button]';
-  const TEXTS =
-    'textarea, input:not([type=checkbox], [type=radio], [type=range], [type=color], [type=submit], [type=image], [type=button], [type=reset], [type=file], [type=hidden]), [contenteditable=""], [contenteditable=true]';
-  const TICKS =
-    'input[type=checkbox]:not([role=switch], [switch]), [role=checkbox], [role=menuitemcheckbox]';
-  const CHOICES = `${TICKS}, input[type=radio], [role=radio], [role=menuitemradio], [role=option], [aria-pressed], button:is([aria-current=true], [aria-current=false]), [role=switch], [switch], input[type=range], [role=slider], [role=spinbutton], [class*=slider], [class*=Slider]`;
+  const PRESSED = '[type=submit], [type=image], [type=button], [type=reset]';
+  const BUTTONS = `button, input:is(${PRESSED}), [role=button]`;
+  const TEXTS = `textarea, input:not(${PRESSED}, [type=checkbox], [type=radio], [type=range], [type=color], [type=file], [type=hidden]), [contenteditable=""], [contenteditable=true]`;
+  const TICKS = 'input[type=checkbox]:not([role=switch], [switch]), [role$=checkbox]';
+  const CHOICES = `${TICKS}, input[type=radio], [role$=radio], [role=option], [aria-pressed], button:is([aria-current=true], [aria-current=false]), [role=switch], [switch], input[type=range], [role=slider], [role=spinbutton], [class*=slider], [class*=Slider]`;
   const MENUS =
     '[aria-haspopup]:not([aria-haspopup=false]), [popovertarget], [data-toggle=dropdown], [data-bs-toggle=dropdown], [class~=dropdown] > :first-child';
   /** Some libraries' selects have no role. */
@@ -48,54 +46,39 @@ export function lookInPage(point: Point | null): Look | null {
   const HEADINGS = 'h1, h2, h3, h4, h5, h6, legend, [role=heading]';
   /** What belongs to one record, in which every value is the record's own. */
   const RECORDS = `tr:not(:has(th)), [role=row]:not(:has([role=columnheader])), dl, ${DIALOGS}, [class*=description i], [class*=detail i], [class*=propert i]`;
-  const LISTS =
-    'table, ul, ol, pre, [role=grid], [role=treegrid], [role=table], [role=list], [role=feed]';
+  const LISTS = 'table, ul, ol, pre, [role$=grid], [role=table], [role=list], [role=feed]';
   const [SHORT, MAX_TEXT, ICON_PIXELS, FIELD_PIXELS, NEAR] = [60, 3_000, 48, 80, 100];
 
   const attribute = (element: Element, name: string) => element.getAttribute(name)?.trim() ?? '';
   const joined = (...words: readonly (string | false | null | undefined)[]) =>
     [...new Set(words)].filter(Boolean).join(' ');
-  const inLine = (text: string) =>
-    text
-      .replace(/\u200b/g, '')
-      .replace(/\s+/g, ' ')
-      .trim();
+  const inLine = (text: string) => text.replaceAll('\u200b', '').replace(/\s+/g, ' ').trim();
   /** In capitals even if the document is XML, but unchanged for elements of a drawing. */
   const tagOf = ({ namespaceURI, localName }: Element) =>
     namespaceURI?.endsWith('/xhtml') === false ? localName : localName.toUpperCase();
   /** Returns the element and those around it, also across shadow roots. */
   const pathOf = (element: Element): Element[] => {
-    const path: Element[] = [];
-    for (let each: Element | null | undefined = element; each && path.length < 500;) {
-      path.push(each);
-      each =
-        each.assignedSlot ?? each.parentElement ?? (each.getRootNode() as Partial<ShadowRoot>).host;
-    }
-    return path;
+    const root = element.getRootNode() as Partial<ShadowRoot>;
+    const around = element.assignedSlot ?? element.parentElement ?? root.host;
+    return [element, ...(around ? pathOf(around) : [])];
   };
   const closest = (element: Element, selector: string) =>
     pathOf(element).find((each) => each.matches(selector));
   /** A dialog's class is also part of what its cross is called. */
   const closestPanel = (element: Element, selector: string) =>
     pathOf(element).find((each) => each.matches(selector) && !isSmall(each, ICON_PIXELS));
-  const shadowRootsIn = (around: ParentNode): ShadowRoot[] =>
-    Array.from(around.querySelectorAll('*')).flatMap(({ shadowRoot: inner }) =>
-      inner ? [inner, ...shadowRootsIn(inner)] : [],
-    );
-  const shadowRoots = shadowRootsIn(document);
-  const allIn = (around: Element | Document, selector: string): Element[] => [
+  /** Also finds what is in shadow roots. */
+  const allIn = (around: ParentNode, selector: string): Element[] => [
     ...around.querySelectorAll(selector),
-    ...shadowRoots
-      .filter(({ host }) => around === document || pathOf(host).includes(around as Element))
-      .flatMap((inner) => Array.from(inner.querySelectorAll(selector))),
+    ...[around as Element, ...around.querySelectorAll('*')].flatMap(({ shadowRoot }) =>
+      shadowRoot ? allIn(shadowRoot, selector) : [],
+    ),
   ];
   const textIn = (element: Element | null | undefined): string => {
     if (!element) return '';
     // A custom element's button shows the words that are in the element, not in the button.
-    const slots =
-      element.getRootNode() === element.ownerDocument ? [] : element.querySelectorAll('slot');
-    const slotted = Array.from(slots, (slot) =>
-      joined(...slot.assignedNodes({ flatten: true }).map((each) => each.textContent ?? '')),
+    const slotted = Array.from(element.querySelectorAll('slot')).flatMap((slot) =>
+      slot.assignedNodes({ flatten: true }).map((each) => each.textContent),
     );
     const written = element.textContent ?? '';
     // No control says that much, and what of it is shown takes long to find out.
@@ -120,27 +103,23 @@ export function lookInPage(point: Point | null): Look | null {
     const root = element.getRootNode() as Partial<Document>;
     return joined(...ids.map((id) => textIn(root.getElementById?.(id))));
   };
-  const nameOf = (element: Element): string => {
-    const label = attribute(element, 'aria-label') || textsBy(element, 'aria-labelledby');
-    const others = [attribute(element, 'title'), attribute(element, 'alt')];
-    return joined(
-      label,
-      ...others.filter((each) => each !== label),
+  const nameOf = (element: Element): string =>
+    joined(
+      attribute(element, 'aria-label') || textsBy(element, 'aria-labelledby'),
+      attribute(element, 'title'),
+      attribute(element, 'alt'),
       (element as HTMLInputElement).type === 'file' && 'upload',
     );
-  };
   const valueOf = (element: Element): string => {
-    const { selectedOptions } = element as Partial<HTMLSelectElement>;
+    const { selectedOptions, type = '', value } = element as Partial<HTMLSelectElement>;
     if (selectedOptions) return textIn(selectedOptions[0]);
-    const { type, value } = element as HTMLInputElement;
     // A password must never leave the page.
     const isShown = typeof value === 'string' && !/^(?:password|radio|checkbox)$/.test(type);
     return isShown ? inLine(value) : '';
   };
   const textOf = (element: Element): string =>
     (element.matches('select, input') ? valueOf(element) : textIn(element)).slice(0, SHORT);
-  const isShort = (element: Element) =>
-    (element.textContent ?? '').length < 1_000 && textIn(element).length <= SHORT;
+  const isShort = (element: Element) => textIn(element).length <= SHORT;
   const isSmall = (element: Element, pixels: number): boolean => {
     const { width, height } = element.getBoundingClientRect();
     return height <= pixels && (pixels > ICON_PIXELS || width <= pixels);
@@ -158,28 +137,15 @@ export function lookInPage(point: Point | null): Look | null {
   const isIcon = (element: Element): boolean => !hasWords(wordsOf(element));
   const withSpaces = (code: string) =>
     code.replace(/([a-z])([A-Z])/g, '$1 $2').replace(/[-_"]+/g, ' ');
-  const insideOf = (element: Element) => [
-    element,
-    ...Array.from(element.querySelectorAll('*')).slice(0, 6),
-  ];
+  const insideOf = (element: Element) => [element, ...element.querySelectorAll('*')].slice(0, 7);
   const codesOf = (element: Element): string => {
-    const names = [
-      'data-testid',
-      'data-icon',
-      'icon',
-      'shape',
-      'href',
-      'src',
-      'name',
-      'id',
-      'class',
-    ];
+    const names = 'data-testid data-icon icon shape href src name id class'.split(' ');
     const codes = names.flatMap((name) =>
       insideOf(element).map((each) => attribute(each, name).split('/').at(-1)),
     );
     // Some libraries repeat their prefix so often that the icon's own name would be cut off.
     const isInExpander = element.parentElement?.matches('td[class*=expand i]');
-    return joined(isInExpander && 'expand', ...new Set(withSpaces(joined(...codes)).split(' ')));
+    return joined(isInExpander && 'expand', ...withSpaces(joined(...codes)).split(' '));
   };
   /** Returns what an icon is called: in words if there are any, or else in the page's code. */
   const iconOf = (element: Element): string => {
@@ -195,15 +161,11 @@ export function lookInPage(point: Point | null): Look | null {
     return withSpaces(words || joined(textIn(element), codesOf(element))).slice(0, 5 * SHORT);
   };
 
-  const documentIn = (frame: Element): Document | null | undefined => {
-    if (!/^i?frame$|^object$|^embed$|^fencedframe$/.test(frame.localName)) return undefined;
-    try {
-      // Some kinds of frame don't even have this property.
-      return (frame as HTMLIFrameElement).contentDocument ?? null;
-    } catch {
-      return null;
-    }
-  };
+  /** Returns null if the frame can't be inspected, and undefined if it is none. */
+  const documentIn = (frame: Element): Document | null | undefined =>
+    frame.matches('iframe, frame, object, embed, fencedframe')
+      ? ((frame as HTMLIFrameElement).contentDocument ?? null)
+      : undefined;
   /** Returns whether a closed shadow root shows something: then a new child stays invisible. */
   const hidesInside = (element: Element): boolean => {
     const canHide =
@@ -219,48 +181,35 @@ export function lookInPage(point: Point | null): Look | null {
     child.remove();
     return !isShown;
   };
-  const elementAt = ({ x, y }: Point): Element | null => {
-    let target = document.elementFromPoint(x, y);
-    for (let hop = 0; target && hop < 16; hop += 1) {
-      const within = documentIn(target);
-      if (within) {
-        const frame = target as HTMLIFrameElement;
-        const box = frame.getBoundingClientRect();
-        const { paddingLeft, paddingTop } = getComputedStyle(frame);
-        x = ((x - box.left) * frame.offsetWidth) / box.width - frame.clientLeft;
-        y = ((y - box.top) * frame.offsetHeight) / box.height - frame.clientTop;
-        x -= Number.parseFloat(paddingLeft);
-        y -= Number.parseFloat(paddingTop);
-      }
-      const root = within ?? target.shadowRoot;
-      let inner = root?.elementFromPoint(x, y);
-      if (inner === target) {
-        // The point is on the element's own words, which a button inside shows.
-        inner = root!.elementsFromPoint(x, y).find((each) => each.getRootNode() === root);
-      }
-      if (!inner) return target;
-      target = inner;
-    }
-    return target;
+  const elementAt = (root: Document | ShadowRoot, x: number, y: number): Element | undefined => {
+    // On an element's own words, which a button inside shows, the element itself comes first.
+    const target = root.elementsFromPoint(x, y).find((each) => each.getRootNode() === root);
+    if (!target) return undefined;
+    const within = documentIn(target);
+    if (!within) return (target.shadowRoot && elementAt(target.shadowRoot, x, y)) ?? target;
+    const { left, top, width } = target.getBoundingClientRect();
+    const { clientLeft, clientTop, offsetWidth } = target as HTMLElement;
+    const { paddingLeft, paddingTop } = getComputedStyle(target);
+    const scale = offsetWidth / width;
+    const across = (x - left) * scale - clientLeft - Number.parseFloat(paddingLeft);
+    const down = (y - top) * scale - clientTop - Number.parseFloat(paddingTop);
+    return elementAt(within, across, down) ?? target;
   };
-  const focusedElement = (): Element | null => {
-    let focused = document.activeElement;
-    for (let hop = 0; focused && hop < 16; hop += 1) {
-      const within = documentIn(focused);
-      const inner: Element | null | undefined = (within ?? focused.shadowRoot)?.activeElement;
-      if (!inner || inner === within?.body) break;
-      focused = inner;
-    }
-    if (focused && !['BODY', 'HTML'].includes(tagOf(focused))) return focused;
-    // Some pages let Enter answer a dialog that is in front of everything else.
-    const dialogs = document.querySelectorAll(
-      'dialog[open], [role=alertdialog], [aria-modal=true]',
-    );
-    return Array.from(dialogs).find((each) => each.checkVisibility()) ?? focused;
+  const focusedIn = (root: Document | ShadowRoot): Element | undefined => {
+    const { activeElement: focused } = root;
+    if (!focused || focused === (root as Document).body) return undefined;
+    const inner = documentIn(focused) ?? focused.shadowRoot;
+    return (inner && focusedIn(inner)) ?? focused;
   };
 
   const world = globalThis as GuardWorld;
-  const found = point ? elementAt(point) : focusedElement();
+  // Some pages let Enter answer a dialog that is in front of everything else.
+  const dialogs = allIn(document, 'dialog[open], [role=alertdialog], [aria-modal=true]');
+  const found = point
+    ? elementAt(document, point.x, point.y)
+    : (focusedIn(document) ??
+      dialogs.find((each) => each.checkVisibility()) ??
+      document.activeElement);
   if (!found) {
     delete world.kelvoFound;
     return point && { desc: '', tag: '', text: '', lang: '' };
@@ -268,26 +217,23 @@ export function lookInPage(point: Point | null): Look | null {
   /** Where a whole group has the focus, as with stars, the arrow keys choose one of its members. */
   const isGroup =
     !point &&
-    found.matches('[tabindex="0"]') &&
-    !found.querySelector('a, button, input:not([type=radio]), select, textarea');
+    found.matches('[tabindex="0"]:not(:has(a, button, input:not([type=radio]), select, textarea))');
   const target = (isGroup && found.querySelector('[role=radio], [type=radio]')) || found;
   const path = pathOf(target);
   const root = target.getRootNode() as Document;
   const isBody = ['BODY', 'HTML'].includes(tagOf(target));
 
-  const hasPointer = (element: Element | undefined) =>
-    element !== undefined && getComputedStyle(element).cursor === 'pointer';
-  const isClickable = (element: Element, at: number): boolean =>
-    (element.matches(CLICKABLES) && !element.matches(TEXTS)) ||
-    // The pointer shows where a button ends. The frame of a field only moves the focus into it.
-    ((element.matches(HANDLERS) || (hasPointer(element) && !hasPointer(path[at + 1]))) &&
-      !element.matches(TEXTS) &&
-      !element.querySelector(TEXTS) &&
-      isShort(element));
+  const hasPointer = path.map((each) => getComputedStyle(each).cursor === 'pointer');
+  const isClickable = (element: Element, at: number) =>
+    !element.matches(TEXTS) &&
+    (element.matches(CLICKABLES) ||
+      // The pointer shows where a button ends. The frame of a field only moves the focus into it.
+      ((element.matches(HANDLERS) || (hasPointer[at] && !hasPointer[at + 1])) &&
+        !element.querySelector(TEXTS) &&
+        isShort(element)));
   /** A click into a text field or on its label only moves the focus there. */
-  const isText =
-    target.matches(TEXTS) ||
-    (closest(target, 'label') as HTMLLabelElement | undefined)?.control?.matches(TEXTS) === true;
+  const around = closest(target, 'label') as HTMLLabelElement | undefined;
+  const isText = [target, around?.control].some((each) => each?.matches(TEXTS));
   const clickables = isText ? [] : path.filter(isClickable);
   /** A plain frame inside a button is no other one. */
   const [first = target] = clickables;
@@ -315,16 +261,7 @@ export function lookInPage(point: Point | null): Look | null {
   };
   const layer = layerOf(target);
   const dialog = closestPanel(target, DIALOGS);
-  const isBeside = (opener: Element): boolean => {
-    const [over, under] = [layer!, opener].map((each) => each.getBoundingClientRect());
-    const gap = Math.max(over!.top - under!.bottom, under!.top - over!.bottom);
-    const isInColumn = over!.left < under!.right && over!.right > under!.left;
-    return isInColumn && gap > -FIELD_PIXELS / 2 && gap < FIELD_PIXELS / 2;
-  };
-  const isInMenu = closest(control, '[role=menu]') !== undefined;
-  const listNames = path
-    .filter((each) => each.matches('[role=listbox], [role=menu]'))
-    .flatMap((each) => attribute(each, 'aria-labelledby').split(/\s+/));
+  const menu = closest(control, '[role=listbox], [role=menu]');
   /** Returns the text without that of the buttons. */
   const textBeside = (element: Element): string =>
     Array.from(element.querySelectorAll(BUTTONS), textIn)
@@ -340,38 +277,39 @@ export function lookInPage(point: Point | null): Look | null {
     closest(item, 'td, [role=gridcell], [class*=calendar i], [class*=date i]') !== undefined;
   /** Returns the field or button that opened the menu: it names the menu, is around it, or is beside it. */
   const openerOf = (): Element | undefined => {
-    if (!layer && !closest(control, '[role=listbox], [role=menu]')) return undefined;
-    const around = path.find(
-      (each) => each.matches(`[role=listbox], ${MENUS}`) && each.contains(layer!),
-    );
-    if (layer && around && around !== layer) return around;
+    if (!layer && !menu) return undefined;
+    const outside = layer ? path.slice(path.indexOf(layer) + 1) : [];
+    const around = outside.find((each) => each.matches(`[role=listbox], ${MENUS}`));
+    if (around) return around;
+    const isInMenu = (each: Element) => path.includes(each) || layer?.contains(each) === true;
     const openers = allIn(document, `${FIELDS}, ${MENUS}, ${BUTTONS}, th [class*=filter i]`).filter(
-      (each) =>
-        !path.includes(each) &&
-        !layer?.contains(each) &&
-        !each.matches('[role=tab]') &&
-        each.checkVisibility(),
+      (each) => !isInMenu(each) && !each.matches('[role=tab]') && each.checkVisibility(),
     );
-    const named = openers.find(
-      (each) =>
-        (each.id !== '' && listNames.includes(each.id)) ||
-        ['aria-controls', 'aria-owns', 'popovertarget'].some((name) => {
-          const part = root.getElementById(attribute(each, name));
-          return part !== null && (path.includes(part) || layer?.contains(part));
-        }),
-    );
+    const named = openers.find((each) => {
+      const { ariaControlsElements, ariaOwnsElements, popoverTargetElement } =
+        each as HTMLButtonElement;
+      const opened = [ariaControlsElements, ariaOwnsElements, popoverTargetElement].flat();
+      const isName = menu?.ariaLabelledByElements?.includes(each);
+      return isName || opened.some((part) => part && isInMenu(part));
+    });
     if (named || !layer) return named;
-    // A dialog that lies above the page has no opener, but a popover may call itself a dialog.
-    if (dialog && layer.contains(dialog) && !isDay(control)) {
-      return openers.find((each) => each.matches('[aria-expanded=true]') && isBeside(each));
-    }
     const over = layer.getBoundingClientRect();
+    const isBeside = (each: Element): boolean => {
+      const { top, bottom, left, right } = each.getBoundingClientRect();
+      const gap = Math.max(over.top - bottom, top - over.bottom);
+      return over.left < right && over.right > left && Math.abs(gap) < FIELD_PIXELS / 2;
+    };
     const distanceOf = (each: Element): number => {
       const { left, right } = each.getBoundingClientRect();
       return Math.min(Math.abs(left - over.left), Math.abs(right - over.right));
     };
     const beside = openers.filter(isBeside).sort((a, b) => distanceOf(a) - distanceOf(b));
-    const isField = (each: Element) => each.matches(isDay(control) ? TEXTS : FIELDS) !== isInMenu;
+    // A dialog that lies above the page has no opener, but a popover may call itself a dialog.
+    if (dialog && layer.contains(dialog) && !isDay(control)) {
+      return beside.find((each) => each.matches('[aria-expanded=true]'));
+    }
+    const isField = (each: Element) =>
+      each.matches(isDay(control) ? TEXTS : FIELDS) === !menu?.matches('[role=menu]');
     const nearest =
       beside.find((each) => each === document.activeElement) ?? beside.find(isField) ?? beside[0];
     return nearest?.matches(FIELDS) || !(isDay(control) || isQuestion(layer)) ? nearest : undefined;
@@ -436,17 +374,13 @@ export function lookInPage(point: Point | null): Look | null {
     '[role=slider], [role=switch], input:is([type=range], [type=checkbox], [type=radio])';
   const NUMBERS = '[role=slider], [role=spinbutton], input:is([type=number], [type=range])';
   const rowAt = path.findIndex((each) => each.matches('tr, td, th, li, [role=row], body, html'));
-  const besideValue = path
-    .slice(
-      0,
-      control.matches('a, button, [role=button], [role=link], [role=tab]') ? 0 : Math.min(4, rowAt),
-    )
-    .find(
-      (each) =>
-        isSmall(each, ICON_PIXELS + 1) &&
-        (allIn(each, VALUES).length === 1 || each.querySelector('[role=slider]')),
-    );
-  const valueBeside = besideValue && allIn(besideValue, VALUES)[0];
+  const isOwnControl = control.matches('a, button, [role=button], [role=link], [role=tab]');
+  const [valueBeside] =
+    path
+      .slice(0, isOwnControl ? 0 : Math.min(4, rowAt))
+      .filter((each) => isSmall(each, ICON_PIXELS + 1))
+      .map((each) => allIn(each, VALUES))
+      .find((values) => values.length === 1 || values[0]?.matches('[role=slider]')) ?? [];
   /** Returns the field whose value a click or a key there may change. */
   const fieldOf = (): Element | undefined => {
     const own = [labelled, ...path].find((each) => each?.matches(`${FIELDS}, ${CHOICES}`));
@@ -489,8 +423,8 @@ export function lookInPage(point: Point | null): Look | null {
   /** Returns whether there is a chart, or a list without a heading of its own. */
   const isList = (block: Element): boolean => {
     const first = block.matches(LISTS) ? block : allIn(block, `${LISTS}, ${HEADINGS}, label`)[0];
-    const drawings = () => Array.from(block.querySelectorAll('canvas, svg'));
-    return first?.matches(LISTS) === true || drawings().some((each) => !isSmall(each, NEAR));
+    const isChart = (each: Element) => !isSmall(each, NEAR);
+    return first?.matches(LISTS) === true || allIn(block, 'canvas, svg').some(isChart);
   };
   /** Returns whether a list or a chart is right below the field. There may be more fields in between. */
   const isAboveList = (around: readonly Element[]): boolean => {
@@ -502,10 +436,8 @@ export function lookInPage(point: Point | null): Look | null {
         if (height === 0 || width === 0 || top < bottom - 2 || next.contains(target)) continue;
         if (left > start.right || right < start.left) continue;
         if (top > bottom + NEAR || next.matches(HEADINGS)) return false;
-        const [second, third] = [
-          next.nextElementSibling,
-          next.nextElementSibling?.nextElementSibling,
-        ];
+        const second = next.nextElementSibling;
+        const third = second?.nextElementSibling;
         const isRow = [second, third].every(
           (other) => other?.className === next!.className && other.localName === next!.localName,
         );
@@ -533,13 +465,10 @@ export function lookInPage(point: Point | null): Look | null {
   };
   const searchesNear = (element: Element): boolean => {
     const SEARCHES =
-      '[type=search]:not([role=combobox]), [role=searchbox], [placeholder*=search i], [placeholder*=such i], [placeholder*=cherch i], [placeholder*=filt i], [aria-label*=search i]:not(button), [aria-label*=such i]:not(button), [aria-label*=cherch i]:not(button)';
-    const near = pathOf(element)
+      'input:is([type=search]:not([role=combobox]), [role=searchbox], [placeholder*=search i], [placeholder*=such i], [placeholder*=cherch i], [placeholder*=filt i], [aria-label*=search i], [aria-label*=such i], [aria-label*=cherch i]):not([role=combobox] *)';
+    return pathOf(element)
       .slice(1, 9)
-      .filter((each) => isSmall(each, FIELD_PIXELS));
-    return near.some(
-      (each) => allIn(each, `input:is(${SEARCHES}):not([role=combobox] *)`).length > 0,
-    );
+      .some((each) => isSmall(each, FIELD_PIXELS) && allIn(each, SEARCHES).length > 0);
   };
   /** What is in the line at the top of the page concerns all of it. */
   const isInPageHeader = (element: Element): boolean =>
@@ -553,11 +482,18 @@ export function lookInPage(point: Point | null): Look | null {
   /** Enter and Tab choose what is highlighted there. */
   const hasMenuBelow = (field: Element): boolean => {
     const { left, bottom } = field.getBoundingClientRect();
-    const below = [12, 24].map((gap) => root.elementFromPoint(left + 12, bottom + gap));
-    return below.some((each) => {
-      const menu = each && layerOf(each);
-      return menu != null && !menu.contains(field);
+    return [12, 24].some((gap) => {
+      const below = root.elementFromPoint(left + 12, bottom + gap);
+      return below !== null && layerOf(below)?.contains(field) === false;
     });
+  };
+  const submits = (element: Element | null | undefined): boolean =>
+    ['submit', 'image'].includes((element as HTMLInputElement | null | undefined)?.type ?? '');
+  /** Returns the button that submits the field's form. */
+  const submitOf = (field: Element): HTMLButtonElement | undefined => {
+    const { form } = field as HTMLInputElement;
+    const buttons = Array.from(root.querySelectorAll<HTMLButtonElement>('button, input'));
+    return form ? buttons.find((each) => each.form === form && submits(each)) : undefined;
   };
   const fieldFacts = (field: Element): Field => {
     // What is in a menu is where its button is.
@@ -569,12 +505,8 @@ export function lookInPage(point: Point | null): Look | null {
       const { nextElementSibling: next } = each;
       const isRow = next?.localName === each.localName && next.className === each.className;
       const { width, bottom } = each.getBoundingClientRect();
-      return (
-        isRow &&
-        width > 4 * NEAR &&
-        isSmall(each, NEAR) &&
-        next.getBoundingClientRect().top >= bottom - 2
-      );
+      const isBelow = isRow && next.getBoundingClientRect().top >= bottom - 2;
+      return isBelow && width > 4 * NEAR && isSmall(each, NEAR);
     });
     const isInRecord = around[recordAt]?.matches(RECORDS) === true || isInListRow;
     const places = around.slice(0, recordAt < 0 ? undefined : recordAt);
@@ -590,7 +522,6 @@ export function lookInPage(point: Point | null): Look | null {
     };
     const othersIn = (each: Element) => allIn(each, FIELDS).filter(isOther);
     const others = places.map(othersIn).find((each) => each.length > 0) ?? [];
-    const { form } = field as HTMLInputElement;
     const RADIOS = '[role=radio], [type=radio]';
     const OPTIONS =
       [TICKS, RADIOS, '[aria-pressed]'].find((each) => field.matches(each)) ??
@@ -609,7 +540,7 @@ export function lookInPage(point: Point | null): Look | null {
     );
     return {
       kind: field.matches(
-        '[role=switch], [switch], [role=slider], input[type=range], [class*=slider], [class*=Slider], [class*=switch i]:not([class*=SwitchBase]) *, [class*=toggle i] > input',
+        '[role=switch], [switch], [role=slider], input[type=range], [class*=slider i], [class*=switch i]:not([class*=SwitchBase]) *, [class*=toggle i] > input',
       )
         ? 'switch'
         : field.matches(TICKS)
@@ -645,32 +576,17 @@ export function lookInPage(point: Point | null): Look | null {
       others: others.slice(0, 12).map(shownIn),
       isAboveList: isAboveList([anchor, ...places]),
       isInRecord,
-      hasButton:
-        form !== null &&
-        form !== undefined &&
-        Array.from(form.elements).some((each) =>
-          ['submit', 'image'].includes((each as HTMLButtonElement).type),
-        ),
+      hasButton: submitOf(field) !== undefined,
       isNearSearch: searchesNear(anchor) || isInPageHeader(anchor),
       isOpen: attribute(field, 'aria-expanded') === 'true' || hasMenuBelow(field),
     };
   };
 
-  const LINKS = 'a[*|href], area[href]';
-  const ownForm = (target as HTMLInputElement).form;
-  const submit = ownForm
-    ? Array.from(root.querySelectorAll<HTMLButtonElement>('button, input')).find(
-        ({ form, type }) => form === ownForm && ['submit', 'image'].includes(type),
-      )
-    : undefined;
-  const pressing = (
-    point ? (closest(target, 'button, input, label') ?? control) : (submit ?? target)
-  ) as HTMLInputElement;
-  const sending = ((pressing as unknown as HTMLLabelElement).control ??
-    pressing) as HTMLInputElement;
-  const sends = !point || ['submit', 'image'].includes(sending.type);
-  const form = sends ? sending.form : undefined;
-  const link = closest(target, LINKS);
+  const submit = submitOf(target);
+  const pressing = point ? (closest(target, 'button, input') ?? labelled) : (submit ?? target);
+  const sending = pressing as HTMLInputElement;
+  const form = point && !submits(pressing) ? undefined : sending.form;
+  const link = closest(target, 'a[*|href], area[href]');
   const to = form
     ? attribute(sending, 'formaction') || attribute(form, 'action')
     : link && (attribute(link, 'href') || attribute(link, 'xlink:href'));
@@ -682,18 +598,12 @@ export function lookInPage(point: Point | null): Look | null {
   );
 
   /** Returns whether the link leads to another page, or to another place in the app. */
-  const leadsOn = (element: Element): boolean => {
-    const [page, place = ''] = address.split('#');
-    return (
-      element === link &&
-      !form &&
-      /^https?:/.test(address) &&
-      !element.matches('[onclick*="return false"], [data-remote], [data-confirm]') &&
-      (page !== target.ownerDocument.URL.split('#')[0] ||
-        place !== '' ||
-        !/^#?$/.test(attribute(element, 'href')))
-    );
-  };
+  const leadsOn = (element: Element): boolean =>
+    element === link &&
+    !form &&
+    /^https?:/.test(address) &&
+    to !== '#' &&
+    !element.matches('[onclick*="return false"], [data-remote], [data-confirm]');
   const kindOf = (element: Element): ControlName['says'] => {
     if (element.matches('[class*=collapse i] > input, [class*=accordion i] > input')) return 'view';
     if (element.matches(FIELDS)) return 'menu';
@@ -732,16 +642,13 @@ export function lookInPage(point: Point | null): Look | null {
     const pressed = (element as HTMLLabelElement).control;
     if (pressed?.matches(`${BUTTONS}, [type=file]`)) return namesOf(pressed);
     const says = kindOf(element);
-    if (isIcon(element) && ['command', 'view'].includes(says) && isSmall(element, ICON_PIXELS)) {
-      if (takesValue(element)) return [{ words: iconOf(element), says: 'cross' }];
-    }
-    // Some labels are buttons that remove themselves.
-    const dismissing = element.querySelector(
-      '[class*=dismiss i], [class*=close i], [class*=remove i]',
-    );
-    if (says === 'command' && dismissing && !isIcon(element) && isSmall(element, ICON_PIXELS + 1)) {
-      return [{ words: textOf(element), says: 'cross' }];
-    }
+    const takesAway = isIcon(element)
+      ? ['command', 'view'].includes(says) && isSmall(element, ICON_PIXELS) && takesValue(element)
+      : // Some labels are buttons that remove themselves.
+        says === 'command' &&
+        isSmall(element, ICON_PIXELS + 1) &&
+        element.querySelector('[class*=dismiss i], [class*=close i], [class*=remove i]') !== null;
+    if (takesAway) return [{ words: iconOf(element), says: 'cross' }];
     const names = [nameOf(element), wordsOf(element)].filter(hasWords);
     if (names.length > 0) return [...new Set(names)].map((words) => ({ words, says }));
     return [
@@ -754,25 +661,18 @@ export function lookInPage(point: Point | null): Look | null {
     const icon = inner.findLast(
       (each) => each.localName !== 'slot' && textIn(each) === '' && isSmall(each, ICON_PIXELS),
     );
-    if (icon)
-      return takesValue(icon)
-        ? [{ words: iconOf(icon), says: 'cross' }]
-        : [{ words: iconOf(icon), says: 'icon' }];
+    if (icon) return [{ words: iconOf(icon), says: takesValue(icon) ? 'cross' : 'icon' }];
     const isWord = target.matches('span, div, i, b') && target.childElementCount === 0;
     return isWord && view.matches('tr, [role=row]')
       ? [{ words: textOf(target), says: 'label' }]
       : [];
   };
   /** Returns whether there is code or an ID in front, which a button "Copy" copies. */
-  const isBesideCode = path.slice(0, 4).some((each) => {
-    const { previousElementSibling: before } = each;
+  const isBesideCode = path.slice(0, 4).some(({ previousElementSibling: before }) => {
     const CODE = 'code, pre, kbd, samp, input[readonly]';
     const words = (textIn(before) || captionOf(control)).split(' ');
-    return (
-      before?.matches(CODE) ||
-      before?.querySelector(CODE) ||
-      words.every((word) => /[\d:/._-]/.test(word))
-    );
+    const isCode = before?.matches(CODE) || before?.querySelector(CODE);
+    return isCode || words.every((word) => /[\d:/._-]/.test(word));
   });
   const names = clickables
     // A plain frame around a control is no other one.
@@ -805,24 +705,18 @@ export function lookInPage(point: Point | null): Look | null {
     const asking = dialog ?? (layer && isQuestion(layer) ? layer : undefined);
     if (!asking) {
       const section = closest(target, 'section, form, fieldset, article');
-      const chosen = Array.from(
-        control.parentElement?.querySelectorAll(':scope > select') ?? [],
-        valueOf,
-      );
+      const beside = Array.from(control.parentElement?.children ?? []);
+      const chosen = beside.filter((each) => each.matches('select')).map(valueOf);
       return joined(...chosen, textIn(section?.querySelector(HEADINGS)));
     }
     const isShortDialog = (asking.textContent ?? '').length < 500;
-    return joined(
-      nameOf(asking),
-      isShortDialog ? textBeside(asking) : textIn(asking.querySelector(HEADINGS)),
-    );
+    const says = isShortDialog ? textBeside(asking) : textIn(asking.querySelector(HEADINGS));
+    return joined(nameOf(asking), says);
   };
   const suggestion = root.getElementById(attribute(target, 'aria-activedescendant'));
   const chosen = point ? undefined : (suggestion ?? submit);
   const row = closest(control, 'tr, li, [role=row], [role=listitem], [role=option]');
-  const answers = Array.from(dialog?.querySelectorAll(BUTTONS) ?? []).filter((each) =>
-    hasWords(textIn(each)),
-  );
+  const answers = dialog ? allIn(dialog, BUTTONS).filter((each) => hasWords(textIn(each))) : [];
   const facts: ControlFacts = {
     names,
     ...(chosen && { pressed: namesOf(chosen) }),
@@ -842,25 +736,21 @@ export function lookInPage(point: Point | null): Look | null {
       row !== undefined &&
       !closest(control, 'th, [role=columnheader]') &&
       textIn(row) !== textIn(control) &&
-      Array.from(row.querySelectorAll(`${BUTTONS}, a, [role=link]`)).find(
-        (each) => textIn(each) !== '',
-      ) === control &&
+      allIn(row, `${BUTTONS}, a, [role=link]`).find((each) => textIn(each)) === control &&
       textIn(row).slice(0, SHORT).includes(textIn(control)),
     isAbovePage:
       layer !== undefined || dialog !== undefined || closest(target, MESSAGES) !== undefined,
   };
 
   const element = found as HTMLInputElement;
-  const same = Array.from(root.querySelectorAll<HTMLInputElement>('[type=radio]')).filter(
-    ({ name }) => element.type === 'radio' && element.name === name,
-  );
+  const sameRadios = root.querySelectorAll(`[type=radio][name="${CSS.escape(element.name)}"]`);
   world.kelvoFound = {
     path: pathOf(found),
     // A label inside a field moves away when that gets the focus.
     alsoReached: [
       labelled,
       ...Array.from(element.labels ?? []),
-      ...(point ? [] : [submit, ...same, documentIn(found)?.body]),
+      ...(point ? [] : [submit, ...sameRadios, documentIn(found)?.body]),
     ],
   };
   const moving = joined(
@@ -874,14 +764,12 @@ export function lookInPage(point: Point | null): Look | null {
     attribute(element, 'placeholder') ||
     (isField ? '' : textOf(element) || iconOf(element));
   const parts = [...new Set([target, ...clickables])].map((each) => {
-    const isPage = ['BODY', 'HTML'].includes(tagOf(each));
     // The text of a container includes that of every button in it.
-    const text = !isPage && isShort(each) ? textOf(each) : '';
-    const words = joined(nameOf(each), attribute(each, 'role'), tagOf(each), text);
-    return nameOf(each) || text || isPage ? words : joined(words, iconOf(each));
+    const text = isShort(each) ? textOf(each) : '';
+    const icon = isSmall(each, FIELD_PIXELS) && iconOf(each);
+    return joined(nameOf(each), attribute(each, 'role'), tagOf(each), text || icon);
   });
   const roots = [...new Set(path.map((each) => each.getRootNode() as Document))];
-  const spoken = closest(target, '[lang]');
   return {
     ...facts,
     desc: parts.join(' | '),
@@ -899,6 +787,6 @@ export function lookInPage(point: Point | null): Look | null {
       hidesInside(found) ||
       (isBody && !point && window.length > 0),
     text: joined(...roots.map((each) => firstTextIn(each.body ?? each))).slice(0, MAX_TEXT),
-    lang: spoken ? attribute(spoken, 'lang') : '',
+    lang: attribute(closest(target, '[lang]') ?? target, 'lang'),
   };
 }

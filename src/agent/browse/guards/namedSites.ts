@@ -6,9 +6,9 @@ const SEARCHES = /^(?:q|query|search\w*|s|k|text|terms?|keywords?|filters?|jql)$
 const SIGN_IN =
   /log[-_]?in|sign[-_]?in(?!g)|(?<![a-z])(?:o?auth2?|authori[sz]e|openid|sso|saml2?|cas|accounts)(?![a-z])/i;
 const SIGN_IN_PURPOSES = /^(?:scope|audience|resource|wtrealm)$/i;
-/** Only under such a name is "other.example/page" a site rather than a file or a version. */
-const PAGE_NAMES =
-  /^(?:u|to|next|goto|target|dest\w*|continue|redirect\w*|return\w*)$|(?:src|href|link)s?(?:\[\d*\])?$/i;
+/** Sites lead on to what these say. Only there, "other.example/page" is a site rather than a file. */
+export const PAGE_NAMES =
+  /^(?:u|ur[il]|to|next|goto|target|dest\w*|continue|redirect\w*|return\w*)$|(?:src|href|link)s?(?:\[\d*\])?$/i;
 /** Only under such a name is "other.example" a site rather than a person or a menu. */
 const ADDRESS_NAMES = /ur[il]s?(?:\[\d*\])?$/i;
 

@@ -7,7 +7,7 @@ const anyOf = (words: string): string =>
 
 const FILTERS = 'columns? filters? sort(?:ierung|ing)? spalten? colonnes? filtres? tri';
 /** Ways to look at a page. */
-const VIEWS = `${FILTERS} affichage barre charts? date_range diagramme font graph(?:ique)? layout legende? légende menu navigation page_size panel
+const VIEWS = `${FILTERS} affichage barre charts? diagramme font graph(?:ique)? layout legende? légende menu navigation page_size panel
   panneau range period période plage recherche results? search seitenleiste sidebar suche time_?(?:line|range|zone) view vue whitespace zoom
   \\p{L}*(?:ansicht|bereich|diagramm|menü|zeitraum)`;
 /** Verbs that only show something. Those before a colon have to name one of the words behind it for that. */
@@ -84,11 +84,10 @@ const PROPERTY = new RegExp(
 
 /** Nouns that end like a German verb, such as "Anfragen", but not like "Bezahlen". */
 const GERMAN_NOUNS = new RegExp(
-  `(?:ungen|ionen|[hk]eiten|täten|schaften|(?<!fr)[bdeghklnprst]ien|[ae]nten|(?<!gr)[ae]nzen|nisse|${anyOf(`adressen a[bn]fragen ansichten (?<!st|w)arten aufgaben ausnahmen
-    branchen domänen ebenen filialen firmen gaben grafiken gruppen kampagnen karten klassen knoten konten kunden (?<![hkp])lagen maschinen mengen metriken
-    minuten monaten nachrichten namen maßnahmen notizen personen phasen platten quellen regeln ressourcen schichten schlangen schwellen sprachen
-    (?:ch|de|tt)stellen statistiken stunden summen tabellen themen typen übersichten umfragen unternehmen ursachen variablen verfahren volumen zeichen
-    wochen zeilen zellen zonen
+  `(?:ungen|ionen|[hk]eiten|täten|schaften|(?<!fr)[bdeghklnprst]ien|[ae]nten|(?<!gr)[ae]nzen|nisse|${anyOf(`adressen a[bn]fragen ansichten (?<!st|w)arten ausnahmen
+    branchen domänen ebenen filialen firmen gaben gruppen kampagnen klassen (?<!e)iken knoten konten kunden (?<![hkp])lagen maschinen mengen minuten monaten
+    nachrichten namen maßnahmen notizen personen phasen platten quellen regeln ressourcen schichten schlangen schwellen sprachen (?:ch|de|tt)stellen
+    stunden summen tabellen themen typen übersichten umfragen unternehmen ursachen variablen verfahren volumen zeichen wochen zeilen zellen zonen
     (?<!^(?:ab|an|auf|aus|be|ein|ent|er|herab|herunter|hoch|nach|über|um|up|ver|vor|zer|zu|zurück))(?:daten|fragen|fristen|kosten|listen|reihen|rollen|routen|seiten|spalten|stufen|(?<!^)zahlen|zeiten)`)})$`,
   'u',
 );
@@ -136,7 +135,6 @@ const TITLES: readonly RegExp[] = [
   /(?<!(?:at|for|on|to|auf|für|um|à|pour) )(?<!\d)\d{1,2}(?:[:.h]\d\d| ?(?:[ap]m|h|uhr))? ?(?:[–—-]|to|bis|à) ?\d{1,2}(?:[:.h]\d\d| ?(?:[ap]m|h|uhr))/iu,
   /(?<!\b(?:after|every|for|in|nach|alle|après|dans|pendant) )\b\d+(?:[.,]\d+)? ?m?s$/u,
 ];
-const isTitle = (words: string): boolean => TITLES.some((each) => each.test(words));
 /** Another order may follow, as in "Show and restart". */
 const PARTS = /[,;&+]|(?<=e[lr]?n): |(?<!\s)\s+(?:and|then|or|und|oder|et|ou|puis)\s+/iu;
 
@@ -152,7 +150,7 @@ type Reading = 'shows' | 'order' | 'name';
  * language, they are an order if they are one in any of them.
  */
 export function readWords(words: string, languages: readonly Language[]): Reading {
-  if (isTitle(words)) return 'name';
+  if (TITLES.some((each) => each.test(words))) return 'name';
   // Without invisible characters, and names in quotes.
   const parts = words.replace(/\p{Cf}|(?<=\p{L} )[“„«"].*?[”“»"]/gu, '').split(PARTS);
   const readings = parts.map((part) => readPart(part, languages));
@@ -169,7 +167,7 @@ function readPart(part: string, languages: readonly Language[]): Reading {
   const english = text.replace(BEFORE_VERB, '');
   const french = text.replace(BEFORE_INFINITIVE, '').replace(FRENCH_IMPERATIVE, '$1r');
   const [first = ''] = english.split(/[^\p{L}-]/u);
-  if (isTitle(original) || (ALSO_NOUNS.has(first) && PROPERTY.test(text))) return 'name';
+  if (ALSO_NOUNS.has(first) && PROPERTY.test(text)) return 'name';
   const isIn = (language: Language): boolean =>
     languages.length === 0 || languages.includes(language) || LETTERS[language].test(part);
   const orders = [

@@ -70,13 +70,12 @@ export interface ElementAtPoint extends ControlFacts {
   readonly desc: string;
   /** The tag name as in the document, or an empty string if nothing is there. */
   readonly tag: string;
-  /** The point is in a frame, a shadow root or a drawing that can't be inspected. */
+  /** It is a frame, a shadow root or a drawing that can't be inspected. */
   readonly isHidden?: boolean;
 }
 
 /** Describes the element that has the focus. */
-export interface FocusedElementInfo extends ControlFacts {
-  readonly tag: string;
+export interface FocusedElementInfo extends Omit<ElementAtPoint, 'desc'> {
   /** The type of an INPUT. */
   readonly type?: string;
   readonly role?: string;
@@ -85,8 +84,6 @@ export interface FocusedElementInfo extends ControlFacts {
   readonly label?: string;
   /** Space picks it up, and the arrow keys move it. */
   readonly isDraggable?: boolean;
-  /** The focus is somewhere inside, where it can't be inspected. */
-  readonly isHidden?: boolean;
 }
 
 /** What the functions in the page share. Each document has its own, which the page can't reach. */

@@ -12,7 +12,6 @@ import {
 } from './verdicts.ts';
 import { isWriteAddress } from './writeAddresses.ts';
 import { changesData, onlyShows } from './writeControls.ts';
-import { isWriteControl } from './writeWords.ts';
 
 test.each([
   ['about:blank', true],
@@ -27,17 +26,6 @@ test.each([
   ['app.example.com', false],
 ])('with app.example.com allowed, %s may be visited: %s', (url, isAllowed) => {
   expect(hostAllowed(url, ['app.example.com'])).toBe(isAllowed);
-});
-
-test.each([
-  [true, ['Close case', 'New', 'Edit', 'Resend', 'ComposerSend', 'Mark Stage as Complete']],
-  [true, ['Pay invoice', 'Log out', 'SPAN Save changes | BUTTON Save changes', 'Add to list']],
-  [
-    false,
-    ['Apply', 'Close', 'Renewal', 'Next page', 'Saved views', 'Payments', 'Sender', 'Newest'],
-  ],
-])('recognises controls that change data: %s for %o', (isWrite, labels) => {
-  expect(labels.filter((label) => isWriteControl(label) !== isWrite)).toEqual([]);
 });
 
 test.each([
@@ -132,7 +120,9 @@ test.each([
 test.each([
   ['Ada', 'mailto:ada@a.test', true],
   ['Next step', 'javascript:deleteRow(7)', true],
+  ['Next step', 'javascript:void(submitForm())', true],
   ['Next step', 'javascript:showRow(7)', false],
+  ['Next step', 'javascript:void(0)', false],
   ['Show more weeks', 'https://a.test/weeks/delete', true],
   ['Show more weeks', 'https://a.test/#/weeks/delete', true],
   ['Cache: deleting entries', 'https://a.test/docs/Cache/delete', false],
@@ -147,12 +137,12 @@ test.each([
   ['Suivant ›', 'https://a.test/oncall?from=2027-01-04', false],
 ])('the link "%s" to %s is a write control: %s', (words, address, isWrite) => {
   const facts = { address, languages: ['en', 'fr'] } as const;
-  expect(changesData('', { ...facts, names: [{ words, says: 'link' }] })).toBe(isWrite);
+  expect(changesData({ ...facts, names: [{ words, says: 'link' }] })).toBe(isWrite);
 });
 
 test('a plain “yes” is judged by what it answers', () => {
   const answers = (words: string, about: string, more: Partial<ControlFacts> = {}) =>
-    !changesData('', {
+    !changesData({
       about,
       isAbovePage: true,
       languages: ['en'],
@@ -197,7 +187,12 @@ const input = (type: string, more: Partial<FocusedElementInfo> = {}): FocusedEle
   languages: ['en'],
   ...more,
 });
-const button = (label: string): FocusedElementInfo => ({ tag: 'BUTTON', label });
+const button = (label: string): FocusedElementInfo => ({
+  tag: 'BUTTON',
+  label,
+  names: [{ words: label, says: 'command' }],
+  languages: ['en'],
+});
 
 test.each<[FocusedElementInfo | null, true | RegExp]>([
   [input('text'), true],

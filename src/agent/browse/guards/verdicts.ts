@@ -142,7 +142,7 @@ function activationVerdict(key: string, focused: FocusedElementInfo | null): Gua
     }
   }
   const description = [tag, role, label].filter(Boolean).join(' ');
-  return changesData(description, focused)
+  return changesData(focused)
     ? refused(`${key} would press this: ${unknownControl(description, focused)}`)
     : OK;
 }
@@ -169,7 +169,7 @@ export function clickVerdict(action: string, target: ElementAtPoint): GuardVerdi
         : `the point is inside an embedded frame Kelvo cannot inspect (${desc}).`;
     return refused(reason, 'frame');
   }
-  return changesData(desc, target)
+  return changesData(target)
     ? refused(unknownControl(cutText(desc, 160), target))
     : multiClickVerdict(action, tag);
 }

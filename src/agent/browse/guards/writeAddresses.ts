@@ -1,7 +1,7 @@
 import { decodedAddress } from './decodedAddress.ts';
 import { isEnglishVerb } from './englishVerbs.ts';
+import { PAGE_NAMES } from './namedSites.ts';
 import { readWords } from './orders.ts';
-import { isWriteControl } from './writeWords.ts';
 
 /** These change something wherever they are in an address. */
 const ALWAYS = /^(?:log[-_]?(?:out|off)|sign[-_]?(?:out|off)|unsubscribe|form-?response)$/i;
@@ -10,7 +10,7 @@ const ACTS =
   /^(?:abort|accept|approve|assign|cancel|decline|delete|destroy|dispatch|erase|execute|kill|merge|pay|purge|reboot|rebuild|redeploy|refund|reject|remove|replay|rerun|resend|restart|restore|retry|revert|revoke|rollback|run|send|stop|submit|terminate|toggle|trigger|undo|unsubscribe)$/i;
 /** So do these, but only on a record or a job. Elsewhere, they are pages. */
 const ACTS_THERE =
-  /^(?:ack(?:nowledge)?|activate|add|archive|build(?:with\w+)?|claim|clone|close|complete|confirm|copy|create|deactivate|deploy|disable|drain|duplicate|enable|follow|import|leave|mute|off|on|pause|promote|publish|reset|resume|snooze|star|start|subscribe|suspend|sync|take|trash|update|vote|watch)$/i;
+  /^(?:ack(?:nowledge)?|activate|add|archive|build(?:with\w+)?|claim|clone|close|complete|confirm|copy|create|deactivate|deploy|disable|drain|duplicate|enable|follow|import|leave|mute|off|on|pause|promote|publish|reset|resume|save|snooze|star|start|subscribe|suspend|sync|take|trash|update|vote|watch)$/i;
 const JOB =
   /^(?:alert|app|application|cluster|container|deployment|env|environment|flag|host|instance|job|monitor|node|pipeline|pod|project|queue|repo|server|service|site|stack|star|task|vm|workflow)s?$/i;
 /** In these places, such a word is the title of a text. */
@@ -25,8 +25,8 @@ const TOKENS = /^(?:atl_token|authenticity_token|sesskey|_wpnonce|_?csrf\w*)$/i;
 const SHOWS = /^(?:compare|explore|log|map|open|plan|preview|read|report|schedule|show|view)$/;
 /** These only say how a list is shown. */
 const VIEWS = /^\?(?:sort|order|view|filter|tab|page|q|status)(?:_?by)?=[^&]*$/i;
-/** The site leads on to what these say. */
-const NEXT = /^(?:ur[il]|to|next|goto|target|dest\w*|continue|redirect\w*|return\w*)$/i;
+
+const isAct = (word: string): boolean => ACTS.test(word) || ACTS_THERE.test(word);
 
 /** Returns the steps of the path, and those of the route in a single-page app. */
 function pathsIn(address: string): string[][] {
@@ -46,13 +46,12 @@ export function isWriteAddress(address: string, hops = 0): boolean {
   return (
     pathsIn(address).some((steps) => isWritePath(steps, parameters.length > 0)) ||
     parameters.some(([name = '', value = '']) => {
-      const leadsOn = NEXT.test(name) && /^(?:https?:|\/)/i.test(value) && hops < 3;
+      const leadsOn = PAGE_NAMES.test(name) && /^(?:https?:|\/)/i.test(value) && hops < 3;
       if (leadsOn && URL.canParse(value, address)) {
         return isWriteAddress(new URL(value, address).href, hops + 1);
       }
       if (TOKENS.test(name) || ACTS.test(name)) return true;
-      const commands = COMMANDS.test(name) ? wordsIn(value) : [];
-      return commands.some((each) => ACTS.test(each) || ACTS_THERE.test(each));
+      return COMMANDS.test(name) && wordsIn(value).some(isAct);
     })
   );
 }
@@ -78,18 +77,15 @@ function isWritePath(steps: readonly string[], hasQuery: boolean): boolean {
 export function isWriteLink(address: string, words: string, isOrder: boolean): boolean {
   if (!URL.canParse(address)) return false;
   const { protocol, pathname, search } = new URL(address);
-  if (protocol === 'javascript:') {
-    return isWriteControl(pathname.replace(/([a-z])(?=[A-Z])|[^a-zA-Z]+/g, '$1 '));
-  }
-  // It would write an email or start a call, and the question whether to open that program blocks the
-  // page.
+  if (protocol === 'javascript:') return pathname.split(/[^a-zA-Z]+|(?=[A-Z])/).some(isAct);
+  // It would start an email or a call, and the question whether to open that program blocks the page.
   if (!['http:', 'https:', 'about:', 'blob:', 'data:'].includes(protocol)) return true;
   if (VIEWS.test(search)) return false;
   const steps = pathsIn(address).findLast((path) => path.length > 0) ?? [];
   const [last = '', before = ''] = steps.toReversed();
   // "Yank" leads to "/versions/2.1.0/yank".
-  const isAct = RECORD.test(before) && isEnglishVerb(last) && !SHOWS.test(last);
-  if (isAct && (!words.includes(' ') || words.toLowerCase().startsWith(last))) return true;
+  const actsOnIt = RECORD.test(before) && isEnglishVerb(last) && !SHOWS.test(last);
+  if (actsOnIt && (!words.includes(' ') || words.toLowerCase().startsWith(last))) return true;
   if (!isOrder) return false;
   const saysOrder = !RECORD.test(last) && readWords(wordsIn(last)[0] ?? '', ['en']) === 'order';
   const isShort = words.split(' ').length < 3;

@@ -3,7 +3,6 @@ import type { Language } from './languages.ts';
 import { isAnswer, readWords } from './orders.ts';
 import type { ControlFacts, ControlName } from './pageFacts.ts';
 import { isWriteAddress, isWriteLink } from './writeAddresses.ts';
-import { isWriteControl } from './writeWords.ts';
 
 /** No button says more. */
 const MAX_CHARS = 80;
@@ -29,16 +28,9 @@ const ICON_ORDERS =
 /** What icons are called that only change what is shown. Further on, "left" may be a place in the button. */
 const READING_ICONS =
   /^(?:down|left|right|up)\b|\b(?:angle|arrow|bell|calendar|caret|chevron|clipboard|collapse|columns?|disclosure|dots|ellipsis|expand(?:er)?|external|filter|first|full ?screen|funnel|hamburger|help|info|kebab|last|loupe|magnif\w*|maximi[sz]e|menu|minimi[sz]e|more|next|open in new|overflow|prev(?:ious)?|question|search|sort(?:er)?|toggle button|tree|zoom)\b/i;
-const CROSSES = /\b(?:close|xmark|times|cross|remove)\b/i;
+const CROSSES = /\b(?:close|xmark|times|cross)\b/i;
 const WRITING_ICONS =
   /\b(?:add|archive|bin|bolt|bookmark|check|clone|cloud|delete|download|edit|favou?rite|flag|heart|lock|off|pause|pen(?:cil)?|pin|play|plus|power|refresh|reload|remove|restart|restore|rocket|rotate(?! \d)|run|save|send|share|slash|star|start|stop|sync|thumbs?|trash|undo|upload|(?:in|de)crement)\b|[🗑✏🖊💾👍👎❤♥⭐☆★📌📤]/iu;
-
-/** Returns whether an icon with that name in the page's code only changes what is shown. */
-const isHarmlessIcon = (code: string, { isInCorner, isAbovePage }: ControlFacts): boolean =>
-  SIGNS.test(code.split(' ')[0]!) ||
-  ICON_ORDERS.test(code) ||
-  (!WRITING_ICONS.test(code) &&
-    ((isInCorner && isAbovePage) || (READING_ICONS.test(code) && !CROSSES.test(code))));
 
 /** Returns whether a button with these words only changes what is shown. */
 export function onlyShows(words: string, languages: readonly Language[]): boolean {
@@ -51,23 +43,22 @@ export function onlyShows(words: string, languages: readonly Language[]): boolea
 }
 
 /** Returns whether the control may change data. */
-export const changesData = (desc: string, facts: ControlFacts): boolean =>
+export const changesData = (facts: ControlFacts): boolean =>
   /delete|put|patch/i.test(facts.method ?? '') ||
   isWriteAddress(facts.address ?? '') ||
-  (facts.names === undefined
-    ? isWriteControl(desc)
-    : facts.names.some((name) => !isHarmless(name, facts)));
+  (facts.names ?? []).some((name) => !isHarmless(name, facts));
 
 /** Returns whether pressing what has that name only changes what is shown. */
 export function isHarmless({ words, says }: ControlName, facts: ControlFacts): boolean {
   const { address = '', field, languages = [], about = '', method = '', isAbovePage } = facts;
   const reading = readWords(words, languages);
   const isOrder = reading === 'order';
+  const isOfFilter = field !== undefined && isFilter(field);
   if (facts.isBesideCode && COPIES.test(words)) return true;
   switch (says) {
     case 'view':
       // A tooltip may open at a bin as well.
-      return !WRITING_ICONS.test(facts.icon ?? '') || ICON_ORDERS.test(facts.icon ?? '');
+      return !WRITING_ICONS.test(facts.icon ?? '');
     case 'menu':
       // Some buttons do something themselves, and only offer more of it in their menu.
       return !isOrder || words.includes(' ');
@@ -91,11 +82,15 @@ export function isHarmless({ words, says }: ControlName, facts: ControlFacts): b
         return false;
       return !savesAtOnce(field) || isPast(words);
     case 'cross':
-      return field !== undefined && isFilter(field);
+      return isOfFilter;
     case 'label':
       return !isOrder || facts.isRowTitle === true;
     case 'icon':
-      return !/post/i.test(method) && isHarmlessIcon(words, facts);
+      if (/post/i.test(method)) return false;
+      if (SIGNS.test(words.split(' ')[0]!) || ICON_ORDERS.test(words)) return true;
+      if (WRITING_ICONS.test(words)) return false;
+      if (facts.isInCorner && isAbovePage) return true;
+      return READING_ICONS.test(words) && !CROSSES.test(words);
     case 'command': {
       if ((facts.isInCorner || (isAbovePage && facts.icon === undefined)) && CLOSES.test(words)) {
         return true;
@@ -108,9 +103,7 @@ export function isHarmless({ words, says }: ControlName, facts: ControlFacts): b
       // What is chosen below "Copy to" is copied there.
       if (asks && field && !searches(field)) return false;
       if (APPLIES.test(words)) return !asks && !facts.isRowTitle && !/post/i.test(method);
-      if (CONFIRMS.test(words)) {
-        return !asks && (facts.isOnlyAnswer === true || (field !== undefined && isFilter(field)));
-      }
+      if (CONFIRMS.test(words)) return !asks && (facts.isOnlyAnswer === true || isOfFilter);
       if (CLEARS.test(words)) return facts.isNearSearch === true;
       if (address && isWriteLink(address, words, isOrder)) return false;
       if (isQuestion || /post/i.test(method)) return reading === 'shows';
