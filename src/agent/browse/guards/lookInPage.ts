@@ -203,13 +203,14 @@ export function lookInPage(point: Point | null): Look | null {
   };
 
   const world = globalThis as GuardWorld;
-  // Some pages let Enter answer a dialog that is in front of everything else.
-  const dialogs = allIn(document, 'dialog[open], [role=alertdialog], [aria-modal=true]');
+  /** Some pages let Enter answer a dialog that is in front of everything else. */
+  const dialogInFront = (): Element | undefined =>
+    allIn(document, 'dialog[open], [role=alertdialog], [aria-modal=true]').find((each) =>
+      each.checkVisibility(),
+    );
   const found = point
     ? elementAt(document, point.x, point.y)
-    : (focusedIn(document) ??
-      dialogs.find((each) => each.checkVisibility()) ??
-      document.activeElement);
+    : (focusedIn(document) ?? dialogInFront() ?? document.activeElement);
   if (!found) {
     delete world.kelvoFound;
     return point && { desc: '', tag: '', text: '', lang: '' };
@@ -521,7 +522,9 @@ export function lookInPage(point: Point | null): Look | null {
       return width > 0 && isNear && !isSame && across + down > ICON_PIXELS / 2;
     };
     const othersIn = (each: Element) => allIn(each, FIELDS).filter(isOther);
-    const others = places.map(othersIn).find((each) => each.length > 0) ?? [];
+    // Those further out are larger, and searching them takes time.
+    const nearest = places.find((each) => othersIn(each).length > 0);
+    const others = nearest ? othersIn(nearest) : [];
     const RADIOS = '[role=radio], [type=radio]';
     const OPTIONS =
       [TICKS, RADIOS, '[aria-pressed]'].find((each) => field.matches(each)) ??
