@@ -112,6 +112,37 @@ test('the sample meeting is only chosen while nothing else could be transcribed,
   }
 });
 
+test('a meeting in which nothing was heard has an end, and one that can’t start leads back to the form', async () => {
+  const server = await startWebServer({
+    port: 0,
+    sampleMeeting: wavFile(new Int16Array(60 * 32_000).fill(900)),
+    preparedVendors: () => ['Google'],
+  });
+  const { evaluate, until, signIn, close } = await openTestWindow(server, () => undefined);
+  const start = () => evaluate(`document.querySelector('.start').requestSubmit()`);
+  const says = (words: string) =>
+    until(`document.querySelector('.live').innerText.includes('${words}')`);
+  try {
+    await signIn();
+    await until(`document.querySelector('.start input[value=sample]')?.checked`);
+    await evaluate(`AudioContext.prototype.resume = async () => { throw new Error('No device'); }`);
+    await start();
+    await says('No device');
+    expect(await evaluate(`document.querySelector('.live .bar').innerText`)).toBe('Live');
+
+    // On a busy machine, Stop can come before the first sound.
+    await evaluate(`AudioContext.prototype.resume = function () { return this.suspend(); }`);
+    await start();
+    await until(`document.querySelector('.stop').checkVisibility()`);
+    await evaluate(`document.querySelector('.stop').click()`);
+    await says('New meeting');
+    await says('Nobody said anything.');
+  } finally {
+    await close();
+    await server.close();
+  }
+});
+
 test('a rejected key is reported before a meeting and checked once a minute, one that works only once', async () => {
   const server = await startWebServer({ port: 0 });
   const checked: string[] = [];

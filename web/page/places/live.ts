@@ -19,7 +19,12 @@ export const livePlace: Place = {
     /** The meeting whose transcript is visible. Undefined while the next meeting is being chosen. */
     let shown: Meeting | undefined;
 
-    const form = createStartForm(context, recorder.start);
+    const form = createStartForm(context, (choice) =>
+      recorder.start(choice).catch((error: unknown) => {
+        show(undefined);
+        throw error;
+      }),
+    );
     const transcript = createTranscriptView();
     const before = el('p', { className: 'waiting' });
     const liveProblems = createLiveProblems(context);
@@ -74,10 +79,8 @@ export const livePlace: Place = {
           ? 'Cards appear here when something concerns you.'
           : 'No cards came up in this meeting.';
         if (!current) {
-          before.textContent = '';
-          // It couldn't start.
-          if (!transcript.element.hasChildNodes()) show(undefined);
           transcript.end();
+          before.textContent = transcript.element.hasChildNodes() ? '' : 'Nobody said anything.';
           liveBar.show(shown);
           return;
         }
