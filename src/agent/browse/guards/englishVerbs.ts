@@ -4,7 +4,7 @@ const setOf = (words: string): ReadonlySet<string> => new Set(words.trim().split
 const VERBS = setOf(`
 abandon abolish abort accept ack acknowledge act adapt add adjourn adjust administer adopt advance advise affirm agree align
 allot allow alter amend analyse analyze announce annul answer apply appoint approach approve archive arrange ask assemble assess
-assign assist attach attend attest back-up backfill begin bill bind blame blend boost bootstrap borrow break bridge bring build
+assign assist attach attend attest back-up backfill begin bill bind blame blend blink boost bootstrap borrow break bridge bring build
 bulk bump buy bypass call cancel capture carry catch censor change chase checkout cherry-pick choose clean clear click clone
 close collect combine commence compact compare compile complain complete compute condense conduct configure confirm connect
 consent consign consult contain continue contribute convey copy cordon correct counter crop cross dead-letter debrief debug
@@ -17,7 +17,7 @@ exit expand expedite expel expire explain exploit explore export expunge extend 
 favourite fetch fill finish fire fix flatten flip flood flush fold follow forbid force forfeit forget forgive forward free
 freeze fulfil fulfill gather get give go grab hack halt halve handle hang harden harvest hash hide highlight hire hold hook
 hotfix ignore implement import impound improve increase indent induct inform ingest inherit input insert inspect install
-intercept interrupt invest invite jettison join jump keep kick kill launch launder learn lease lend let leverage levy like lower
+intercept interrupt invest invite jettison join jump keep kick kill launch launder learn lease lend let leverage levy like lock lower
 maintain make manage mandate meet mention merge mirror mock move multiply mute nudge nuke occupy offboard offload offset omit
 onboard open opt orphan oust outsource override overrule pad padlock pardon parse partition paste pause pay perform persist pick
 ping place pledge pop postpone preheat prepare proceed procure prohibit promote proofread prosecute protect provide prune
@@ -37,7 +37,7 @@ export const ALSO_NOUNS = setOf(`
 alarm alert appeal audit award balance ballot ban batch bid block book bookmark boot bounce broadcast build bundle burn cache
 cap cast challenge charge chat check claim clip comment commit contact contest contract control count cover credit cut deal
 debit demand demo design dial document draft drill drive email end exchange fax feed file filter fit flag flash focus fork
-format fund grant guard guide help invoice issue label leave licence license lift limit link list load lock log loop mail map
+format fund grant guard guide help invoice issue label leave licence license lift limit link list load log loop mail map
 mark mask match message monitor mount name notice offer order pack package page pair park pass patch permit phone pin plan play
 plug poll post press print process prompt provision purchase query queue quote rate reach record refund register release rent
 repair reply report request review reward roll round run scale schedule screen search seed share shield shift ship sign signal

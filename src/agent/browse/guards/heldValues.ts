@@ -5,21 +5,21 @@ import type { Field } from './pageFacts.ts';
  * is shown from those of a record or of the settings.
  */
 const FILTER_NAMES =
-  /^(?:display(?! name)|views?|ansicht|anzeige(?!name)|affichage)\b|filt(?:er|r)|\bsearch|\bsuch|recherch|chercher|\bsort|\btri(?:er|é)?\b|(?:group|order)(?:ed)? by|gruppier|(?:re)?grouper|per page|page size|pro seite|par page|\b(?:date|time) range|zeitraum|^p[eé]riode?\b|\bcolumns?\b|spalten|colonnes|\bcompare|vergleich|^(?:from|since|until|between|von|depuis)\b/i;
+  /^(?:display(?! name)|views?|ansicht|anzeige(?!name)|affichage)\b|filt(?:er|r)|\bsearch|(?<!be|unter|ver)such|recherch|chercher|\bsort|\btri(?:er|é)?\b|(?:group|order)(?:ed)? by|gruppier|(?:re)?grouper|per page|page size|pro seite|par page|\b(?:date|time) range|zeitraum|^p[eé]riode?\b|\bcolumns?\b|spalten|colonnes|\bcompare|vergleich|^(?:from|since|until|between|von|depuis)\b/i;
 const FILTER_PLACES =
   /filter|(?<!re)search|facet|\bsort(?:ing|er)?\b|(?:date|time)-?range|range-?picker|pagina|\bpager|toolbar|top-?nav|navbar|header|heading/i;
-/** The search inside a select is only its own. */
-const SELECTS = /select|chosen|choice/i;
+/** The search inside a select is only its own, and some libraries call any label a filter. */
+const SELECTS = /select|chosen|choice|tag--/i;
 /** What switches and ticks are called that only change the view: "Show totals", "Nur meine". */
 const VIEW_NAMES =
-  /(?<!\p{L})(?:show(?! (?:for|in|on|to) )|hide|(?<!can )view|display|only|mine|my|assigned to me|mir zugewiesen|meine|m’ont|mes|me|include|exclude|wrap|live|auto-?refresh|compact|dark|zoom|highlight|expand|details|totals|stacked|log(?:arithmic)? scale|ansicht|anzeigen|zeige|zeilenumbruch|ein-?blenden|ausblenden|nur|einschließen|kompakt\p{L}*|dunkel\p{L}*|afficher(?! (?:aux?|dans|sur) )|affichage|masquer|seulement|uniquement|inclure|exclure|compacte?|sombre)(?!\p{L})/iu;
+  /(?<!\p{L})(?:show(?! (?:for|in|on|to) )|hide|(?<!can )view|display|only|mine|my|assigned to me|mir zugewiesen|meine?|m’ont|mes|me|include|exclude(?! from)|wrap|live|auto-?refresh|compact|dark|zoom|highlight|expand|details|totals|stacked|log(?:arithmic)? scale|ansicht|anzeigen|zeige|zeilenumbruch|ein-?blenden|ausblenden|nur|einschließen|kompakt\p{L}*|dunkel\p{L}*|afficher(?! (?:aux?|dans|sur) )|affichage|masquer|seulement|uniquement|inclure|exclure|compacte?|sombre)(?!\p{L})/iu;
 /** Lists that aren't narrowed yet, and times that are over. "7d" may be how long something is kept. */
 const ALL = /^(?:all|any|alle[nrs]?|beliebig|tou(?:s|tes?)|no filter)(?!\p{L})/iu;
 const PAST =
   /^(?:(?:the )?(?:last|past)|letzte[nrs]?|(?:les )?(?:\d+ )?derni(?:er|ère)s?)(?!\p{L})/iu;
 /** How much of a calendar is shown, and how a board can be shown. */
 const VIEWS =
-  /^(?:hours?|days?|weeks?|months?|years?|tag|woche|monat|jahr|jour|semaine|mois|année|board|calendar|gallery|kanban|list|table|chart|graph|grid|timeline|galerie|kalender|liste|tabelle|diagramm|zeitleiste|calendrier|chronologie|tableau|graphique|grille|pipeline|split|unified|side[- ]by[- ]side|nebeneinander|côte à côte)$/i;
+  /^(?:hours?|days?|weeks?|months?|years?|tag|woche|monat|jahr|jour|semaine|mois|année|board|calendar|gallery|kanban|list|table|chart|graph|grid|timeline|bars|lines|cards|tiles|balken|linien|karten|kacheln|barres|lignes|cartes|tuiles|galerie|kalender|liste|tabelle|diagramm|zeitleiste|calendrier|chronologie|tableau|graphique|grille|pipeline|split|unified|side[- ]by[- ]side|nebeneinander|côte à côte)$/i;
 /** On buttons beside each other, these are how much of a chart is shown. */
 const LENGTHS =
   /^\d+ ?(?:[mhdwy]|hours?|days?|weeks?|months?|years?|stunden?|tage?|wochen?|monate?|jahre?|heures?|jours?|semaines?|mois|ans?)$/i;
@@ -32,6 +32,9 @@ const FEATURE = /^(?!auto-?refresh)[a-z\d]+(?:[-_.][a-z\d]+)+(?: |$)/;
 /** Returns whether that is a time that is over, as in "Last 7 days". */
 export const isPast = (words: string): boolean => PAST.test(words) && words.includes(' ');
 
+/** Returns whether that is a way to show a list or a calendar. */
+export const isView = (words: string): boolean => VIEWS.test(words);
+
 /** Returns whether the field shows something by which a list isn't narrowed at first. */
 const isValue = (shown: string): boolean => shown !== '' && !ALL.test(shown) && !PAST.test(shown);
 
@@ -40,22 +43,21 @@ export function isFilter(field: Field): boolean {
   const { kind, name, place, shown, others = [], isAboveList, isInRecord } = field;
   if (kind === 'switch') {
     // "Auf der Statusseite anzeigen" shows it to others.
-    const isOfView =
+    const saysView =
       VIEW_NAMES.test(name) && !FEATURE.test(name) && !/^(?:auf|für|in) /i.test(name);
-    return !isInRecord && (isOfView || field.isNearSearch === true);
+    return !isInRecord && (saysView || field.isNearSearch === true);
   }
   if (FILTER_NAMES.test(name) && !KEEPS.test(name)) return true;
-  const isGroup = kind === 'toggle' || kind === 'radio';
-  const views = shown.filter((each) => VIEWS.test(each) || (isGroup && LENGTHS.test(each)));
-  if (views.length > Number(kind !== 'toggle') && !KEEPS.test(name)) return true;
+  const isOfView = (each: string) => VIEWS.test(each) || (kind === 'toggle' && LENGTHS.test(each));
+  if (shown.some(isOfView) && !KEEPS.test(name)) return true;
   if (isInRecord || SETTINGS.test(place)) return false;
   const [value = ''] = shown;
   const isInRecordsFields = [value === name ? '' : value, ...others].filter(isValue).length > 1;
   return (
-    (kind !== 'text' && kind !== 'tick' && field.isNearSearch === true) ||
+    (kind !== 'text' && field.isNearSearch === true) ||
     place.split(' ').some((each) => FILTER_PLACES.test(each) && !SELECTS.test(each)) ||
-    // "All branches" is also what a setting can be.
-    (kind !== 'radio' && ALL.test(value)) ||
+    // "All" is also one of the answers in a group.
+    (!/radio/i.test(place) && ALL.test(value)) ||
     shown.some((each) => PAST.test(each)) ||
     // A single checkbox belongs to a record.
     (isAboveList === true &&
@@ -67,12 +69,13 @@ export function isFilter(field: Field): boolean {
 
 /** Returns whether changing the value may change data immediately, without a button. */
 export const savesAtOnce = (field: Field): boolean =>
-  !field.hasButton &&
   !isFilter(field) &&
-  (field.kind !== 'text' || [...field.shown, ...(field.others ?? [])].some(isValue));
+  (field.kind !== 'text' ||
+    (!field.hasButton && [...field.shown, ...(field.others ?? [])].some(isValue)));
 
 /** Returns whether the field searches the whole tool or its list. */
-export const searches = ({ name }: Field): boolean => /search|such|cherch|find|filt/i.test(name);
+export const searches = ({ name }: Field): boolean =>
+  /search|(?<!be|unter|ver)such|cherch|find|filt/i.test(name);
 
 /** Returns whether it finds a command and does it at once. */
 export const isPalette = ({ name }: Field): boolean => /\b(?:commands?|palette)\b/i.test(name);

@@ -28,7 +28,7 @@ export function lookInPage(point: Point | null): Look | null {
   const BUTTONS = `button, input:is(${PRESSED}), [role=button]`;
   const TEXTS = `textarea, input:not(${PRESSED}, [type=checkbox], [type=radio], [type=range], [type=color], [type=file], [type=hidden]), [contenteditable=""], [contenteditable=true]`;
   const TICKS = 'input[type=checkbox]:not([role=switch], [switch]), [role$=checkbox]';
-  const CHOICES = `${TICKS}, input[type=radio], [role$=radio], [role=option], [aria-pressed], button:is([aria-current=true], [aria-current=false]), [role=switch], [switch], input[type=range], [role=slider], [role=spinbutton], [class*=slider], [class*=Slider]`;
+  const CHOICES = `${TICKS}, input[type=radio], [role$=radio], [role=option], [aria-pressed], button:is([aria-current=true], [aria-current=false]), [role=switch], [switch], input[type=range], [role=slider], span:has(> span > [role=slider]), [role=spinbutton], [class*=slider], [class*=Slider]`;
   const MENUS =
     '[aria-haspopup]:not([aria-haspopup=false]), [popovertarget], [data-toggle=dropdown], [data-bs-toggle=dropdown], [class~=dropdown] > :first-child';
   /** Some libraries' selects have no role. */
@@ -38,11 +38,9 @@ export function lookInPage(point: Point | null): Look | null {
   const CLICKABLES = `${BUTTONS}, a, area, summary, label, [role=link], [role^=menuitem], [role=tab], [role=treeitem], ${CHOICES}`;
   /** Pages also use plain elements as buttons. */
   const HANDLERS =
-    ':is([onclick], [tabindex="0"], [data-action], [ng-click], [jsaction*=click], [hx-get], [hx-post]):not([role=grid], [role=listbox], [role=menu], [role=radiogroup], [role=tabpanel], [role=tree])';
+    ':is([onclick], [tabindex="0"], [data-action], [ng-click], [jsaction*=click], [hx-get], [hx-post]):not([role=grid], [role=list], [role=listbox], [role=menu], [role=radiogroup], [role=tabpanel], [role=tree])';
   const DIALOGS =
     'dialog, [role=dialog], [role=alertdialog], [aria-modal=true], [class*=modal i], [class*=drawer i]:not([class*=nav i]), [id*=cookie i], [class*=cookie i]';
-  const MESSAGES =
-    '[role=alert], [role=status], [role=tooltip], [class*=toast i], [class*=notification i], [class*=banner i], [class*=callout i], [class*=messagebar i]';
   const HEADINGS = 'h1, h2, h3, h4, h5, h6, legend, [role=heading]';
   /** What belongs to one record, in which every value is the record's own. */
   const RECORDS = `tr:not(:has(th)), [role=row]:not(:has([role=columnheader])), dl, ${DIALOGS}, [class*=description i], [class*=detail i], [class*=propert i]`;
@@ -64,9 +62,6 @@ export function lookInPage(point: Point | null): Look | null {
   };
   const closest = (element: Element, selector: string) =>
     pathOf(element).find((each) => each.matches(selector));
-  /** A dialog's class is also part of what its cross is called. */
-  const closestPanel = (element: Element, selector: string) =>
-    pathOf(element).find((each) => each.matches(selector) && !isSmall(each, ICON_PIXELS));
   /** Also finds what is in shadow roots. */
   const allIn = (around: ParentNode, selector: string): Element[] => [
     ...around.querySelectorAll(selector),
@@ -101,13 +96,12 @@ export function lookInPage(point: Point | null): Look | null {
   const textsBy = (element: Element, name: string): string => {
     const ids = attribute(element, name).split(/\s+/).filter(Boolean);
     const root = element.getRootNode() as Partial<Document>;
-    return joined(...ids.map((id) => textIn(root.getElementById?.(id))));
+    return joined(...ids.map((id) => inLine(root.getElementById?.(id)?.textContent ?? '')));
   };
   const nameOf = (element: Element): string =>
     joined(
       attribute(element, 'aria-label') || textsBy(element, 'aria-labelledby'),
       attribute(element, 'title'),
-      attribute(element, 'alt'),
       (element as HTMLInputElement).type === 'file' && 'upload',
     );
   const valueOf = (element: Element): string => {
@@ -134,7 +128,10 @@ export function lookInPage(point: Point | null): Look | null {
       .filter((word) => !(icons.delete(word) && /^[a-z\d]+(?:_[a-z\d]+)*$/.test(word)))
       .join(' ');
   };
-  const isIcon = (element: Element): boolean => !hasWords(wordsOf(element));
+  /** The number beside an icon may be how many people have pressed it. */
+  const isIcon = (element: Element): boolean =>
+    !hasWords(wordsOf(element)) ||
+    (/^\d+$/.test(wordsOf(element)) && element.querySelector('svg, img, i') !== null);
   const withSpaces = (code: string) =>
     code.replace(/([a-z])([A-Z])/g, '$1 $2').replace(/[-_"]+/g, ' ');
   const insideOf = (element: Element) => [element, ...element.querySelectorAll('*')].slice(0, 7);
@@ -144,19 +141,14 @@ export function lookInPage(point: Point | null): Look | null {
       insideOf(element).map((each) => attribute(each, name).split('/').at(-1)),
     );
     // Some libraries repeat their prefix so often that the icon's own name would be cut off.
-    const isInExpander = element.parentElement?.matches('td[class*=expand i]');
-    return joined(isInExpander && 'expand', ...withSpaces(joined(...codes)).split(' '));
+    return joined(...withSpaces(joined(...codes)).split(' '));
   };
   /** Returns what an icon is called: in words if there are any, or else in the page's code. */
   const iconOf = (element: Element): string => {
-    const inside = insideOf(element);
-    const drawn = inside.flatMap((each) =>
-      ['::before', '::after'].map((part) => getComputedStyle(each, part).content),
-    );
     const words = joined(
-      ...inside.map((each) => joined(nameOf(each), each.localName === 'title' && textIn(each))),
-      ...drawn.filter((text) => /"[^\w"]*[a-z]/i.test(text)),
-      textsBy(element, 'aria-describedby'),
+      ...insideOf(element).map((each) =>
+        joined(nameOf(each), each.matches('title') && textIn(each)),
+      ),
     );
     return withSpaces(words || joined(textIn(element), codesOf(element))).slice(0, 5 * SHORT);
   };
@@ -230,10 +222,9 @@ export function lookInPage(point: Point | null): Look | null {
     (element.matches(CLICKABLES) ||
       // The pointer shows where a button ends. The frame of a field only moves the focus into it.
       ((element.matches(HANDLERS) || (hasPointer[at] && !hasPointer[at + 1])) &&
-        !element.querySelector(TEXTS) &&
-        isShort(element)));
+        !element.querySelector(TEXTS)));
   /** A click into a text field or on its label only moves the focus there. */
-  const around = closest(target, 'label') as HTMLLabelElement | undefined;
+  const around = closest(target, `label, ${BUTTONS}`) as HTMLLabelElement | undefined;
   const isText = [target, around?.control].some((each) => each?.matches(TEXTS));
   const clickables = isText ? [] : path.filter(isClickable);
   /** A plain frame inside a button is no other one. */
@@ -241,49 +232,28 @@ export function lookInPage(point: Point | null): Look | null {
   const control =
     clickables.find((each) => each.matches(CLICKABLES) && textIn(each) === textIn(first)) ?? first;
 
-  /** Menus, calendars and dialogs lie above the page. A backdrop around them may cover all of it. */
-  const layerOf = (element: Element): Element | undefined => {
-    const around = pathOf(element);
-    // Libraries put them behind the page's own element.
-    const page = document.querySelector('body > :is(div, main, form)');
-    const isInPortal = page !== around.at(-3) && (page?.clientHeight ?? 0) > 2 * NEAR;
-    const at = around.findIndex((each, index) => {
-      const { position, zIndex } = getComputedStyle(each);
-      const isPlaced =
-        ['absolute', 'fixed'].includes(position) &&
-        (Number(zIndex) > 0 || (isInPortal && !isSmall(each, ICON_PIXELS + 1))) &&
-        !each.matches('tr, td, [role=row], [role=gridcell], nav, aside, [class*=nav i]') &&
-        !isSmall(each, ICON_PIXELS);
-      return index > 0 && (isPlaced || each.matches('[popover]'));
-    });
-    return around
-      .slice(1, at + 1)
-      .findLast((each) => each.getBoundingClientRect().width < document.body.clientWidth);
-  };
-  const layer = layerOf(target);
-  const dialog = closestPanel(target, DIALOGS);
+  /** Menus, calendars and dialogs lie above the page. */
+  const layerOf = (element: Element): Element | undefined =>
+    pathOf(element)
+      .slice(1)
+      .find((each) => {
+        const { position, zIndex } = getComputedStyle(each);
+        const isPlaced = ['absolute', 'fixed'].includes(position) && Number(zIndex) > 0;
+        return (
+          (isPlaced || each.matches('[popover]')) &&
+          !each.matches('tr, td, [role=row], [role=gridcell], nav, aside, [class*=nav i]')
+        );
+      });
+  // A dialog's class is also part of what its cross is called.
+  const dialog = path.find((each) => each.matches(DIALOGS) && !isSmall(each, ICON_PIXELS));
+  const layer = layerOf(target) ?? dialog;
   const menu = closest(control, '[role=listbox], [role=menu]');
-  /** Returns the text without that of the buttons. */
-  const textBeside = (element: Element): string =>
-    Array.from(element.querySelectorAll(BUTTONS), textIn)
-      .reduce((rest, each) => rest.replace(each, ''), textIn(element))
-      .trim();
-  /** Returns whether it only says something and has buttons to answer. */
-  const isQuestion = (element: Element): boolean =>
-    element.querySelector(BUTTONS) !== null &&
-    !element.querySelector(`${FIELDS}, ${CHOICES}, td, li, [role^=menuitem]`) &&
-    textBeside(element) !== '';
-  const isDay = (item: Element): boolean =>
-    /^\d{1,2}$/.test(textIn(item)) &&
-    closest(item, 'td, [role=gridcell], [class*=calendar i], [class*=date i]') !== undefined;
+  const isDay = /^\d{1,2}$/.test(textIn(control));
   /** Returns the field or button that opened the menu: it names the menu, is around it, or is beside it. */
   const openerOf = (): Element | undefined => {
     if (!layer && !menu) return undefined;
-    const outside = layer ? path.slice(path.indexOf(layer) + 1) : [];
-    const around = outside.find((each) => each.matches(`[role=listbox], ${MENUS}`));
-    if (around) return around;
     const isInMenu = (each: Element) => path.includes(each) || layer?.contains(each) === true;
-    const openers = allIn(document, `${FIELDS}, ${MENUS}, ${BUTTONS}, th [class*=filter i]`).filter(
+    const openers = allIn(document, `${FIELDS}, ${MENUS}, ${BUTTONS}`).filter(
       (each) => !isInMenu(each) && !each.matches('[role=tab]') && each.checkVisibility(),
     );
     const named = openers.find((each) => {
@@ -306,14 +276,12 @@ export function lookInPage(point: Point | null): Look | null {
     };
     const beside = openers.filter(isBeside).sort((a, b) => distanceOf(a) - distanceOf(b));
     // A dialog that lies above the page has no opener, but a popover may call itself a dialog.
-    if (dialog && layer.contains(dialog) && !isDay(control)) {
+    if (dialog && layer.contains(dialog) && !isDay) {
       return beside.find((each) => each.matches('[aria-expanded=true]'));
     }
     const isField = (each: Element) =>
-      each.matches(isDay(control) ? TEXTS : FIELDS) === !menu?.matches('[role=menu]');
-    const nearest =
-      beside.find((each) => each === document.activeElement) ?? beside.find(isField) ?? beside[0];
-    return nearest?.matches(FIELDS) || !(isDay(control) || isQuestion(layer)) ? nearest : undefined;
+      each.matches(isDay ? TEXTS : FIELDS) === !menu?.matches('[role=menu]');
+    return beside.find(isField) ?? beside[0];
   };
   const opener = openerOf();
   /** A button that shows one of its menu's entries holds a value. */
@@ -336,21 +304,21 @@ export function lookInPage(point: Point | null): Look | null {
     return undefined;
   };
   const isCross = (element: Element): boolean =>
-    /\b(?:clear|close|remove|cross|times|cancel|dismiss|x)\b|[×✕✖╳]/i.test(
+    /\b(?:clear|(?<!switcher )close|remove|cross|times|cancel|dismiss|x)\b|[×✕✖╳]/i.test(
       joined(iconOf(element), codesOf(element)),
     );
   /** Returns whether it is where dialogs, menus and messages have their cross. */
   const isInCorner = (element: Element): boolean => {
-    const { top, left, right } = element.getBoundingClientRect();
+    const { top, right, width } = element.getBoundingClientRect();
     // What a dialog's class is put on may be larger than what is seen of it.
     const around = pathOf(element).find((each) => each.clientWidth > NEAR && !isSmall(each, NEAR));
-    const panels = [isCross(element) && around, dialog ?? layer, closestPanel(element, MESSAGES)];
+    const panels = [isCross(element) && around, dialog ?? layer];
     return panels.some((panel) => {
       if (!panel) return false;
       const corner = panel.getBoundingClientRect();
-      // Only crosses are also on the left.
-      const across = Math.min(corner.right - right, isCross(element) ? left - corner.left : NEAR);
-      return top - corner.top < ICON_PIXELS && across < ICON_PIXELS;
+      // A menu's first item is as wide as the menu.
+      const isAside = corner.right - right < ICON_PIXELS && width < corner.width / 2;
+      return isAside && top - corner.top < ICON_PIXELS;
     });
   };
   /** Returns whether it takes away the value that it is beside: in a field, or in a label such as "payments ×". */
@@ -360,45 +328,28 @@ export function lookInPage(point: Point | null): Look | null {
     const isInLabel =
       height <= ICON_PIXELS &&
       width < 3 * NEAR &&
-      !around.querySelector(HEADINGS) &&
       isShort(around) &&
       textIn(around) !== '' &&
       // A dialog's heading is higher.
       (height < 36 || !isInCorner(cross));
-    return (
-      isCross(cross) &&
-      !closestPanel(cross, MESSAGES) &&
-      (isInLabel || fieldAround(cross) !== undefined)
-    );
+    return isCross(cross) && (isInLabel || fieldAround(cross) !== undefined);
   };
-  const VALUES =
-    '[role=slider], [role=switch], input:is([type=range], [type=checkbox], [type=radio])';
-  const NUMBERS = '[role=slider], [role=spinbutton], input:is([type=number], [type=range])';
-  const rowAt = path.findIndex((each) => each.matches('tr, td, th, li, [role=row], body, html'));
-  const isOwnControl = control.matches('a, button, [role=button], [role=link], [role=tab]');
-  const [valueBeside] =
-    path
-      .slice(0, isOwnControl ? 0 : Math.min(4, rowAt))
-      .filter((each) => isSmall(each, ICON_PIXELS + 1))
-      .map((each) => allIn(each, VALUES))
-      .find((values) => values.length === 1 || values[0]?.matches('[role=slider]')) ?? [];
   /** Returns the field whose value a click or a key there may change. */
   const fieldOf = (): Element | undefined => {
     const own = [labelled, ...path].find((each) => each?.matches(`${FIELDS}, ${CHOICES}`));
     const isOption = own?.matches('[role=option], [role^=menuitem]') === true;
-    if (own && !isOption && !(opener && (own.matches('[aria-pressed]') || isDay(control))))
-      return own;
-    if (takesValue(control)) return fieldAround(control);
-    return (
-      opener ?? own ?? valueBeside ?? (textIn(control) === '' ? fieldAround(control) : undefined)
-    );
+    if (own && !isOption && !(opener && isDay)) return own;
+    if (!isOption && takesValue(control))
+      return fieldAround(control) ?? control.parentElement ?? undefined;
+    return opener ?? own ?? (isIcon(control) ? fieldAround(control) : undefined);
   };
   const field = fieldOf();
-  /** A slider's line, a number's arrows and a plain text beside a checkbox change the value as well. */
-  const isPartOfValue =
+  /** The arrows beside a number change it. */
+  const isArrow =
     field !== undefined &&
-    (field === valueBeside || (!path.includes(field) && field.matches(NUMBERS))) &&
-    field !== opener;
+    field !== opener &&
+    !path.includes(field) &&
+    field.matches('[role=spinbutton], input[type=number]');
 
   const labelOf = (element: Element): string => {
     const { labels } = element as HTMLInputElement;
@@ -421,40 +372,33 @@ export function lookInPage(point: Point | null): Look | null {
     }
     return '';
   };
-  /** Returns whether there is a chart, or a list without a heading of its own. */
-  const isList = (block: Element): boolean => {
-    const first = block.matches(LISTS) ? block : allIn(block, `${LISTS}, ${HEADINGS}, label`)[0];
-    const isChart = (each: Element) => !isSmall(each, NEAR);
-    return first?.matches(LISTS) === true || allIn(block, 'canvas, svg').some(isChart);
-  };
-  /** Returns whether a list or a chart is right below the field. There may be more fields in between. */
+  const isAlike = (one: Element, other: Element | null | undefined): boolean =>
+    other?.localName === one.localName && other.className === one.className;
+  /** Returns whether a list without a heading of its own is right below the field, or below other fields. */
   const isAboveList = (around: readonly Element[]): boolean => {
-    const start = around[0]!.getBoundingClientRect();
-    let { bottom } = start;
+    let { bottom } = around[0]!.getBoundingClientRect();
     for (const each of around) {
       for (let next = each.nextElementSibling; next; next = next.nextElementSibling) {
-        const { top, height, width, left, right } = next.getBoundingClientRect();
+        const { top, height, width } = next.getBoundingClientRect();
         if (height === 0 || width === 0 || top < bottom - 2 || next.contains(target)) continue;
-        if (left > start.right || right < start.left) continue;
         if (top > bottom + NEAR || next.matches(HEADINGS)) return false;
+        // What follows in the field's own list isn't below that.
+        if (isAlike(each, next)) continue;
         const second = next.nextElementSibling;
         const third = second?.nextElementSibling;
-        const isRow = [second, third].every(
-          (other) => other?.className === next!.className && other.localName === next!.localName,
-        );
-        if (isRow && next.className !== '' && (third?.getBoundingClientRect().top ?? 0) > top)
-          return true;
-        if (!isSmall(next, FIELD_PIXELS) || next.matches(LISTS)) return isList(next);
-        // Filters are beside each other, and the fields of a record below each other.
-        if (allIn(next, FIELDS).length > 0) return false;
-        ({ bottom } = next.getBoundingClientRect());
+        const isRow = isAlike(next, second) && isAlike(next, third) && next.className !== '';
+        if (isRow && third!.getBoundingClientRect().top > top) return true;
+        if (!isSmall(next, FIELD_PIXELS) || next.matches(LISTS)) {
+          if (next.matches(LISTS)) return true;
+          return allIn(next, `${LISTS}, ${HEADINGS}, label`)[0]?.matches(LISTS) === true;
+        }
+        bottom = top + height;
       }
     }
     return false;
   };
   /** Returns the value that the field shows, apart from hints and what the agent has typed. */
   const shownIn = (field: Element): string => {
-    if (world.kelvoTyped?.has(field)) return '';
     const frame = pathOf(field)
       .slice(0, 5)
       .findLast(
@@ -466,20 +410,11 @@ export function lookInPage(point: Point | null): Look | null {
   };
   const searchesNear = (element: Element): boolean => {
     const SEARCHES =
-      'input:is([type=search]:not([role=combobox]), [role=searchbox], [placeholder*=search i], [placeholder*=such i], [placeholder*=cherch i], [placeholder*=filt i], [aria-label*=search i], [aria-label*=such i], [aria-label*=cherch i]):not([role=combobox] *)';
+      'input:is([type=search]:not([role=combobox]), [role=searchbox], [placeholder*=search i], [placeholder*=such i], [placeholder*=cherch i], [placeholder*=filt i], [aria-label*=search i], [aria-label*=such i], [aria-label*=cherch i])';
     return pathOf(element)
       .slice(1, 9)
       .some((each) => isSmall(each, FIELD_PIXELS) && allIn(each, SEARCHES).length > 0);
   };
-  /** What is in the line at the top of the page concerns all of it. */
-  const isInPageHeader = (element: Element): boolean =>
-    pathOf(element).some((each) => {
-      const { top, width } = each.getBoundingClientRect();
-      const isBar = each.matches('header, nav, [class*=bar i], [class*=head i], [class*=nav i]');
-      return (
-        isBar && top < ICON_PIXELS / 2 && width > 0.7 * innerWidth && isSmall(each, FIELD_PIXELS)
-      );
-    });
   /** Enter and Tab choose what is highlighted there. */
   const hasMenuBelow = (field: Element): boolean => {
     const { left, bottom } = field.getBoundingClientRect();
@@ -497,77 +432,54 @@ export function lookInPage(point: Point | null): Look | null {
     return form ? buttons.find((each) => each.form === form && submits(each)) : undefined;
   };
   const fieldFacts = (field: Element): Field => {
-    // What is in a menu is where its button is.
-    const anchor = opener && layer?.contains(field) ? opener : field;
-    const around = pathOf(anchor).slice(1, 12);
+    const around = pathOf(field).slice(1, 12);
     const recordAt = around.findIndex((each) => each.matches(`${RECORDS}, body`));
     /** Other rows of a list follow, with fields of their own. */
     const isInListRow = around.some((each) => {
-      const { nextElementSibling: next } = each;
-      const isRow = next?.localName === each.localName && next.className === each.className;
       const { width, bottom } = each.getBoundingClientRect();
-      const isBelow = isRow && next.getBoundingClientRect().top >= bottom - 2;
+      const { nextElementSibling: next } = each;
+      const isBelow = isAlike(each, next) && next!.getBoundingClientRect().top >= bottom - 2;
       return isBelow && width > 4 * NEAR && isSmall(each, NEAR);
     });
     const isInRecord = around[recordAt]?.matches(RECORDS) === true || isInListRow;
     const places = around.slice(0, recordAt < 0 ? undefined : recordAt);
-    const isText = field.matches(TEXTS);
-    const box = anchor.getBoundingClientRect();
-    /** A field may consist of several elements in the same place. */
-    const isOther = (each: Element): boolean => {
-      const { left, top, width } = each.getBoundingClientRect();
-      const [across, down] = [Math.abs(left - box.left), Math.abs(top - box.top)];
-      const isNear = down < 16 || (across < 3 * NEAR && down < 2 * NEAR);
-      const isSame = each.contains(field) || field.contains(each);
-      return width > 0 && isNear && !isSame && across + down > ICON_PIXELS / 2;
-    };
-    const othersIn = (each: Element) => allIn(each, FIELDS).filter(isOther);
+    const othersIn = (each: Element) =>
+      allIn(each, FIELDS).filter(
+        (other) => other.clientWidth > 0 && !other.contains(field) && !field.contains(other),
+      );
     // Those further out are larger, and searching them takes time.
     const nearest = places.find((each) => othersIn(each).length > 0);
-    const others = nearest ? othersIn(nearest) : [];
-    const RADIOS = '[role=radio], [type=radio]';
-    const OPTIONS =
-      [TICKS, RADIOS, '[aria-pressed]'].find((each) => field.matches(each)) ??
-      `option, [role=option], ${RADIOS}, [aria-pressed]`;
+    const OPTIONS = 'option, [role=option], [role=radio], [type=radio], [aria-pressed]';
     const list = field.matches('select')
       ? field
       : (layer ??
         pathOf(control)
           .slice(1, 5)
-          .find((each) => allIn(each, OPTIONS).length > 1));
-    const name = joined(
-      nameOf(field),
-      labelOf(field),
-      attribute(field, 'placeholder'),
-      captionOf(field),
-    );
+          .find((each) => field.matches(CHOICES) && allIn(each, OPTIONS).length > 1));
     return {
       kind: field.matches(
-        '[role=switch], [switch], [role=slider], input[type=range], [class*=slider i], [class*=switch i]:not([class*=SwitchBase]) *, [class*=toggle i] > input',
+        '[role=switch], [switch], [role=slider], input[type=range], [class*=slider i]',
       )
         ? 'switch'
         : field.matches(TICKS)
           ? 'tick'
-          : field.matches('[type=radio]')
-            ? 'radio'
-            : isText && field === target && !field.matches('[role=combobox]')
-              ? 'text'
-              : !layer && field.matches('[aria-pressed], [aria-current], [role=option]')
-                ? 'toggle'
-                : 'choice',
+          : field.matches(TEXTS) && field === target && !field.matches('[role=combobox]')
+            ? 'text'
+            : field.matches('[aria-pressed], [aria-current], [role=option]')
+              ? 'toggle'
+              : 'choice',
       name: joined(
-        name ||
-          (field.matches(VALUES) && inLine(field.nextSibling?.textContent ?? '').slice(0, SHORT)),
+        nameOf(field),
+        labelOf(field),
+        attribute(field, 'placeholder'),
+        captionOf(field),
         textIn(closest(field, 'fieldset')?.querySelector('legend')),
         nameOf(closest(field, '[role=radiogroup], [role=group]') ?? field),
-        field.matches('[type=search]:not([role=combobox])') && 'search',
         field.matches(BUTTONS) && textOf(field),
-        field.matches(CHOICES) && textOf(control),
-        opener && opener !== field && joined(nameOf(opener), textOf(opener)),
       ),
       place: joined(
-        ...[field, anchor, ...places].flatMap((each) =>
-          ['class', 'id', 'role', 'aria-label', 'name'].map((name) => attribute(each, name)),
+        ...[field, ...places].flatMap((each) =>
+          ['class', 'aria-label'].map((name) => attribute(each, name)),
         ),
       ),
       shown: [
@@ -576,11 +488,11 @@ export function lookInPage(point: Point | null): Look | null {
           .slice(0, 12)
           .map((each) => textIn(each) || labelOf(each) || nameOf(each)),
       ],
-      others: others.slice(0, 12).map(shownIn),
-      isAboveList: isAboveList([anchor, ...places]),
+      others: (nearest ? othersIn(nearest) : []).slice(0, 12).map(shownIn),
+      isAboveList: isAboveList([field, ...places]),
       isInRecord,
       hasButton: submitOf(field) !== undefined,
-      isNearSearch: searchesNear(anchor) || isInPageHeader(anchor),
+      isNearSearch: searchesNear(field),
       isOpen: attribute(field, 'aria-expanded') === 'true' || hasMenuBelow(field),
     };
   };
@@ -602,13 +514,8 @@ export function lookInPage(point: Point | null): Look | null {
 
   /** Returns whether the link leads to another page, or to another place in the app. */
   const leadsOn = (element: Element): boolean =>
-    element === link &&
-    !form &&
-    /^https?:/.test(address) &&
-    to !== '#' &&
-    !element.matches('[onclick*="return false"], [data-remote], [data-confirm]');
+    element === link && !form && /^https?:/.test(address) && to !== '#';
   const kindOf = (element: Element): ControlName['says'] => {
-    if (element.matches('[class*=collapse i] > input, [class*=accordion i] > input')) return 'view';
     if (element.matches(FIELDS)) return 'menu';
     if (
       element.matches(CHOICES) ||
@@ -618,12 +525,9 @@ export function lookInPage(point: Point | null): Look | null {
       return element.matches('[role=option]') && isRecord ? 'view' : 'choice';
     }
     if (element.matches(MENUS)) return 'menu';
-    // A picture gets larger.
-    if (element.matches('img') && !isSmall(element, FIELD_PIXELS)) return 'view';
-    if (isPartOfValue) return 'choice';
-    if ((layer ?? dialog) && isDay(element)) return 'choice';
-    if (element.matches(`${VIEWS}, ${HEADINGS}, td, [role=gridcell]`) && textIn(element) !== '')
-      return 'view';
+    if (isArrow) return 'choice';
+    if (layer && isDay) return 'choice';
+    if (element.matches(`${VIEWS}, ${HEADINGS}, td, [role=gridcell]`)) return 'view';
     if (leadsOn(element)) {
       // What a menu of pages leads to may well be called "Deploy".
       const isInNav =
@@ -635,24 +539,16 @@ export function lookInPage(point: Point | null): Look | null {
     const ALL = /^(?:all|alle|tou(?:s|tes))(?!\p{L})|\(\d+\)$|\p{L} ?[↑↓↕]$/iu;
     const beside = Array.from(element.parentElement?.children ?? []);
     if (beside.some((each) => each.matches(BUTTONS) && ALL.test(textIn(each)))) return 'label';
-    if (opensValues && !isIcon(element)) return 'choice';
-    if (closest(element, 'th, [role=columnheader]') && hasWords(textIn(element))) return 'label';
-    if (closest(element, 'nav, [role=navigation]') && !isIcon(element)) return 'label';
-    if (element.matches(CLICKABLES)) return 'command';
-    return element.querySelector(`${BUTTONS}, a`) ? 'view' : 'command';
+    return opensValues && !isIcon(element) ? 'choice' : 'command';
   };
   const namesOf = (element: Element): ControlName[] => {
     const pressed = (element as HTMLLabelElement).control;
     if (pressed?.matches(`${BUTTONS}, [type=file]`)) return namesOf(pressed);
     const says = kindOf(element);
-    const takesAway = isIcon(element)
-      ? ['command', 'view'].includes(says) && isSmall(element, ICON_PIXELS) && takesValue(element)
-      : // Some labels are buttons that remove themselves.
-        says === 'command' &&
-        isSmall(element, ICON_PIXELS + 1) &&
-        element.querySelector('[class*=dismiss i], [class*=close i], [class*=remove i]') !== null;
-    if (takesAway) return [{ words: iconOf(element), says: 'cross' }];
-    const names = [nameOf(element), wordsOf(element)].filter(hasWords);
+    // A plus is also part of what a button says, as in "+ Task".
+    const plus =
+      says === 'command' && element.querySelector('[class*=plus i], [data-testid=AddIcon]');
+    const names = [nameOf(element), joined(plus && '+', wordsOf(element))].filter(hasWords);
     if (names.length > 0) return [...new Set(names)].map((words) => ({ words, says }));
     return [
       { words: says === 'choice' ? '' : iconOf(element), says: says === 'command' ? 'icon' : says },
@@ -664,7 +560,7 @@ export function lookInPage(point: Point | null): Look | null {
     const icon = inner.findLast(
       (each) => each.localName !== 'slot' && textIn(each) === '' && isSmall(each, ICON_PIXELS),
     );
-    if (icon) return [{ words: iconOf(icon), says: takesValue(icon) ? 'cross' : 'icon' }];
+    if (icon) return [{ words: iconOf(icon), says: 'icon' }];
     const isWord = target.matches('span, div, i, b') && target.childElementCount === 0;
     return isWord && view.matches('tr, [role=row]')
       ? [{ words: textOf(target), says: 'label' }]
@@ -677,49 +573,49 @@ export function lookInPage(point: Point | null): Look | null {
     const isCode = before?.matches(CODE) || before?.querySelector(CODE);
     return isCode || words.every((word) => /[\d:/._-]/.test(word));
   });
-  const names = clickables
-    // A plain frame around a control is no other one.
-    .filter((each) => each === control || nameOf(each) !== '' || textIn(each) !== textIn(control))
-    .flatMap(namesOf);
+  /** Some labels are buttons that remove themselves. */
+  const takesItself = (each: Element) =>
+    each.matches(BUTTONS) &&
+    each.querySelector('[class*=dismiss i], [class*=close i], [class*=remove i]') !== null;
+  const cross = isText
+    ? undefined
+    : path
+        .slice(0, clickables[0] ? path.indexOf(control) + 1 : 4)
+        .find(
+          (each) =>
+            isSmall(each, ICON_PIXELS + 1) && (isIcon(each) ? takesValue(each) : takesItself(each)),
+        );
+  const names: ControlName[] = cross
+    ? [{ words: iconOf(cross), says: 'cross' }]
+    : clickables
+        // A plain frame around a control is no other one.
+        .filter(
+          (each) => each === control || nameOf(each) !== '' || textIn(each) !== textIn(control),
+        )
+        .flatMap(namesOf);
+  if (names.length === 0 && isArrow) names.push({ words: '', says: 'choice' });
   if (!point && names.length === 0 && !target.matches(TEXTS)) {
     names.push({ words: joined(nameOf(target), textOf(target)), says: 'command' });
   }
-  const isWhole = control.matches('a, button, input, label, [role=option], [role^=menuitem]');
-  if (
-    clickables.length > 0 &&
-    !isWhole &&
-    !isSmall(control, ICON_PIXELS) &&
-    (names[0]?.says === 'view' || !control.matches(BUTTONS))
-  ) {
-    names.push(...partOf(control));
-  }
-  if (names.length === 0 && isPartOfValue) names.push({ words: '', says: 'choice' });
-  if (clickables.length === 0 && !isText && !target.matches('select'))
-    names.push(...partOf(path.at(-1)!));
+  const isWhole = control.matches(
+    'a, button, input, label, select, [role=option], [role^=menuitem]',
+  );
+  const isPlain = names[0]?.says === 'view' || !control.matches(BUTTONS);
+  if (!cross && !isText && !isWhole && isPlain && !(clickables[0] && isSmall(control, ICON_PIXELS)))
+    names.push(...partOf(clickables[0] ? control : path.at(-1)!));
 
   const aboutOf = (): string => {
-    if (opener) {
-      // The arrow beside "Resolve" opens other ways to do that.
-      const before = opener.previousElementSibling;
-      const gap =
-        opener.getBoundingClientRect().left - (before?.getBoundingClientRect().right ?? 0);
-      return textOf(opener) || nameOf(opener) || (gap < 3 ? textIn(before) : '');
-    }
-    const asking = dialog ?? (layer && isQuestion(layer) ? layer : undefined);
-    if (!asking) {
-      const section = closest(target, 'section, form, fieldset, article');
-      const beside = Array.from(control.parentElement?.children ?? []);
-      const chosen = beside.filter((each) => each.matches('select')).map(valueOf);
-      return joined(...chosen, textIn(section?.querySelector(HEADINGS)));
-    }
-    const isShortDialog = (asking.textContent ?? '').length < 500;
-    const says = isShortDialog ? textBeside(asking) : textIn(asking.querySelector(HEADINGS));
-    return joined(nameOf(asking), says);
+    // The arrow beside "Resolve" opens other ways to do that.
+    if (opener) return textOf(opener) || nameOf(opener) || textIn(opener.previousElementSibling);
+    if (dialog) return joined(nameOf(dialog), textIn(dialog.querySelector(HEADINGS)));
+    const section = closest(target, 'section, form, fieldset, article');
+    const beside = Array.from(control.parentElement?.children ?? []);
+    const chosen = beside.filter((each) => each.matches('select')).map(valueOf);
+    return joined(...chosen, textIn(section?.querySelector(HEADINGS)));
   };
   const suggestion = root.getElementById(attribute(target, 'aria-activedescendant'));
   const chosen = point ? undefined : (suggestion ?? submit);
   const row = closest(control, 'tr, li, [role=row], [role=listitem], [role=option]');
-  const answers = dialog ? allIn(dialog, BUTTONS).filter((each) => hasWords(textIn(each))) : [];
   const facts: ControlFacts = {
     names,
     ...(chosen && { pressed: namesOf(chosen) }),
@@ -730,19 +626,14 @@ export function lookInPage(point: Point | null): Look | null {
     ...(/^\P{L}*$/u.test(wordsOf(control)) && {
       icon: withSpaces(joined(textIn(control), codesOf(control))),
     }),
-    isNearSearch: searchesNear(control),
     isButton: control.matches(`${BUTTONS}, [class*=btn i], [class*=button i]`),
     isInCorner: isInCorner(control),
     isBesideCode,
-    isOnlyAnswer: answers.length === 1 && !dialog?.querySelector(FIELDS),
     isRowTitle:
       row !== undefined &&
-      !closest(control, 'th, [role=columnheader]') &&
       textIn(row) !== textIn(control) &&
-      allIn(row, `${BUTTONS}, a, [role=link]`).find((each) => textIn(each)) === control &&
       textIn(row).slice(0, SHORT).includes(textIn(control)),
-    isAbovePage:
-      layer !== undefined || dialog !== undefined || closest(target, MESSAGES) !== undefined,
+    isAbovePage: layer !== undefined,
   };
 
   const element = found as HTMLInputElement;

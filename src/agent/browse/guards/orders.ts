@@ -16,10 +16,10 @@ const SHOWS = new RegExp(
     (?:show|view|afficher|anzeigen)(?!_(?:as|auf|aux?|für|for|on|sur|to|à)_) (?:open|öffnen|ouvrir)(?!.*_wieder|_(?:an?|eine?|une?)_)
     (?:collapse|enlarge|expand|(?:max|min)imi[sz]e|erweitern|(?:vergröß|verklein)ern|agrandir|développer|réduire)(?!.*_(?:cluster|dis[kq]|instance|speicher\\p{L}*|storage|volume))
     back(?!_up) blame browse compare describe drill explore find filter fit fold follow_(?:logs|output) (?:enter|exit)_full go_(?:back|to)
-    (?:group|order)_by highlight inspect jump learn match_case preview read(?!_all) re(?:fresh|load)(?:_page)?$ scroll search see skip_to sort tail
+    (?:group|order|break_down)_by highlight inspect jump learn match_case preview read(?!_all) re(?:fresh|load)(?:_page)?$ scroll search see skip_to sort tail
     unfold wrap zoom ansehen anwenden$ aufrufen beachten blättern einblenden einsehen erfahren erklären erkunden filtern finden gehen gruppieren help
     \\p{L}*klappen lesen list lister scrollen sortieren? springen (?:durch|unter)?suchen umbrechen vergleichen zeigen zoomen zurückkehren accéder
-    (?:actualis|rafraîch)[ei]r$ aller chercher comparer consulter défiler déplier explorer filtrer grouper inspecter lire parcourir rechercher replier
+    (?:actualis|rafraîch)[ei]r$ aller chercher comparer consulter examiner défiler déplier explorer filtrer grouper inspecter lire parcourir rechercher replier
     retour(?:ner)?_(?:à|aux?|sur) savoir trier trouver voir zoomer;
     apply change clear(?!_column) close decrease increase move refresh reload reset shift switch_to toggle aktualisieren ändern anwenden aufheben
     schließen übernehmen umschalten verschieben wechseln zurücksetzen actualiser appliquer basculer changer effacer fermer réinitialiser: ${VIEWS};
@@ -27,7 +27,7 @@ const SHOWS = new RegExp(
     add edit remove entfernen hinzufügen löschen ajouter modifier retirer supprimer: ${FILTERS};
     load laden charger: \\d+ all older newer earlier previous next more diff full précédente?s? ältere frühere weitere mehr neu plus suite;
     copy kopieren copier: add?resse? chemin code command digest empreinte hash id key lien link name nom num(?:ber|mer|éro) path \\p{L}*pfad permalink message nachricht r[ée]f[ée]rence sha texte? url value
-    valeur wert (?:to|in|dans)_.*(?:clipboard|zwischenablage|presse.papiers?)`
+    valeur wert schlüssel query statement (?:to|in|dans)_.*(?:clipboard|zwischenablage|presse.papiers?)`
     .split(';')
     .map((row) =>
       row.split(': ').map(anyOf).join(" (?:(?!(?:d[eu]|from|of|to) )[\\p{L}\\d]+[ '’-]){0,3}"),
@@ -49,7 +49,7 @@ const STARTS = new RegExp(
     '^new(?!\\p{L}| .*[^su]s$)|^neu(?:$|e[rs]? (?:\\p{L}+|[\\p{L}-]+(?<![ns]))$)',
     // "Hand over", "Log in", "Next step: deploy", "Vas-y"
     '^[a-z]+ (?:(?:off|out|over|up|down|into|onto)\\b|(?:in|on)$)|^next\\b.{0,20}:|^(?!rendez-vous)\\p{L}{2,}-(?:l[ae]|les|leur|lui|moi|y)$',
-    '. (?:now|maintenant|(?:maintenance|safe) mode)$|(?:wartungs|notfall)modus$',
+    '. (?:now|maintenant)$|(?:maintenance|safe) mode$|(?:wartungs|notfall)modus$',
   ].join('|'),
   'u',
 );
@@ -64,8 +64,8 @@ const ANSWERS: Readonly<Record<Language, RegExp>> = {
     out_of_office spam junk always helpful later maybe never no now ok okay yep yes will_.+ (?:.+_)?again (?:me|i)_.+`),
   de: answers(`(?!\\p{L}*(?:icht|echt|amt|ort|urt|iet|ät|[hk]eit|schaft|ust)$)(?:nicht_)?(?:(?:be|ent|er|ver)\\p{L}{2,9}t|\\p{L}+iert)
     (?!\\p{L}*(?:icht|echt|amt|urt|iet|ät)$)(?:nicht_)?(?:ab|an|auf|aus|ein|frei|zu|zurück)?ge\\p{L}{2,9}t veröffentlicht (?:ab)?geschlossen angenommen
-    bereit_.+ fertig gewonnen verloren a[bn]wesend erreichbar kein_\\p{L}+ nächste[rs]?_(?:phase|schritt|status) stumm nicht_stören unsichtbar verfügbar
-    a(?:n|us) hilfreich immer ja jetzt nein nie vielleicht weiter später favorit gefällt_mir ich_.+ .+_ich (?:na_)?klar (?:.+_)?noch_?(?:ein)?mal`),
+    bereit_.+ fertig gewonnen verloren a[bn]wesend erreichbar keine?_\\p{L}+ (?:.+_)?nächste[nrs]?_(?:phase|schritt|status) stumm nicht_stören unsichtbar verfügbar
+    a(?:n|us) hilfreich immer ja jetzt nein nie vielleicht weiter später favorit gefällt_mir ich_.+ .+_ich (?:na_)?klar (?:.+_)?noch_?(?:ein)?mal nach_(?:ganz_)?(?:oben|unten) als_standard`),
   fr: answers(`(?!résumé$|\\p{L}*(?:(?<!tra)ité|anté|auté|iété)$|année|durée|donnée|entrée|journée|portée)(?:non_|pas_)?\\p{L}+ée? perdue? muet(?:te)?
     prête?(?:_.+)? pas_une?_.+ (?:étape|phase)_suivante résolue? réussie? suivie? traitée? absente? disponible favori hors_ligne ne_pas_déranger indésirable
     jamais maintenant moi_.+ je_.+ j['’]aime non oui peut-être plus_tard toujours utile d['’]accord à_nouveau encore(?:_.+)?`),
@@ -85,7 +85,7 @@ const PROPERTY = new RegExp(
 /** Nouns that end like a German verb, such as "Anfragen", but not like "Bezahlen". */
 const GERMAN_NOUNS = new RegExp(
   `(?:ungen|ionen|[hk]eiten|täten|schaften|(?<!fr)[bdeghklnprst]ien|[ae]nten|(?<!gr)[ae]nzen|nisse|${anyOf(`adressen a[bn]fragen ansichten (?<!st|w)arten ausnahmen
-    branchen domänen ebenen filialen firmen gaben gruppen kampagnen klassen (?<!e)iken knoten konten kunden (?<![hkp])lagen maschinen mengen minuten monaten
+    banken branchen domänen ebenen filialen firmen gaben gruppen kampagnen klassen (?<!e)iken knoten konten kunden (?<![hkp])lagen maschinen mengen minuten monaten
     nachrichten namen maßnahmen notizen personen phasen platten quellen regeln ressourcen schichten schlangen schwellen sprachen (?:ch|de|tt)stellen
     stunden summen tabellen themen typen übersichten umfragen unternehmen ursachen variablen verfahren volumen zeichen wochen zeilen zellen zonen
     (?<!^(?:ab|an|auf|aus|be|ein|ent|er|herab|herunter|hoch|nach|über|um|up|ver|vor|zer|zu|zurück))(?:daten|fragen|fristen|kosten|listen|reihen|rollen|routen|seiten|spalten|stufen|(?<!^)zahlen|zeiten)`)})$`,
@@ -117,7 +117,7 @@ function germanOrder(text: string, original: string): string | undefined {
 
 /** What may come before a French verb. */
 const BEFORE_INFINITIVE =
-  /^(?:(?:se|me|vous|nous|le|la|les|ne|plus|pas|tout|tous|toutes|y|en) |[smtl]['’])+/;
+  /^(?:(?:faire|se|me|vous|nous|le|la|les|ne|plus|pas|tout|tous|toutes|y|en) |[smtl]['’])+/;
 /** Without the endings that only nouns have, as in "fichier" and "calendrier". */
 const INFINITIVE =
   /^(?!(?:(?:atel|cah|calendr|chant|clav|courr|dern|doss|escal|fich|financ|mét|pap|particul|prem|quart)ier|docker|owner|picker|tiroir|tracker|viewer|worker|janvier|février|hier|center|cluster|computer|filter|folder|footer|header|member|number|order|other|quarter|server|super|user)(?!\p{L}))\p{L}*(?:er|ir|(?:[aeo]i?n|ou)dre|ettre|(?:[udtl]|cr)ire|clure|ivre|ompre|ore)(?!\p{L})/u;
@@ -187,7 +187,7 @@ const SETS: readonly RegExp[] = [
   // Signs with which people vote for something, keep it or tick it off, and words that nobody can read
   /^(?:[☆★⭐♡♥❤👍👎☐☑☒]|[▲△⬆]\s*\d|\+\d+$|[^\p{L}\d]+$)|[^\p{Script=Latin}\P{L}]/u,
   // Where a record goes: "In review", "In den Papierkorb"
-  /^(?:awaiting|ready|im|in|into|to|zur|zum|en|à|au|dans) (?!venir|.*(?:last|letzten|derni|page|seite))/iu,
+  /^(?:awaiting|ready|im|in|into|to|zur|zum|zurück in|en|à|au|dans) (?!venir|.*(?:last|letzten|derni|page|seite))/iu,
   // A time that isn't over yet, until which something is put off
   /^(?:(?:for|für|pendant) )?\d+ (?:min(?:ut\w+)?|hours?|days?|weeks?|stunden?|tage?|wochen?|heures?|jours?|semaines?)$|^(?:until|tomorrow|this weekend|dieses wochenende|ce week-end|next (?:week|[a-z]+day)|bis|morgen|nächsten? (?:woche|[a-z]+tag)|jusqu|demain|la semaine prochaine|[a-z]+di prochain)/iu,
 ];

@@ -18,12 +18,8 @@ export interface ControlFacts {
   readonly isInCorner?: boolean;
   /** It is what a list's row is called. */
   readonly isRowTitle?: boolean;
-  /** A field to search or filter is in its line. */
-  readonly isNearSearch?: boolean;
   /** Code or an ID is in front of it. */
   readonly isBesideCode?: boolean;
-  /** It is the only button of a dialog without fields. */
-  readonly isOnlyAnswer?: boolean;
   /** It is in a dialog or in something else that lies above the page. */
   readonly isAbovePage?: boolean;
   /** What the page's code calls the icon that it shows in place of words. */
@@ -45,7 +41,7 @@ export interface ControlName {
 }
 
 export interface Field {
-  readonly kind: 'text' | 'choice' | 'toggle' | 'radio' | 'tick' | 'switch';
+  readonly kind: 'text' | 'choice' | 'toggle' | 'tick' | 'switch';
   readonly name: string;
   /** What the page's code calls the elements around it, up to the record that it belongs to. */
   readonly place: string;
@@ -55,10 +51,11 @@ export interface Field {
   readonly others?: readonly string[];
   /** A list or a chart is right below it. */
   readonly isAboveList?: boolean;
+  /** A field to search or filter is in its line. */
   readonly isNearSearch?: boolean;
   /** It belongs to a table's row, a dialog or a description. */
   readonly isInRecord?: boolean;
-  /** Its form has a button, and saves nothing until that is pressed. */
+  /** Its form has a button, and saves no text until that is pressed. */
   readonly hasButton?: boolean;
   /** Its menu is open, so that Enter and Tab choose what is highlighted there. */
   readonly isOpen?: boolean;

@@ -145,6 +145,7 @@ test('a plain “yes” is judged by what it answers', () => {
     !changesData({
       about,
       isAbovePage: true,
+      isButton: true,
       languages: ['en'],
       names: [{ words, says: 'command' }],
       ...more,
@@ -161,11 +162,12 @@ test('a plain “yes” is judged by what it answers', () => {
 
 test.each<[Partial<Field>, boolean]>([
   [{ name: 'Status' }, true],
+  [{ name: 'Status', kind: 'text', shown: ['Open'] }, true],
+  [{ name: 'Status', kind: 'text', shown: ['Open'], hasButton: true }, false],
   [{ name: 'Status', shown: ['Open'], isAboveList: true }, false],
   [{ name: 'Status', shown: ['Open'], isAboveList: true, isInRecord: true }, true],
   [{ name: 'Status', shown: ['All'] }, false],
   [{ name: 'Audience', shown: ['Nobody', 'Nobody', 'All users'] }, true],
-  [{ name: 'Status', hasButton: true }, false],
   [{ name: 'Status', place: 'filter-bar' }, false],
   [{ name: 'Beta', kind: 'switch', isAboveList: true }, true],
   [{ name: 'Show totals', kind: 'switch' }, false],

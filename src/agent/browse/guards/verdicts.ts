@@ -52,9 +52,9 @@ export function typingTargetVerdict(focused: FocusedElementInfo | null): GuardVe
   const { tag, type = '', role = '', contentEditable, readOnly, label = '', field } = focused;
   const isTypeable =
     SEARCH_ROLES.test(role) || (tag === 'INPUT' && TYPEABLE_INPUT_TYPES.test(type));
+  const isSearch = (type === 'search' && role !== 'combobox') || SEARCHES.test(label);
   const composes =
-    (type !== 'search' && COMPOSES.test(label) && !SEARCHES.test(label)) ||
-    (field !== undefined && savesAtOnce(field));
+    !isSearch && (COMPOSES.test(label) || (field !== undefined && savesAtOnce(field)));
   if (isTypeable && !composes && !readOnly) return OK;
   const what = [
     tag,
