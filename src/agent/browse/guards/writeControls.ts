@@ -70,8 +70,8 @@ export function isHarmless({ words, says }: ControlName, facts: ControlFacts): b
       if (!field) return false;
       // What is chosen below "Categorize" is saved, even in a list's toolbar.
       if (isAbovePage && readWords(about, languages) === 'order' && !searches(field)) return false;
-      // What a search suggests may be an order, and so may a checkbox or what is in a menu.
       if (isPast(words)) return true;
+      // What a search suggests may be an order, and so may a checkbox or what is in a menu.
       const isButton = facts.isButton || field.kind === 'tick';
       if (isOrder && (searches(field) || field.name === '' || isButton)) return false;
       return !savesAtOnce(field);
@@ -81,17 +81,17 @@ export function isHarmless({ words, says }: ControlName, facts: ControlFacts): b
       return !isOrder;
     case 'icon':
       if (/post/i.test(method)) return false;
-      if ((!/^\d/.test(words) && SIGNS.test(words.split(' ')[0]!)) || ICON_ORDERS.test(words))
+      if ((/^\D/.test(words) && SIGNS.test(words.split(' ')[0]!)) || ICON_ORDERS.test(words))
         return true;
       if (WRITING_ICONS.test(words)) return false;
       if (facts.isInCorner && isAbovePage) return true;
       return READING_ICONS.test(words) && !CROSSES.test(words);
     case 'command': {
       const isCross = facts.isInCorner === true && facts.icon !== undefined;
-      if ((isCross || (isAbovePage && facts.isButton)) && CLOSES.test(words)) return true;
-      if (isAbovePage && !facts.isInCorner && CANCELS.test(words)) {
-        return !about.toLowerCase().includes(words.toLowerCase());
-      }
+      // In a dialog "Close the survey?", the button "Close" does that.
+      const repeats = about.toLowerCase().includes(words.toLowerCase());
+      if ((isCross || (isAbovePage && facts.isButton)) && CLOSES.test(words)) return !repeats;
+      if (isAbovePage && !facts.isInCorner && CANCELS.test(words)) return !repeats;
       const isQuestion = about.includes('?');
       const asks = isQuestion || readWords(about, languages) === 'order';
       // What is chosen below "Copy to" is copied there.
