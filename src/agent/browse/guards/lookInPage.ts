@@ -312,7 +312,8 @@ export function lookInPage(point: Point | null): Look | null {
     const { top, right, width } = element.getBoundingClientRect();
     // What a dialog's class is put on may be larger than what is seen of it.
     const around = pathOf(element).find((each) => each.clientWidth > NEAR && !isSmall(each, NEAR));
-    const panels = [isCross(element) && around, dialog ?? layer];
+    const isInRow = closest(element, 'tr, li, [role=row], [role=listitem]') !== undefined;
+    const panels = [isCross(element) && !isInRow && around, dialog ?? layer];
     return panels.some((panel) => {
       if (!panel) return false;
       const corner = panel.getBoundingClientRect();
@@ -410,7 +411,7 @@ export function lookInPage(point: Point | null): Look | null {
   };
   const searchesNear = (element: Element): boolean => {
     const SEARCHES =
-      'input:is([type=search]:not([role=combobox]), [role=searchbox], [placeholder*=search i], [placeholder*=such i], [placeholder*=cherch i], [placeholder*=filt i], [aria-label*=search i], [aria-label*=such i], [aria-label*=cherch i])';
+      'input:is([type=search]:not([role=combobox]), [role=searchbox], [placeholder*=search i], [placeholder*=such i], [placeholder*=cherch i], [placeholder*=filt i], [aria-label*=search i], [aria-label*=such i], [aria-label*=cherch i]):not([role=combobox] *)';
     return pathOf(element)
       .slice(1, 9)
       .some((each) => isSmall(each, FIELD_PIXELS) && allIn(each, SEARCHES).length > 0);

@@ -96,7 +96,8 @@ export function isHarmless({ words, says }: ControlName, facts: ControlFacts): b
       const asks = isQuestion || readWords(about, languages) === 'order';
       // What is chosen below "Copy to" is copied there.
       if (asks && field && !searches(field)) return false;
-      if (APPLIES.test(words)) return !asks && !facts.isRowTitle && !/post/i.test(method);
+      if (APPLIES.test(words))
+        return !asks && !facts.isBesideCode && !facts.isRowTitle && !/post/i.test(method);
       if (CONFIRMS.test(words)) return !asks && isOfFilter && facts.isButton === true;
       if (isWriteLink(address, words, isOrder)) return false;
       if (isQuestion || /post/i.test(method)) return reading === 'shows';
