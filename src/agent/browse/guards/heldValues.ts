@@ -48,7 +48,7 @@ export function isFilter(field: Field): boolean {
     return !isInRecord && (saysView || field.isNearSearch === true);
   }
   if (FILTER_NAMES.test(name) && !KEEPS.test(name)) return true;
-  const isOfView = (each: string) => VIEWS.test(each) || (kind === 'toggle' && LENGTHS.test(each));
+  const isOfView = (each: string) => isView(each) || (kind === 'toggle' && LENGTHS.test(each));
   if (shown.some(isOfView) && !KEEPS.test(name)) return true;
   if (isInRecord || SETTINGS.test(place)) return false;
   const [value = ''] = shown;
@@ -73,9 +73,9 @@ export const savesAtOnce = (field: Field): boolean =>
   (field.kind !== 'text' ||
     (!field.hasButton && [...field.shown, ...(field.others ?? [])].some(isValue)));
 
-/** Returns whether the field searches the whole tool or its list. */
-export const searches = ({ name }: Field): boolean =>
-  /search|(?<!be|unter|ver)such|cherch|find|filt/i.test(name);
+/** Returns whether a field with that name searches the tool or its list. "Findings" and "Research" don't. */
+export const searches = (name: string): boolean =>
+  /(?<!re)search|(?<!be|unter|ver)such|cherch|trouv|\bfind\b|\blook(?:ing)?\b|filt/i.test(name);
 
 /** Returns whether it finds a command and does it at once. */
 export const isPalette = ({ name }: Field): boolean => /\b(?:commands?|palette)\b/i.test(name);

@@ -211,6 +211,13 @@ test.each<[FocusedElementInfo | null, true | RegExp]>([
   [input('text', { label: 'What are you looking for?' }), true],
   [input('text', { label: 'Search messages' }), true],
   [
+    input('text', {
+      label: 'Findings',
+      field: { kind: 'text', name: 'Findings', place: '', shown: ['Disk full'] },
+    }),
+    /would write content/,
+  ],
+  [
     button('Apply'),
     /^the focused element is BUTTON "Apply"; it is not a text field\. To search or filter, click the search input first, then type\.$/,
   ],

@@ -1,6 +1,6 @@
 import { cutText } from '../../../shared/text.ts';
 import { isCharacter, keysOf } from '../driver/keys.ts';
-import { isFilter, isPalette, savesAtOnce } from './heldValues.ts';
+import { isFilter, isPalette, savesAtOnce, searches } from './heldValues.ts';
 import type { ControlFacts, ElementAtPoint, FocusedElementInfo } from './pageFacts.ts';
 import { isWriteLink } from './writeAddresses.ts';
 import { changesData, isHarmless } from './writeControls.ts';
@@ -39,7 +39,6 @@ const COMPOSES = new RegExp(
   ].join('|')})(?!\\p{L})`,
   'iu',
 );
-const SEARCHES = /search|filter|find|look|such|cherch|trouv/i;
 
 /**
  * Returns whether text may be typed into the focused element. That is allowed only to search or to
@@ -52,7 +51,7 @@ export function typingTargetVerdict(focused: FocusedElementInfo | null): GuardVe
   const { tag, type = '', role = '', contentEditable, readOnly, label = '', field } = focused;
   const isTypeable =
     SEARCH_ROLES.test(role) || (tag === 'INPUT' && TYPEABLE_INPUT_TYPES.test(type));
-  const isSearch = (type === 'search' && role !== 'combobox') || SEARCHES.test(label);
+  const isSearch = (type === 'search' && role !== 'combobox') || searches(label);
   const composes =
     !isSearch && (COMPOSES.test(label) || (field !== undefined && savesAtOnce(field)));
   if (isTypeable && !composes && !readOnly) return OK;

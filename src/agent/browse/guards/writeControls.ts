@@ -69,11 +69,12 @@ export function isHarmless({ words, says }: ControlName, facts: ControlFacts): b
       // Nobody knows which field a calendar above the page belongs to.
       if (!field) return false;
       // What is chosen below "Categorize" is saved, even in a list's toolbar.
-      if (isAbovePage && readWords(about, languages) === 'order' && !searches(field)) return false;
+      if (isAbovePage && readWords(about, languages) === 'order' && !searches(field.name))
+        return false;
       if (isPast(words)) return true;
       // What a search suggests may be an order, and so may a checkbox or what is in a menu.
       const isButton = facts.isButton || field.kind === 'tick';
-      if (isOrder && (searches(field) || field.name === '' || isButton)) return false;
+      if (isOrder && (searches(field.name) || field.name === '' || isButton)) return false;
       return !savesAtOnce(field);
     case 'cross':
       return isOfFilter && !isAbovePage;
@@ -95,7 +96,7 @@ export function isHarmless({ words, says }: ControlName, facts: ControlFacts): b
       const isQuestion = about.includes('?');
       const asks = isQuestion || readWords(about, languages) === 'order';
       // What is chosen below "Copy to" is copied there.
-      if (asks && field && !searches(field)) return false;
+      if (asks && field && !searches(field.name)) return false;
       if (APPLIES.test(words))
         return !asks && !facts.isBesideCode && !facts.isRowTitle && !/post/i.test(method);
       if (CONFIRMS.test(words)) return !asks && isOfFilter && facts.isButton === true;
