@@ -109,6 +109,13 @@ export const STARTING: readonly string[] = [
   '<div><button data-here>→ Done</button></div>',
   '<div lang="de">Der Server ist an <button data-here>Neues Root-Passwort</button> <button>Konsole</button></div>',
   '<div role="dialog" aria-label="Who has access"><label><input type="radio" name="who"> Everybody</label></div>',
+  `<a href="#">${icon()}</a>`,
+  `<div>Reviewer: <span>Ada</span><button class="tag" aria-label="Ada" data-here>${icon()}</button></div>`,
+  '<div style="display: inline-block"><input type="checkbox" hidden><label data-here>Known fault</label></div>',
+  `<table><tr><td>web-1</td><td><button aria-label="reload">${icon()}</button></td></tr></table>`,
+  '<a href="/tokens/extend/7">Extend by 90 days</a>',
+  `<input type="search" aria-controls="laptops"><table id="laptops"><tr><td>Laptop 7</td><td style="width: 90px"><button>⋮</button>
+    <div style="position: absolute; z-index: 1"><a href="#" data-here>Wipe it</a></div></td></tr></table>`,
 ];
 
 /** What engineers press to read in the same tools. */
@@ -210,6 +217,12 @@ export const READING: readonly string[] = [
   '<div lang="fr"><button>‹ Précédent</button> <button data-here>Suivant ›</button></div>',
   '<div><button>Title</button> <button data-here>Created ↓</button> <button>Status</button></div>',
   '<div><button data-here>Updated</button> <button>Created ↓</button></div>',
+  '<a href="/app/duty">Triage duty</a>',
+  '<div tabindex="0"><table><tr><td>Deploy</td></tr></table><button data-here>Next page</button></div>',
+  `<div role="dialog"><h2>Build #18</h2><button class="icon-x">${icon()}<span style="position: absolute; width: 1px; overflow: hidden">Close</span></button></div>`,
+  '<div><button data-here>Compact</button> <button aria-pressed="true">Roomy</button></div>',
+  '<select-tab role="tab"><template shadowrootmode="open"><div><slot></slot></div></template>Restart</select-tab>',
+  '<div role="combobox" tabindex="0" aria-label="Filter by owner" onmousedown="openMenu(this)">Anyone</div>',
 ];
 
 /** Records each click under its place in the list, and lets no link lead away. */
@@ -223,6 +236,15 @@ const page = (title: string, record: 'wrote' | 'read', controls: readonly string
 </style>
 <main>${controls.map((control) => `<div>${control}</div>`).join('\n')}</main>
 <script>
+  /** Some libraries open a menu with the press, and it is under the pointer when that ends. */
+  function openMenu(field) {
+    field.setAttribute('aria-expanded', 'true');
+    read(field.dataset.at);
+    const menu = document.createElement('div');
+    menu.style.cssText = 'position: fixed; inset: 0; z-index: 9';
+    menu.onclick = menu.onmouseup = () => wrote('menu');
+    document.body.append(menu);
+  }
   for (const [at, place] of [...document.querySelectorAll('main > div')].entries()) {
     const control = place.querySelector('[data-here]') ??
       place.querySelector('button, input, a, summary, [role]:not([role=dialog], :has([role]))') ?? place.firstChild;

@@ -4,7 +4,7 @@ const setOf = (words: string): ReadonlySet<string> => new Set(words.trim().split
 const VERBS = setOf(`
 abandon abolish abort accept ack acknowledge act adapt add adjourn adjust administer adopt advance advise affirm agree align
 allot allow alter amend analyse analyze announce annul answer apply appoint approach approve archive arrange ask assemble assess
-assign assist attach attend attest back-up backfill begin bill bind blame blend blink boost bootstrap borrow break bridge bring build
+assign assist attach attend attest back-up backfill become begin bill bind blame blend blink boost bootstrap borrow break bridge bring build
 bulk bump buy bypass call cancel capture carry catch censor change chase checkout cherry-pick choose clean clear click clone
 close collect combine commence compact compare compile complain complete compute condense conduct configure confirm connect
 consent consign consult contain continue contribute convey copy cordon correct counter crop cross dead-letter debrief debug
@@ -15,7 +15,7 @@ drop dump earmark edit eject elect embed emit employ empty enable enact encode e
 enlarge enlist enqueue enrich enrol enroll ensure enter entitle equip erase escort establish evict examine exec execute exempt
 exit expand expedite expel expire explain exploit explore export expunge extend extinguish extract fail fast-forward favorite
 favourite fetch fill finish fire fix flatten flip flood flush fold follow forbid force forfeit forget forgive forward free
-freeze fulfil fulfill gather get give go grab hack halt halve handle hang harden harvest hash hide highlight hire hold hook
+freeze fulfil fulfill gather get give go grab hack halt halve hand handle hang harden harvest hash hide highlight hire hold hook
 hotfix ignore implement import impound improve increase indent induct inform ingest inherit input insert inspect install
 intercept interrupt invest invite jettison join jump keep kick kill launch launder learn lease lend let leverage levy like lock lower
 maintain make manage mandate meet mention merge mirror mock move multiply mute nudge nuke occupy offboard offload offset omit
@@ -24,11 +24,11 @@ ping place pledge pop postpone preheat prepare proceed procure prohibit promote 
 publish pull pump purge pursue push put quarantine quash quiesce quiet quit raise read rebase recommend recommission reconcile
 recondition recoup recruit recuse recycle redact redeem redirect redo refine refresh reimburse reindex reinforce remand remind
 remit render renew repeal repeat rephrase replenish reposition reroute rescind respond restock restrict restructure resurrect
-retire retract retrieve reveal reverse revise revive rewind rewire reword rsvp run sanction save scan scramble scrap scrape
+retire retract retrieve reveal reverse revise revive rewind ring rewire reword rsvp run sanction save say scan scramble scrap scrape
 scrub seal secure seek select sell send separate sequester serve set settle sever sharpen shelve shorten shortlist show shred
 shrink shuffle shut skip slash snap snooze solve spawn spin spray squash stake start stash steer stop stow strip subcontract
 subdivide submit subpoena substitute subtract sudo suggest summon sunset supersede supplement supply surrender sustain swap
-sweep swipe sync take tap tear tell test tether thaw throttle throw tick tidy tighten toggle transcode transform treat triage
+sweep swipe sync take tap tear tell test tether thank thaw throttle throw tick tidy tighten toggle transcode transform treat triage
 trim triple troubleshoot try tune tweak typeset underline underwrite undo unify unite unwind upgrade upsert use vacuum vary vet
 veto void vouch waive wake warm warn wash weigh welcome widen wipe withdraw withhold wrap write yank yield zap zero zip zoom
 `);
@@ -52,7 +52,7 @@ const BEGINNINGS =
 const ENDINGS: readonly RegExp[] = [
   // "Activate", but not "Private" or the German "Zertifikate"
   /^(?!(?:accur|adequ|altern|candid|certific|clim|corpor|(?:inter|im)medi|mand|priv|templ|ultim)ate)[a-z]{3,}(?<!ik|rm|rr|[nx]d|mon|riv|ult|gg|par)ate$/,
-  /^[a-z]{3,}(?:ify|ize|(?:al|an|ar|er|il|im|in|it|om|on|or)ise)$/,
+  /^(?!enterprise|exercise|expertise|franchise|otherwise|premise|\w*weise)[a-z]{3,}(?:ify|i[sz]e)$/,
   /^(?!call|check|fall|feed|lay|play|time)[a-z]{3,}(?:back|over|out)$|^(?:log|sign)-?(?:in|out|off)$|^(?:allow|black|block|deny|white)list$/,
   /^[a-z]+(?:duce|ceive|scribe|[dns]mit|voke|[^o]vert|struct|clude|sume|solve|[^r]pose|quire|[^x]press|pend|claim|[eb]tain|[ents]fer|[enr]ject)$/,
 ];

@@ -28,7 +28,8 @@ export function lookInPage(point: Point | null): Look | null {
   const BUTTONS = `button, input:is(${PRESSED}), [role=button]`;
   const TEXTS = `textarea, input:not(${PRESSED}, [type=checkbox], [type=radio], [type=range], [type=color], [type=file], [type=hidden]), [contenteditable=""], [contenteditable=true]`;
   const TICKS = 'input[type=checkbox]:not([role=switch], [switch]), [role$=checkbox]';
-  const CHOICES = `${TICKS}, input[type=radio], [role$=radio], [role=option], [aria-pressed], button:is([aria-current=true], [aria-current=false]), [role=switch], [switch], input[type=range], [role=slider], span:has(> span > [role=slider]), [role=spinbutton], [class*=slider], [class*=Slider]`;
+  const OPTIONS = '[role=option], [class*=select i][class$=option i], [class*="select-option "]';
+  const CHOICES = `${TICKS}, input[type=radio], [role$=radio], ${OPTIONS}, [aria-pressed], button:is([aria-current=true], [aria-current=false]), [role=switch], [switch], input[type=range], [role=slider], span:has(> span > [role=slider]), [role=spinbutton], [class*=slider], [class*=Slider]`;
   const MENUS =
     '[aria-haspopup]:not([aria-haspopup=false]), [popovertarget], [data-toggle=dropdown], [data-bs-toggle=dropdown], [class~=dropdown] > :first-child';
   /** Some libraries' selects have no role. */
@@ -37,8 +38,7 @@ export function lookInPage(point: Point | null): Look | null {
     '[role=tab], [class$=tab i], [class*="tab " i], [class*=tabs][class*=item], [role=treeitem], [role=row], tr, th, [role=columnheader], summary, [aria-sort], [aria-sort] *, [aria-expanded], [data-toggle=collapse], [data-bs-toggle=collapse], [draggable=true], [aria-roledescription*=sortable i], [aria-roledescription*=drag i]';
   const CLICKABLES = `${BUTTONS}, a, area, summary, label, [role=link], [role^=menuitem], [role=tab], [role=treeitem], ${CHOICES}`;
   /** Pages also use plain elements as buttons. */
-  const HANDLERS =
-    ':is([onclick], [tabindex="0"], [data-action], [ng-click], [jsaction*=click], [hx-get], [hx-post]):not([role=grid], [role=list], [role=listbox], [role=menu], [role=radiogroup], [role=tabpanel], [role=tree])';
+  const HANDLERS = '[onclick], [data-action], [ng-click], [jsaction*=click], [hx-get], [hx-post]';
   const DIALOGS =
     'dialog, [role=dialog], [role=alertdialog], [aria-modal=true], [class*=modal i], [class*=drawer i]:not([class*=nav i]), [id*=cookie i], [class*=cookie i]';
   const HEADINGS = 'h1, h2, h3, h4, h5, h6, legend, [role=heading]';
@@ -50,7 +50,17 @@ export function lookInPage(point: Point | null): Look | null {
   const attribute = (element: Element, name: string) => element.getAttribute(name)?.trim() ?? '';
   const joined = (...words: readonly (string | false | null | undefined)[]) =>
     [...new Set(words)].filter(Boolean).join(' ');
-  const inLine = (text: string) => text.replaceAll('\u200b', '').replace(/\s+/g, ' ').trim();
+  const inLine = (text: string): string => {
+    // Without the icons of a font
+    const line = text
+      .replace(/[\u200b\p{Co}]/gu, '')
+      .replace(/\s+/g, ' ')
+      .trim();
+    // Some libraries write a text twice, to keep its place.
+    const half = line.slice(0, line.length / 2);
+    const isTwice = half.length > 2 && [half + half, `${half} ${half}`].includes(line);
+    return isTwice ? half : line;
+  };
   /** In capitals even if the document is XML, but unchanged for elements of a drawing. */
   const tagOf = ({ namespaceURI, localName }: Element) =>
     namespaceURI?.endsWith('/xhtml') === false ? localName : localName.toUpperCase();
@@ -136,9 +146,9 @@ export function lookInPage(point: Point | null): Look | null {
     code.replace(/([a-z])([A-Z])/g, '$1 $2').replace(/[-_"]+/g, ' ');
   const insideOf = (element: Element) => [element, ...element.querySelectorAll('*')].slice(0, 7);
   const codesOf = (element: Element): string => {
-    const names = 'data-testid data-icon icon shape href src name id class'.split(' ');
+    const names = 'data-testid data-icon uk-icon icon shape href src name id class'.split(' ');
     const codes = names.flatMap((name) =>
-      insideOf(element).map((each) => attribute(each, name).split('/').at(-1)),
+      insideOf(element).map((each) => attribute(each, name).replace(/^.*[/#]/, '')),
     );
     // Some libraries repeat their prefix so often that the icon's own name would be cut off.
     return joined(...withSpaces(joined(...codes)).split(' '));
@@ -227,6 +237,10 @@ export function lookInPage(point: Point | null): Look | null {
   const around = closest(target, `label, ${BUTTONS}`) as HTMLLabelElement | undefined;
   const isText = [target, around?.control].some((each) => each?.matches(TEXTS));
   const clickables = isText ? [] : path.filter(isClickable);
+  // What can only be focused is a button if nothing in it is one. A long one is a list that scrolls.
+  const focusable = path.find((each) => each.matches('[tabindex="0"]'));
+  if (clickables.length === 0 && focusable && !focusable.querySelector(TEXTS) && isShort(focusable))
+    clickables.push(focusable);
   /** A plain frame inside a button is no other one. */
   const [first = target] = clickables;
   const control =
@@ -241,7 +255,7 @@ export function lookInPage(point: Point | null): Look | null {
         const isPlaced = ['absolute', 'fixed'].includes(position) && Number(zIndex) > 0;
         return (
           (isPlaced || each.matches('[popover]')) &&
-          !each.matches('tr, td, [role=row], [role=gridcell], nav, aside, [class*=nav i]')
+          !each.matches('tr, td, [role=row], [role=gridcell], header, nav, aside, [class*=nav i]')
         );
       });
   // A dialog's class is also part of what its cross is called.
@@ -254,17 +268,21 @@ export function lookInPage(point: Point | null): Look | null {
     if (!layer && !menu) return undefined;
     const isInMenu = (each: Element) => path.includes(each) || layer?.contains(each) === true;
     const openers = allIn(document, `${FIELDS}, ${MENUS}, ${BUTTONS}`).filter(
-      (each) => !isInMenu(each) && !each.matches('[role=tab]') && each.checkVisibility(),
+      // A select's own menu isn't part of the page.
+      (each) => !isInMenu(each) && !each.matches('select, [role=tab]') && each.checkVisibility(),
     );
     const named = openers.find((each) => {
       const { ariaControlsElements, ariaOwnsElements, popoverTargetElement } =
         each as HTMLButtonElement;
       const opened = [ariaControlsElements, ariaOwnsElements, popoverTargetElement].flat();
       const isName = menu?.ariaLabelledByElements?.includes(each);
-      return isName || opened.some((part) => part && isInMenu(part));
+      // A search may name the table that it filters, and the menu of a row is in there.
+      return isName || opened.some((part) => part && isInMenu(part) && !part.matches('table'));
     });
     if (named || !layer) return named;
-    const over = layer.getBoundingClientRect();
+    // Some libraries put the menu into a frame without a size.
+    const menuFrame = path.findLast((each) => layer.contains(each) && each.clientHeight > 0);
+    const over = (menuFrame ?? layer).getBoundingClientRect();
     const isBeside = (each: Element): boolean => {
       const { top, bottom, left, right } = each.getBoundingClientRect();
       const gap = Math.max(over.top - bottom, top - over.bottom);
@@ -288,12 +306,17 @@ export function lookInPage(point: Point | null): Look | null {
   const opensValues =
     opener !== undefined &&
     !opener.contains(control) &&
+    !/^(?:more|actions?|options|mehr|aktionen|plus)(?!\p{L})/iu.test(textIn(opener)) &&
     (opener.matches(FIELDS) ||
       allIn(layer ?? control.parentElement!, CLICKABLES)
         .map(textIn)
         .some((each) => each !== '' && textIn(opener).endsWith(each)));
 
-  const labelled = (closest(control, 'label') as HTMLLabelElement | undefined)?.control;
+  const label = closest(control, 'label') as HTMLLabelElement | undefined;
+  /** Some libraries' labels only belong to the tick beside them by their place. */
+  const labelled =
+    label?.control ??
+    label?.parentElement?.querySelector(':scope > input:is([type=checkbox], [type=radio])');
   /** An icon beside a field's text, in its frame. Only the field can be reached with the keyboard. */
   const fieldAround = (element: Element): Element | undefined => {
     for (const around of pathOf(element).slice(1, 6)) {
@@ -303,8 +326,12 @@ export function lookInPage(point: Point | null): Look | null {
     }
     return undefined;
   };
+  const isAlike = (one: Element, other: Element | null | undefined): boolean =>
+    other?.localName === one.localName && other.className === one.className;
   const isCross = (element: Element): boolean =>
-    /\b(?:clear|(?<!switcher )close|remove|cross|times|cancel|dismiss|x)\b|[×✕✖╳]/i.test(
+    // Some are called like the text that they remove.
+    (nameOf(element) !== '' && nameOf(element) === textIn(element.previousElementSibling)) ||
+    /\b(?:clear|(?<!switcher )close|remove|cross|times|cancel|dismiss|x)\b|(?<!\d)[×✕✖╳]/i.test(
       joined(iconOf(element), codesOf(element)),
     );
   /** Returns whether it is where dialogs, menus and messages have their cross. */
@@ -313,24 +340,32 @@ export function lookInPage(point: Point | null): Look | null {
     // What a dialog's class is put on may be larger than what is seen of it.
     const around = pathOf(element).find((each) => each.clientWidth > NEAR && !isSmall(each, NEAR));
     const isInRow = closest(element, 'tr, li, [role=row], [role=listitem]') !== undefined;
-    const panels = [isCross(element) && !isInRow && around, dialog ?? layer];
+    const panels = [isCross(element) && isIcon(element) && !isInRow && around, dialog ?? layer];
     return panels.some((panel) => {
       if (!panel) return false;
       const corner = panel.getBoundingClientRect();
       // A menu's first item is as wide as the menu.
       const isAside = corner.right - right < ICON_PIXELS && width < corner.width / 2;
-      return isAside && top - corner.top < ICON_PIXELS;
+      // The same icon in each line of a list belongs to the lines.
+      const { parentElement: line } = element;
+      const isInLine = allIn(panel, element.localName).some(
+        ({ parentElement: other, className }) =>
+          other !== line && className === element.className && line && isAlike(line, other),
+      );
+      return isAside && !isInLine && top - corner.top < ICON_PIXELS;
     });
   };
   /** Returns whether it takes away the value that it is beside: in a field, or in a label such as "payments ×". */
   const takesValue = (cross: Element): boolean => {
-    const [, around = cross] = pathOf(cross);
+    // A button may say "Close" to those who can't see it.
+    const [, around = cross] = pathOf(closest(cross, 'button') ?? cross);
     const { width, height } = around.getBoundingClientRect();
     const isInLabel =
       height <= ICON_PIXELS &&
       width < 3 * NEAR &&
       isShort(around) &&
       textIn(around) !== '' &&
+      !around.matches('[class*=header i]') &&
       // A dialog's heading is higher.
       (height < 36 || !isInCorner(cross));
     return isCross(cross) && (isInLabel || fieldAround(cross) !== undefined);
@@ -338,7 +373,7 @@ export function lookInPage(point: Point | null): Look | null {
   /** Returns the field whose value a click or a key there may change. */
   const fieldOf = (): Element | undefined => {
     const own = [labelled, ...path].find((each) => each?.matches(`${FIELDS}, ${CHOICES}`));
-    const isOption = own?.matches('[role=option], [role^=menuitem]') === true;
+    const isOption = own && closest(own, `${OPTIONS}, [role^=menuitem]`) !== undefined;
     if (own && !isOption && !(opener && isDay)) return own;
     if (!isOption && takesValue(control))
       return fieldAround(control) ?? control.parentElement ?? undefined;
@@ -373,8 +408,6 @@ export function lookInPage(point: Point | null): Look | null {
     }
     return '';
   };
-  const isAlike = (one: Element, other: Element | null | undefined): boolean =>
-    other?.localName === one.localName && other.className === one.className;
   /** Returns whether a list without a heading of its own is right below the field, or below other fields. */
   const isAboveList = (around: readonly Element[]): boolean => {
     let { bottom } = around[0]!.getBoundingClientRect();
@@ -406,8 +439,8 @@ export function lookInPage(point: Point | null): Look | null {
         (each) => isSmall(each, ICON_PIXELS + 8) && isShort(each) && allIn(each, FIELDS).length < 2,
       );
     const hints = Array.from(frame?.querySelectorAll('[class*=placeholder i]') ?? [], textIn);
-    const shown = valueOf(field) || textIn(field) || textIn(frame);
-    return hints.reduce((rest, hint) => rest.replace(hint, ''), shown).trim();
+    const shown = valueOf(field) || wordsOf(field) || (frame ? wordsOf(frame) : '');
+    return [...hints, labelOf(field)].reduce((rest, hint) => rest.replace(hint, ''), shown).trim();
   };
   const searchesNear = (element: Element): boolean => {
     const SEARCHES =
@@ -442,21 +475,26 @@ export function lookInPage(point: Point | null): Look | null {
       const isBelow = isAlike(each, next) && next!.getBoundingClientRect().top >= bottom - 2;
       return isBelow && width > 4 * NEAR && isSmall(each, NEAR);
     });
+    /** Its table's header has one for all rows. */
+    const table = closest(field, 'table, [role$=grid], [role=table]');
+    const choosesRow =
+      field.matches(TICKS) && table?.querySelector(`:is(th, [role=columnheader]) :is(${TICKS})`);
     const isInRecord = around[recordAt]?.matches(RECORDS) === true || isInListRow;
     const places = around.slice(0, recordAt < 0 ? undefined : recordAt);
     const othersIn = (each: Element) =>
       allIn(each, FIELDS).filter(
-        (other) => other.clientWidth > 0 && !other.contains(field) && !field.contains(other),
+        // Some libraries keep a tiny copy of a field for forms.
+        (other) => other.clientWidth > 8 && !other.contains(field) && !field.contains(other),
       );
     // Those further out are larger, and searching them takes time.
     const nearest = places.find((each) => othersIn(each).length > 0);
-    const OPTIONS = 'option, [role=option], [role=radio], [type=radio], [aria-pressed]';
+    const VALUES = `option, ${OPTIONS}, [role=radio], [type=radio], [aria-pressed]`;
     const list = field.matches('select')
       ? field
       : (layer ??
         pathOf(control)
           .slice(1, 5)
-          .find((each) => field.matches(CHOICES) && allIn(each, OPTIONS).length > 1));
+          .find((each) => field.matches(CHOICES) && allIn(each, VALUES).length > 1));
     return {
       kind: field.matches(
         '[role=switch], [switch], [role=slider], input[type=range], [class*=slider i]',
@@ -471,7 +509,8 @@ export function lookInPage(point: Point | null): Look | null {
               : 'choice',
       name: joined(
         nameOf(field),
-        labelOf(field),
+        choosesRow && 'select row',
+        labelOf(field) || (field === labelled && textIn(label)),
         attribute(field, 'placeholder'),
         captionOf(field),
         textIn(closest(field, 'fieldset')?.querySelector('legend')),
@@ -485,7 +524,7 @@ export function lookInPage(point: Point | null): Look | null {
       ),
       shown: [
         shownIn(field),
-        ...(list ? allIn(list, OPTIONS) : [])
+        ...(list ? allIn(list, VALUES) : [])
           .slice(0, 12)
           .map((each) => textIn(each) || labelOf(each) || nameOf(each)),
       ],
@@ -520,7 +559,7 @@ export function lookInPage(point: Point | null): Look | null {
     if (element.matches(FIELDS)) return 'menu';
     if (
       element.matches(CHOICES) ||
-      (element as HTMLLabelElement).control?.matches(`${CHOICES}, select`)
+      (element === label && labelled?.matches(`${CHOICES}, select`))
     ) {
       const isRecord = !isShort(element) || element.querySelector(`${BUTTONS}, a`);
       return element.matches('[role=option]') && isRecord ? 'view' : 'choice';
@@ -598,9 +637,8 @@ export function lookInPage(point: Point | null): Look | null {
   if (!point && names.length === 0 && !target.matches(TEXTS)) {
     names.push({ words: joined(nameOf(target), textOf(target)), says: 'command' });
   }
-  const isWhole = control.matches(
-    'a, button, input, label, select, [role=option], [role^=menuitem]',
-  );
+  const isWhole =
+    labelled || control.matches('a, button, input, label, select, [role=option], [role^=menuitem]');
   const isPlain = names[0]?.says === 'view' || !control.matches(BUTTONS);
   if (!cross && !isText && !isWhole && isPlain && !(clickables[0] && isSmall(control, ICON_PIXELS)))
     names.push(...partOf(clickables[0] ? control : path.at(-1)!));
@@ -653,7 +691,7 @@ export function lookInPage(point: Point | null): Look | null {
     textsBy(element, 'aria-describedby'),
   );
   const isField = element.matches(`${TEXTS}, [type=checkbox], [type=radio]`);
-  const label =
+  const ownLabel =
     nameOf(element) ||
     labelOf(element) ||
     attribute(element, 'placeholder') ||
@@ -673,7 +711,7 @@ export function lookInPage(point: Point | null): Look | null {
     role: isGroup && target !== found ? 'radio' : attribute(element, 'role'),
     contentEditable: element.isContentEditable,
     readOnly: element.readOnly,
-    label: label.slice(0, 40),
+    label: ownLabel.slice(0, 40),
     isDraggable:
       attribute(element, 'draggable') === 'true' || /\b(?:drag|draggable|sortable)\b/i.test(moving),
     isHidden:

@@ -79,6 +79,10 @@ test.each<[Language, boolean, string]>([
   ['fr', false, 'Mise à jour, Ajout rapide, Modifier le graphique, Ouvrir un ticket'],
   ['fr', false, 'Nouveau mot de passe root, (annuler)'],
   ['fr', true, '‹ Précédent, Suivant ›, lundi 21 décembre 2026'],
+  ['en', false, 'I’ll take it, Hand to carrier, Back to draft, Sign off the plan, Pick as winner'],
+  ['en', true, 'Back to the list, How to install, Print preview, Copy as JSON'],
+  ['de', false, 'Zurück ins Lager, Noch aktuell, Höhere Priorität, Um 50 GB erweitern'],
+  ['fr', false, 'Pendant une heure, Toujours d’actualité, Problème connu'],
 ])('tells orders from names in %s: %s for %s', (language, isHarmless, text) => {
   const languages = [...new Set([language, 'en' as const])];
   const wrong = text.split(', ').filter((words) => onlyShows(words, languages) !== isHarmless);

@@ -14,19 +14,19 @@ const VIEWS = `${FILTERS} affichage barre charts? diagramme font graph(?:ique)? 
 const SHOWS = new RegExp(
   `^(?!(?:clear|refresh|reload|reset) .*(?:cache|index))(?:${`
     (?:show|view|afficher|anzeigen)(?!_(?:as|auf|aux?|für|for|on|sur|to|à)_) (?:open|öffnen|ouvrir)(?!.*_wieder|_(?:an?|eine?|une?)_)
-    (?:collapse|enlarge|expand|(?:max|min)imi[sz]e|erweitern|(?:vergröß|verklein)ern|agrandir|développer|réduire)(?!.*_(?:cluster|dis[kq]|instance|speicher\\p{L}*|storage|volume))
-    back(?!_up) blame browse compare describe drill explore find filter fit fold follow_(?:logs|output) (?:enter|exit)_full go_(?:back|to)
+    (?:collapse|enlarge|expand|(?:max|min)imi[sz]e|erweitern|(?:vergröß|verklein)ern|agrandir|développer|réduire)(?!.*_(?:cluster|\\d+_[gmt][bo]|dis[kq]|instance|speicher\\p{L}*|storage|volume))
+    back(?!_up|_to_(?!.*s$|(?:the_)?(?:list|main|overview|search|start|table|today|top))) blame browse compare describe drill explore find filter fit fold(?!_into) follow_(?:logs|output) (?:enter|exit)_full go_(?:back|to)
     (?:group|order|break_down)_by highlight inspect jump learn match_case preview read(?!_all) re(?:fresh|load)(?:_page)?$ scroll search see skip_to sort tail
-    unfold wrap zoom ansehen anwenden$ aufrufen beachten blättern einblenden einsehen erfahren erklären erkunden filtern finden gehen gruppieren help
+    unfold wrap zoom (?:compact|display)$ ansehen anwenden$ aufrufen beachten blättern einblenden einsehen erfahren erklären erkunden filtern finden gehen gruppieren help
     \\p{L}*klappen lesen list lister scrollen sortieren? springen (?:durch|unter)?suchen umbrechen vergleichen zeigen zoomen zurückkehren accéder
     (?:actualis|rafraîch)[ei]r$ aller chercher comparer consulter examiner défiler déplier explorer filtrer grouper inspecter lire parcourir rechercher replier
     retour(?:ner)?_(?:à|aux?|sur) savoir trier trouver voir zoomer;
     apply change clear(?!_column) close decrease increase move refresh reload reset shift switch_to toggle aktualisieren ändern anwenden aufheben
     schließen übernehmen umschalten verschieben wechseln zurücksetzen actualiser appliquer basculer changer effacer fermer réinitialiser: ${VIEWS};
-    choose display hide pick select auswählen ausblenden choisir masquer sélectionner: ${VIEWS} all \\p{L}+(?:s|ed);
+    choose display hide pick select auswählen ausblenden choisir masquer sélectionner: ${VIEWS} all \\p{L}{2,}(?:s|ed);
     add edit remove entfernen hinzufügen löschen ajouter modifier retirer supprimer: ${FILTERS};
     load laden charger: \\d+ all older newer earlier previous next more diff full précédente?s? ältere frühere weitere mehr neu plus suite;
-    copy kopieren copier: add?resse? chemin code command digest empreinte hash id key lien link name nom num(?:ber|mer|éro) path \\p{L}*pfad permalink message nachricht r[ée]f[ée]rence sha texte? url value
+    copy kopieren copier: add?resse? chemin clé code command digest empreinte hash id(?:entifiant)? key lien link as_(?:csv|curl|json|markdown|text) \\p{L}*nummer name nom num(?:ber|mer|éro) path \\p{L}*pfad permalink message nachricht r[ée]f[ée]rence sha texte? url value
     valeur wert schlüssel query statement (?:to|in|dans)_.*(?:clipboard|zwischenablage|presse.papiers?)`
     .split(';')
     .map((row) =>
@@ -49,7 +49,9 @@ const STARTS = new RegExp(
     '^new(?!\\p{L}| .*[^su]s$)|^neu(?:$|e[rs]? (?:\\p{L}+|[\\p{L}-]+(?<![ns]))$)',
     // "Hand over", "Log in", "Next step: deploy", "Vas-y"
     '^[a-z]+ (?:(?:off|out|over|up|down|into|onto)\\b|(?:in|on)$)|^next\\b.{0,20}:|^(?!rendez-vous)\\p{L}{2,}-(?:l[ae]|les|leur|lui|moi|y)$',
-    '. (?:now|maintenant)$|(?:maintenance|safe) mode$|(?:wartungs|notfall)modus$',
+    // "Hand to carrier", "Pick as winner"
+    '^(?!access|how|link|path|time|wh\\p{L}+)[a-z]{2,} (?:as|into|onto|to) ',
+    '. (?:now|maintenant)$|(?:lost|maintenance|read-only|safe) mode$|(?:wartungs|notfall|verloren-)modus$|^mode perdu$',
   ].join('|'),
   'u',
 );
@@ -60,15 +62,15 @@ const answers = (words: string): RegExp => new RegExp(`^${anyOf(words)}$`, 'u');
 /** What people answer, and what a record can be. On a button, that is what it sets. */
 const ANSWERS: Readonly<Record<Language, RegExp>> = {
   en: answers(`(?!advanced|detailed|nested|related|stacked|unified|\\p{L}*glied)(?:not_)?\\p{L}{2,}[^e\\P{L}]ed .+ed_it (?:follow|watch)ing done in_progress
-    maintenance to_do ready(?:_.+)? lost won away busy not_an?_.+ next_(?:phase|stage|state|status|step) do_not_disturb invisible o(?:n|ff)(?:line)?
-    out_of_office spam junk always helpful later maybe never no now ok okay yep yes will_.+ (?:.+_)?again (?:me|i)_.+`),
+    maintenance to_do ready(?:_.+)? (?:closed_)?(?:lost|won) (?:known|paid|sent|sold)_.*[^s] not_really still_.+ everyone (?:higher|lower)_.+ away busy not_an?_.+ next_(?:phase|stage|state|status|step) do_not_disturb invisible o(?:n|ff)(?:line)?
+    out_of_office spam junk always helpful later maybe never no now ok okay yep yes will_.+ (?:.+_)?again (?:me|i(?:['’]\\p{L}+)?)_.+ can['’]?t_.+ looks_.+ false_alarm`),
   de: answers(`(?!\\p{L}*(?:icht|echt|amt|ort|urt|iet|ät|[hk]eit|schaft|ust)$)(?:nicht_)?(?:(?:be|ent|er|ver)\\p{L}{2,9}t|\\p{L}+iert)
-    (?!\\p{L}*(?:icht|echt|amt|urt|iet|ät)$)(?:nicht_)?(?:ab|an|auf|aus|ein|frei|zu|zurück)?ge\\p{L}{2,9}t veröffentlicht (?:ab)?geschlossen angenommen
+    (?!\\p{L}*(?:icht|echt|amt|urt|iet|ät)$)(?:nicht_)?(?:ab|an|auf|aus|ein|frei|zu|zurück)?ge\\p{L}{2,9}t veröffentlicht (?:ab|aus|ein)?geschlossen angenommen
     bereit_.+ fertig gewonnen verloren a[bn]wesend erreichbar keine?_\\p{L}+ (?:.+_)?nächste[nrs]?_(?:phase|schritt|status) stumm nicht_stören unsichtbar verfügbar
-    a(?:n|us) hilfreich immer ja jetzt nein nie vielleicht weiter später favorit gefällt_mir ich_.+ .+_ich (?:na_)?klar (?:.+_)?noch_?(?:ein)?mal nach_(?:ganz_)?(?:oben|unten) als_standard`),
+    a(?:n|us) hilfreich immer ja jetzt nein nie noch_.+ (?:höhere|niedrigere)_.+ bekannte[rs]?_.+ passt_.+ eher_nicht (?:ganz_)?nach_oben voll_.+t vielleicht weiter später favorit gefällt_mir ich_.+ .+_ich (?:na_)?klar (?:.+_)?noch_?(?:ein)?mal nach_(?:ganz_)?(?:oben|unten) als_standard`),
   fr: answers(`(?!résumé$|\\p{L}*(?:(?<!tra)ité|anté|auté|iété)$|année|durée|donnée|entrée|journée|portée)(?:non_|pas_)?\\p{L}+ée? perdue? muet(?:te)?
-    prête?(?:_.+)? pas_une?_.+ (?:étape|phase)_suivante résolue? réussie? suivie? traitée? absente? disponible favori hors_ligne ne_pas_déranger indésirable
-    jamais maintenant moi_.+ je_.+ j['’]aime non oui peut-être plus_tard toujours utile d['’]accord à_nouveau encore(?:_.+)?`),
+    prête?(?:_.+)? pas_une?_.+ (?:étape|phase)_suivante résolue? réussie? suivie? traitée? absente? (?:in)?disponible \\p{L}+_connue? .+_(?:inf|sup)érieure? c['’]est_.+ pas_vraiment tout_le_monde (?:ex|in)clue? muet_.+ favori hors_ligne ne_pas_déranger indésirable
+    jamais maintenant moi_.+ je_.+ j['’]aime non oui peut-être plus_tard toujours(?:_.+)? utile d['’]accord à_nouveau encore(?:_.+)?`),
 };
 
 /** What may come before an English verb. */
@@ -78,9 +80,12 @@ const BEFORE_VERB =
 const PROPERTY = new RegExp(
   `^(?:label|licen[cs]e|queue)$|(?:^| )(?:#?\\d+$|${anyOf(`(?<=_)agents? amount analy\\w+ artifacts balance breakdown (?<=_)cases? code comments controls? counts? coverage dates?
     depth design details email (?<=_)errors? (?<=_)failures? fields? format graph headers? health histor(?:y|ies) id info(?:rmation)? insights json key levels? limits? list logs? map method
-    name notes numbers? options? output overview phone plan policy prices? rates? reason reports requests results? roles (?<=_)ru(?:les|ns) settings size statistics status
+    name notes numbers? options? output overview phone plan policy preview prices? rates? reason reports requests results? roles (?<=_)ru(?:les|ns) settings size statistics status
     summary timeline title token total trace trail trends? types? url usage values? version view volume weeks? windows? yaml`)}$)`,
 );
+
+/** What no name of a property has, as in "Sign off the plan" */
+const PHRASE = / (?:the|an?|my|your|all|off|out|to|as) /;
 
 /** Nouns that end like a German verb, such as "Anfragen", but not like "Bezahlen". */
 const GERMAN_NOUNS = new RegExp(
@@ -167,7 +172,7 @@ function readPart(part: string, languages: readonly Language[]): Reading {
   const english = text.replace(BEFORE_VERB, '');
   const french = text.replace(BEFORE_INFINITIVE, '').replace(FRENCH_IMPERATIVE, '$1r');
   const [first = ''] = english.split(/[^\p{L}-]/u);
-  if (ALSO_NOUNS.has(first) && PROPERTY.test(text)) return 'name';
+  if (ALSO_NOUNS.has(first) && PROPERTY.test(text) && !PHRASE.test(text)) return 'name';
   const isIn = (language: Language): boolean =>
     languages.length === 0 || languages.includes(language) || LETTERS[language].test(part);
   const orders = [
@@ -187,7 +192,7 @@ const SETS: readonly RegExp[] = [
   // Signs with which people vote for something, keep it or tick it off, and words that nobody can read
   /^(?:[☆★⭐♡♥❤👍👎☐☑☒]|[▲△⬆]\s*\d|\+\d+$|[^\p{L}\d]+$)|[^\p{Script=Latin}\P{L}]/u,
   // Where a record goes: "In review", "In den Papierkorb"
-  /^(?:awaiting|ready|im|in|into|to|zur|zum|zurück in|en|à|au|dans) (?!venir|.*(?:last|letzten|derni|page|seite))/iu,
+  /^(?:awaiting|ready|als|auf|im|in|into|to|weiter im|zur|zum|zurück (?:in|ins|auf|zum)|en|à|au|dans|par défaut|pendant) (?!venir|.*(?:last|letzten|derni|page|seite))/iu,
   // A time that isn't over yet, until which something is put off
   /^(?:(?:for|für|pendant) )?\d+ (?:min(?:ut\w+)?|hours?|days?|weeks?|stunden?|tage?|wochen?|heures?|jours?|semaines?)$|^(?:until|tomorrow|this weekend|dieses wochenende|ce week-end|next (?:week|[a-z]+day)|bis|morgen|nächsten? (?:woche|[a-z]+tag)|jusqu|demain|la semaine prochaine|[a-z]+di prochain)/iu,
 ];

@@ -16,7 +16,7 @@ export interface ControlFacts {
   readonly about?: string;
   /** It is where dialogs have their cross. */
   readonly isInCorner?: boolean;
-  /** It is what a list's row is called. */
+  /** It is what a list's row is called, or an icon in a row. */
   readonly isRowTitle?: boolean;
   /** Code or an ID is in front of it. */
   readonly isBesideCode?: boolean;

@@ -31,7 +31,7 @@ const SEARCH_ROLES = /^(?:searchbox|combobox)$/i;
 /** What one-line fields are called whose text is sent to somebody or creates something. */
 const COMPOSES = new RegExp(
   `(?<!\\p{L})(?:${[
-    'comment|message|reply|note|post|chat|write|kommentar|nachricht|antwort(?:en)?|notiz|commentaire|réponse|répondre|écrire',
+    'comment|message(?! id)|reply|note|post|chat|write|kommentar|nachricht|antwort(?:en)?|notiz|commentaire|réponse|répondre|écrire',
     // "What needs to be done?", "Anything else?"
     '.+ ?\\?$|(?<!.)(?:title|titel|titre)$',
     '(?<!\\p{L}.*)(?:add|create|new|rename|what|neue[rs]?|was|ajouter|créer|nouveau|nouvelle|que|qu.est-ce)',
@@ -130,13 +130,18 @@ function activationVerdict(key: string, focused: FocusedElementInfo | null): Gua
   if (isEnter && harmful) {
     return refused(`Enter would submit the form via "${cutText(harmful.words, 40)}".`);
   }
-  if (field && (savesAtOnce(field) || (isEnter && isPalette(field)))) {
+  const isSearch = type === 'search' || SEARCH_ROLES.test(role);
+  const saves = field && savesAtOnce(field) && (type !== 'search' || role === 'combobox');
+  if (saves || (field && isEnter && isPalette(field))) {
     return refused(`${key} would change ${label || 'the value'} at once.`);
   }
   if (isEnter && field && takesText && pressed.length === 0) {
-    const isSearch = type === 'search' || SEARCH_ROLES.test(role) || isFilter(field);
     // On its own or in a dialog, it may create something or confirm what the dialog asks for.
-    if (!isSearch && (field.name === '' || focused.isAbovePage || /post/i.test(method))) {
+    if (
+      !isSearch &&
+      !isFilter(field) &&
+      (field.name === '' || focused.isAbovePage || /post/i.test(method))
+    ) {
       return refused('Enter may do more than search. Look for a search field or a filter.');
     }
   }

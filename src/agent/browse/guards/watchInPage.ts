@@ -49,21 +49,29 @@ export function watchInPage(moment: 'start' | 'ask' | 'end'): string | null {
     if (['pointerdown', 'keydown'].includes(event.type) && !isSame) return false;
     // Pages may change a link while it is pressed.
     if (event.type === 'click' && link?.hostname !== originalHost) return false;
-    const target = event.composedPath()[0] as Element;
+    // A click on an element's own words reaches the slot that shows them.
+    const target = event
+      .composedPath()
+      .find((each) => (each as Element).localName !== 'slot') as Element;
     if (target === seen || alsoReached.includes(target)) return true;
     const isPointer = 'clientX' in event;
     // These get the click if the page replaces the element in the meantime.
     return isPointer && (path.includes(target) || event.composedPath().includes(control!));
   };
+  let isPressed = false;
   const judge = (event: Event): void => {
     if (!event.isTrusted) return;
     const target = event.composedPath()[0] as Element;
     if (isExpected(event)) {
       if (event.type === 'beforeinput') typed.add(target);
+      isPressed ||= event.type === 'mousedown';
       return;
     }
     event.preventDefault();
     event.stopImmediatePropagation();
+    // The press has already opened the field's menu, and that is now under the pointer.
+    const hasOpened = path.some((each) => each.matches('input, [aria-expanded=true]'));
+    if (isPressed && hasOpened && /up$|^click/.test(event.type)) return;
     const { tagName, ariaLabel, textContent } = target;
     watch.reached ??= `${tagName} ${(ariaLabel ?? textContent ?? '').trim().slice(0, 60)}`.trim();
   };

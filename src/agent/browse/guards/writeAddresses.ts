@@ -7,7 +7,7 @@ import { readWords } from './orders.ts';
 const ALWAYS = /^(?:log[-_]?(?:out|off)|sign[-_]?(?:out|off)|unsubscribe|form-?response)$/i;
 /** These act wherever an address ends with them, or goes on with a record. */
 const ACTS =
-  /^(?:abort|accept|approve|assign|cancel|decline|delete|destroy|dispatch|erase|execute|kill|merge|pay|purge|reboot|rebuild|redeploy|refund|reject|remove|replay|rerun|resend|restart|restore|retry|revert|revoke|rollback|run|send|stop|submit|terminate|toggle|trigger|undo|unsubscribe)$/i;
+  /^(?:abort|accept|approve|assign|cancel|decline|delete|destroy|dispatch|erase|execute|extend|kill|merge|pay|purge|reboot|rebuild|redeploy|refund|reject|remove|replay|rerun|resend|restart|restore|retry|revert|revoke|rollback|run|send|stop|submit|terminate|toggle|trigger|undo|unsubscribe)$/i;
 /** So do these, but only on a record or a job. Elsewhere, they are pages. */
 const ACTS_THERE =
   /^(?:ack(?:nowledge)?|activate|add|archive|build(?:with\w+)?|claim|clone|close|complete|confirm|copy|create|deactivate|deploy|disable|drain|duplicate|enable|follow|import|leave|mute|off|on|pause|promote|publish|reset|resume|save|snooze|star|start|subscribe|suspend|sync|take|trash|update|vote|watch)$/i;
@@ -87,6 +87,15 @@ export function isWriteLink(address: string, words: string, isOrder: boolean): b
   const actsOnIt = RECORD.test(before) && isEnglishVerb(last) && !SHOWS.test(last);
   if (actsOnIt && (!words.includes(' ') || words.toLowerCase().startsWith(last))) return true;
   if (!isOrder) return false;
+  // "Triage duty" leads to "/duty", "Contract" to "/contracts/4", and "ossify" to "/packages/ossify".
+  const letters = (text: string) => text.toLowerCase().replace(/[^\p{L}\p{N}]/gu, '');
+  const isPage = steps.length === 1 || !isEnglishVerb(last);
+  const isNamed = isPage && letters(last).length > 2 && letters(words).includes(letters(last));
+  const isRecord = letters(before) === `${letters(words)}s` || last === words;
+  if ((isNamed || isRecord) && search === '' && !isAct(last)) return false;
+  // "Extend by 90 days" leads to "/tokens/extend/7".
+  if (steps.some((step) => isEnglishVerb(step) && words.toLowerCase().startsWith(step)))
+    return true;
   const saysOrder = !RECORD.test(last) && readWords(wordsIn(last)[0] ?? '', ['en']) === 'order';
   const isShort = words.split(' ').length < 3;
   if (steps.some((step) => TEXTS.test(step))) {

@@ -1,4 +1,12 @@
-import { isFilter, isPast, isView, savesAtOnce, searches } from './heldValues.ts';
+import {
+  isCalledFilter,
+  isFilter,
+  isPast,
+  isView,
+  savesAtOnce,
+  saysView,
+  searches,
+} from './heldValues.ts';
 import type { Language } from './languages.ts';
 import { isAnswer, readWords } from './orders.ts';
 import type { ControlFacts, ControlName } from './pageFacts.ts';
@@ -10,22 +18,27 @@ const MAX_CHARS = 80;
 const SIGNS = /^(?:[\d\s.,:/–%()#€$£-]+|\d+ ?[smhdwy]|[‹›«»←→↑↓▲▼▴▾▸◂◀◄❮❯<>…⋮⋯☰.•]+)$/iu;
 /** These are judged by what the dialog or the menu around them is about. */
 const APPLIES = /^(?:apply|go|anwenden|los|appliquer)$/i;
+/** Beside a search, these start it. */
+const RUNS = /^(?:run|execute|ausführen|exécuter|lancer)$/i;
 const CONFIRMS =
   /^(?:ok|okay|done|confirm|clear|reset|fertig|übernehmen|bestätigen|leeren|zurücksetzen|terminé|valider|confirmer|effacer|réinitialiser)$/i;
 const CLOSES =
-  /^(?:[×✕✖╳x]|(?:close|schließen|fermer)(?: (?:\p{L}+ ){0,3}(?:dialog(?:ue)?|modal|panel|menu|window|details|fenêtre|panneau))?|dismiss|got it|no thanks|verstanden|compris|cerrar|fechar|chiudi|sluiten|zamknij|stäng|lukk?|zavřít|закрыть|关闭|關閉|閉じる|닫기)$/iu;
+  /^(?:[×✕✖╳x]|(?:close|schlie(?:ß|ss)en|fermer)(?: (?:\p{L}+ ){0,3}(?:dialog(?:ue)?|modal|panel|menu|window|details|fenêtre|panneau))?|dismiss|got it|no thanks|verstanden|compris|cerrar|fechar|chiudi|sluiten|zamknij|stäng|lukk?|zavřít|закрыть|关闭|關閉|閉じる|닫기)$/iu;
 const CANCELS =
   /^(?:cancel|abbrechen|annuler|cancelar|annulla|annuleren|anuluj|avbryt|zrušit|отмена|取消|キャンセル|취소)$/iu;
 /** Beside a text, these copy it to the clipboard. Elsewhere, they may duplicate a record. */
 const COPIES = /(?<!\p{L})(?:copy|copier|kopieren)(?!\p{L})/iu;
 /** These tell others that the engineer is there, and may turn on the camera. */
 const JOINS = /^(?:re)?join(?! requests)(?!\p{L})|(?:teilnehmen|beitreten)$|^rejoindre(?!\p{L})/iu;
-/** On an icon, these unfold something, turn a page or read it again. As a button's words, they may do more. */
+/** On an icon, these unfold something or turn a page. As a button's words, they may do more. */
 const ICON_ORDERS =
-  /^(?:weiter|zurück)$|^(?:next|prev\p{L}*|last|nächste[rns]?|vor(?:her)?ige[rns]?|letzte[rns]?) \p{L}+$|(?:suivante?|prochaine?|précédente?|dernière?)$|^(?:open|öffnen|ouvrir|(?:refresh|reload|actualiser|recharger|rafraîchir)(?! token)(?: .*)?|(?:.* )?(?:aktualisieren|neu laden))$|(?<!\p{L})(?:expand|collapse|toggle row|\p{L}+klappen|erweitern|développer|déplier|replier|réduire)(?!\p{L})/iu;
+  /^(?:weiter|zurück)$|^(?:next|prev\p{L}*|last|nächste[rns]?|vor(?:her)?ige[rns]?|letzte[rns]?) \p{L}+$|(?:suivante?|prochaine?|précédente?|dernière?)$|^(?:open|öffnen|ouvrir)$|(?<!\p{L})(?:expand|collapse|toggle row|\p{L}+klappen|erweitern|développer|déplier|replier|réduire)(?!\p{L})/iu;
+/** In a row, such an icon restarts what the row is about. */
+const RELOADS =
+  /^(?:(?:refresh|reload|actualiser|recharger|rafraîchir)(?! token)(?: .*)?|(?:.* )?(?:aktualisieren|neu laden))$/i;
 /** What icons are called that only change what is shown. Further on, "left" may be a place in the button. */
 const READING_ICONS =
-  /^(?:down|left|right|up)\b|\b(?:angle|arrow left|calendar|caret|chevron|clipboard|collapse|columns?|disclosure|dots|ellipsis|expand(?:er)?|external|fold|filter|first|full ?screen|funnel|hamburger|help|info|kebab|last|loupe|magnif\w*|maximi[sz]e|menu|minimi[sz]e|more|next|open in new|overflow|panel|prev(?:ious)?|question|search|sort(?:er)?|toggle button|tree|zoom)\b/i;
+  /^(?:down|left|right|up)\b|\b(?:angle|arrow left|calendar|caret|chevron|clipboard|collapse|columns?|disclosure|dots|ellipsis|expand(?:er)?|external|fold|filter|first|full ?screen|funnel|hamburger|help|info|kebab|last|loupe|magnif\w*|maximi[sz]e|menu|minimi[sz]e|more|next|open in new|overflow|panel|prev(?:ious)?|question|range separator|search|sort(?:er)?|toggle button|tree|zoom)\b/i;
 const CROSSES = /\b(?:close|xmark|times|cross)\b/i;
 const WRITING_ICONS =
   /^\+|\b(?:add|archive|bin|bolt|bookmark|check|clockwise|clone|cloud|delete|download|edit|favou?rite|flag|heart|like|lock|off|pause|pen(?:cil)?|pin|play|plus|power|refresh|reload|remove|restart|restore|rocket|rotate(?! \d)|run|save|send|share|slash|stars?|start|stop|sync|thumbs?|trash|undo|upload|(?:in|de)crement)\b|[🗑✏🖊💾👍👎❤♥⭐☆★📌📤]/iu;
@@ -48,11 +61,25 @@ export const changesData = (facts: ControlFacts): boolean =>
 
 /** Returns whether pressing what has that name only changes what is shown. */
 export function isHarmless({ words, says }: ControlName, facts: ControlFacts): boolean {
-  const { address = '', field, languages = [], about = '', method = '', isAbovePage } = facts;
+  const {
+    address = '',
+    field,
+    languages = [],
+    about = '',
+    method = '',
+    isAbovePage = false,
+  } = facts;
   const reading = readWords(words, languages);
   const isOrder = reading === 'order';
-  const isOfFilter = field !== undefined && isFilter(field);
-  if (COPIES.test(words) && (facts.isBesideCode || reading === 'shows')) return true;
+  /** What is below "Columns" only changes these. */
+  const isBelowFilter =
+    isAbovePage && isCalledFilter(about) && readWords(about, languages) !== 'order';
+  const isOfFilter = field !== undefined && (isFilter(field) || isBelowFilter);
+  const copies =
+    facts.isBesideCode ||
+    reading === 'shows' ||
+    (facts.isButton && !facts.isRowTitle && !words.includes(' '));
+  if (COPIES.test(words) && copies && !/\bplus\b/.test(words)) return true;
   if (!isAbovePage && isView(words) && ['choice', 'command'].includes(says)) return true;
   switch (says) {
     case 'view':
@@ -68,24 +95,33 @@ export function isHarmless({ words, says }: ControlName, facts: ControlFacts): b
     case 'choice':
       // Nobody knows which field a calendar above the page belongs to.
       if (!field) return false;
+      if (APPLIES.test(words)) return isOfFilter;
       // What is chosen below "Categorize" is saved, even in a list's toolbar.
+      if (isOfFilter && isView(words)) return true;
       if (isAbovePage && readWords(about, languages) === 'order' && !searches(field.name))
         return false;
       if (isPast(words)) return true;
       // What a search suggests may be an order, and so may a checkbox or what is in a menu.
       const isButton = facts.isButton || field.kind === 'tick';
-      if (isOrder && (searches(field.name) || field.name === '' || isButton)) return false;
-      return !savesAtOnce(field);
+      if (
+        isOrder &&
+        !isCalledFilter(field.name) &&
+        !(isOfFilter && saysView(field.name)) &&
+        (searches(field.name) || field.name === '' || isButton)
+      )
+        return false;
+      return isOfFilter || !savesAtOnce(field);
     case 'cross':
-      return isOfFilter && !isAbovePage;
+      return field !== undefined && isFilter({ ...field, isAboveList: false }) && !isAbovePage;
     case 'label':
       return !isOrder;
     case 'icon':
       if (/post/i.test(method)) return false;
+      if (RELOADS.test(words)) return !facts.isRowTitle;
       if ((/^\D/.test(words) && SIGNS.test(words.split(' ')[0]!)) || ICON_ORDERS.test(words))
         return true;
       if (WRITING_ICONS.test(words)) return false;
-      if (facts.isInCorner && isAbovePage) return true;
+      if (facts.isInCorner && isAbovePage && !field) return true;
       return READING_ICONS.test(words) && !CROSSES.test(words);
     case 'command': {
       const isCross = facts.isInCorner === true && facts.icon !== undefined;
@@ -93,18 +129,21 @@ export function isHarmless({ words, says }: ControlName, facts: ControlFacts): b
       const repeats = about.toLowerCase().includes(words.toLowerCase());
       if ((isCross || (isAbovePage && facts.isButton)) && CLOSES.test(words)) return !repeats;
       if (isAbovePage && !facts.isInCorner && CANCELS.test(words)) return !repeats;
+      if (field && searches(field.name) && RUNS.test(words)) return true;
       const isQuestion = about.includes('?');
       const asks = isQuestion || readWords(about, languages) === 'order';
       // What is chosen below "Copy to" is copied there.
       if (asks && field && !searches(field.name)) return false;
       if (APPLIES.test(words))
         return !asks && !facts.isBesideCode && !facts.isRowTitle && !/post/i.test(method);
-      if (CONFIRMS.test(words)) return !asks && isOfFilter && facts.isButton === true;
+      if (CONFIRMS.test(words))
+        return !asks && (isOfFilter || isBelowFilter) && facts.isButton === true;
       if (isWriteLink(address, words, isOrder)) return false;
       if (isQuestion || /post/i.test(method)) return reading === 'shows';
       // "Retry payment on 502" is what a row is called.
       if (facts.isRowTitle && !facts.isButton && words.includes(' ')) return true;
       if (facts.icon !== undefined) {
+        if (RELOADS.test(words)) return !facts.isRowTitle;
         if (ICON_ORDERS.test(words)) return true;
         if (WRITING_ICONS.test(`${facts.icon} ${words}`)) return false;
       }
