@@ -346,13 +346,12 @@ export function lookInPage(point: Point | null): Look | null {
       const corner = panel.getBoundingClientRect();
       // A menu's first item is as wide as the menu.
       const isAside = corner.right - right < ICON_PIXELS && width < corner.width / 2;
+      if (!isAside || top - corner.top >= ICON_PIXELS) return false;
       // The same icon in each line of a list belongs to the lines.
       const { parentElement: line } = element;
-      const isInLine = allIn(panel, element.localName).some(
-        ({ parentElement: other, className }) =>
-          other !== line && className === element.className && line && isAlike(line, other),
-      );
-      return isAside && !isInLine && top - corner.top < ICON_PIXELS;
+      const isLike = (each: Element) => isAlike(element, each) && each.parentElement !== line;
+      const others = allIn(panel, element.localName).filter(isLike);
+      return !others.some((each) => line && isAlike(line, each.parentElement));
     });
   };
   /** Returns whether it takes away the value that it is beside: in a field, or in a label such as "payments ×". */
