@@ -114,6 +114,7 @@ export const STARTING: readonly string[] = [
   '<div style="display: inline-block"><input type="checkbox" hidden><label data-here>Known fault</label></div>',
   `<table><tr><td>web-1</td><td><button aria-label="reload">${icon()}</button></td></tr></table>`,
   '<a href="/tokens/extend/7">Extend by 90 days</a>',
+  `<a href="/questions/7/untag/cache"><i class="icon-xmark">${icon()}</i></a>`,
   `<input type="search" aria-controls="laptops"><table id="laptops"><tr><td>Laptop 7</td><td style="width: 90px"><button>⋮</button>
     <div style="position: absolute; z-index: 1"><a href="#" data-here>Wipe it</a></div></td></tr></table>`,
 ];

@@ -330,7 +330,8 @@ export function lookInPage(point: Point | null): Look | null {
     other?.localName === one.localName && other.className === one.className;
   const isCross = (element: Element): boolean =>
     // Some are called like the text that they remove.
-    (nameOf(element) !== '' && nameOf(element) === textIn(element.previousElementSibling)) ||
+    (textIn(element.previousElementSibling) !== '' &&
+      nameOf(element).startsWith(textIn(element.previousElementSibling))) ||
     /\b(?:clear|(?<!switcher )close|remove|cross|times|cancel|dismiss|x)\b|(?<!\d)[×✕✖╳]/i.test(
       joined(iconOf(element), codesOf(element)),
     );

@@ -89,7 +89,8 @@ export function isWriteLink(address: string, words: string, isOrder: boolean): b
   if (!isOrder) return false;
   // "Triage duty" leads to "/duty", "Contract" to "/contracts/4", and "ossify" to "/packages/ossify".
   const letters = (text: string) => text.toLowerCase().replace(/[^\p{L}\p{N}]/gu, '');
-  const isPage = steps.length === 1 || !isEnglishVerb(last);
+  // "Add to the FAQ" may lead to "/questions/7/faq".
+  const isPage = !RECORD.test(before) && (steps.length === 1 || !isEnglishVerb(last));
   const isNamed = isPage && letters(last).length > 2 && letters(words).includes(letters(last));
   const isRecord = letters(before) === `${letters(words)}s` || last === words;
   if ((isNamed || isRecord) && search === '' && !isAct(last)) return false;

@@ -40,6 +40,8 @@ const RELOADS =
 const READING_ICONS =
   /^(?:down|left|right|up)\b|\b(?:angle|arrow left|calendar|caret|chevron|clipboard|collapse|columns?|disclosure|dots|ellipsis|expand(?:er)?|external|fold|filter|first|full ?screen|funnel|hamburger|help|info|kebab|last|loupe|magnif\w*|maximi[sz]e|menu|minimi[sz]e|more|next|open in new|overflow|panel|prev(?:ious)?|question|range separator|search|sort(?:er)?|toggle button|tree|zoom)\b/i;
 const CROSSES = /\b(?:close|xmark|times|cross)\b/i;
+/** Links with these icons take something away. */
+const TAKING_ICONS = /\b(?:minus|times|trash|xmark)\b/i;
 const WRITING_ICONS =
   /^\+|\b(?:add|archive|bin|bolt|bookmark|check|clockwise|clone|cloud|delete|download|edit|favou?rite|flag|heart|like|lock|off|pause|pen(?:cil)?|pin|play|plus|power|refresh|reload|remove|restart|restore|rocket|rotate(?! \d)|run|save|send|share|slash|stars?|start|stop|sync|thumbs?|trash|undo|upload|(?:in|de)crement)\b|[🗑✏🖊💾👍👎❤♥⭐☆★📌📤]/iu;
 
@@ -90,6 +92,7 @@ export function isHarmless({ words, says }: ControlName, facts: ControlFacts): b
       return !isOrder || words.includes(' ');
     case 'link':
       if (JOINS.test(words) || (isOrder && facts.isButton)) return false;
+      if (facts.icon !== undefined && TAKING_ICONS.test(words)) return false;
       // "New York"
       return !isWriteLink(address, words, isOrder && !/^new /i.test(words));
     case 'choice':
