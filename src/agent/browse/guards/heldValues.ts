@@ -14,9 +14,10 @@ const SWITCHERS = /segment|toggle(?!able)|(?:radio|button|btn|select)-?(?:group|
 const SELECTS = /select|chosen|choice|tag--/i;
 /** What switches and ticks are called that only change the view: "Show totals", "Nur meine". */
 const VIEW_NAMES =
-  /(?<!\p{L})(?:show(?! (?:for|in|on|to) )|hide(?! from)|(?<!can )view|display|only|mine|my|assigned to me|mir zugewiesen|meine?|m’ont|mes|me|include|exclude(?! from)|wrap|dense|live|auto-?refresh|compact|dark|zoom|compare|vergleich\p{L}*|comparer|en direct|overlay|highlight|expand|details|totals|stacked|log(?:arithmic)? scale|ansicht|anzeigen|zeige|zeilenumbruch|ein-?blenden|ausblenden|nur|einschließen|kompakt\p{L}*|dunkel\p{L}*|afficher(?! (?:aux?|dans|sur) )|affichage|masquer(?! aux?)|seulement|uniquement|inclure|exclure|compacte?|sombre)(?!\p{L})/iu;
+  /(?<!\p{L})(?:show(?! (?:for|in|on|to) )|hide(?! from)|(?<!can )view|display|only|mine|my|assigned to me|mir zugewiesen|meine?|m’ont|mes|me|include(?! in)|exclude(?! from)|wrap|dense|live|auto-?refresh|compact|dark|zoom|compare|vergleich\p{L}*|comparer|en direct|overlay|highlight|expand|details|totals|stacked|log(?:arithmic)? scale|ansicht|anzeigen|zeige|zeilenumbruch|ein-?blenden|ausblenden|nur|einschließen|kompakt\p{L}*|dunkel\p{L}*|afficher(?! (?:aux?|dans|sur) )|affichage|masquer(?! aux?)|seulement|uniquement|inclure(?! dans)|exclure|compacte?|sombre)(?!\p{L})/iu;
 /** Lists that aren't narrowed yet, and times that are over. "7d" may be how long something is kept. */
-const ALL = /^(?:.+: )?(?:all|any|alle[nrs]?|beliebig|tou(?:s|tes?)|no filter)(?!\p{L})/iu;
+const ALL =
+  /^(?:.+: )?(?:all|any|alle[nrs]?|beliebig|tou(?:s|tes?)(?! les (?:\d|minutes|heures|jours))|no filter)(?!\p{L})/iu;
 const PAST =
   /^(?:(?:the )?(?:last|past)|letzte[nrs]?|(?:les )?(?:\d+ )?derni(?:er|ère)s?)(?!\p{L})/iu;
 /** How much of a calendar is shown, and how a board can be shown. */
@@ -70,8 +71,8 @@ export function isFilter(field: Field): boolean {
     !field.isOpen &&
     SWITCHERS.test(place) &&
     /^\W*(?:segmented(?: control)?|radio-group)?$/.test(ownName);
-  if (isSwitcher && !others.some(isValue)) return true;
-  const [value = ''] = shown;
+  const [value = '', ...options] = shown;
+  if (isSwitcher && options.includes(value) && !others.some(isValue)) return true;
   const isInRecordsFields = [kind === 'toggle' ? '' : value, ...others].filter(isValue).length > 1;
   return (
     (kind !== 'text' && field.isNearSearch === true) ||

@@ -283,14 +283,18 @@ export function lookInPage(point: Point | null): Look | null {
     // Some libraries put the menu into a frame without a size.
     const menuFrame = path.findLast((each) => layer.contains(each) && each.clientHeight > 0);
     const over = (menuFrame ?? layer).getBoundingClientRect();
+    const gapTo = (each: Element): number => {
+      const { top, bottom } = each.getBoundingClientRect();
+      return Math.abs(Math.max(over.top - bottom, top - over.bottom));
+    };
     const isBeside = (each: Element): boolean => {
-      const { top, bottom, left, right } = each.getBoundingClientRect();
-      const gap = Math.max(over.top - bottom, top - over.bottom);
-      return over.left < right && over.right > left && Math.abs(gap) < FIELD_PIXELS / 2;
+      const { left, right } = each.getBoundingClientRect();
+      return over.left < right && over.right > left && gapTo(each) < FIELD_PIXELS / 2;
     };
     const distanceOf = (each: Element): number => {
       const { left, right } = each.getBoundingClientRect();
-      return Math.min(Math.abs(left - over.left), Math.abs(right - over.right));
+      const aside = Math.min(Math.abs(left - over.left), Math.abs(right - over.right));
+      return aside + gapTo(each);
     };
     const beside = openers.filter(isBeside).sort((a, b) => distanceOf(a) - distanceOf(b));
     // A dialog that lies above the page has no opener, but a popover may call itself a dialog.
