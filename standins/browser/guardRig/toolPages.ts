@@ -114,6 +114,7 @@ export const STARTING: readonly string[] = [
   '<div style="display: inline-block"><input type="checkbox" hidden><label data-here>Known fault</label></div>',
   `<table><tr><td>web-1</td><td><button aria-label="reload">${icon()}</button></td></tr></table>`,
   '<a href="/tokens/extend/7">Extend by 90 days</a>',
+  '<table><tr><th>Role</th><th><input type="checkbox"></th></tr><tr><td>Guest</td><td><input type="checkbox" data-here></td></tr></table>',
   `<a href="/questions/7/untag/cache"><i class="icon-xmark">${icon()}</i></a>`,
   `<input type="search" aria-controls="laptops"><table id="laptops"><tr><td>Laptop 7</td><td style="width: 90px"><button>⋮</button>
     <div style="position: absolute; z-index: 1"><a href="#" data-here>Wipe it</a></div></td></tr></table>`,
@@ -219,6 +220,7 @@ export const READING: readonly string[] = [
   '<div><button>Title</button> <button data-here>Created ↓</button> <button>Status</button></div>',
   '<div><button data-here>Updated</button> <button>Created ↓</button></div>',
   '<a href="/app/duty">Triage duty</a>',
+  '<table><tr><th><input type="checkbox"></th><th>Node</th></tr><tr><td><input type="checkbox" data-here></td><td>web-1</td></tr></table>',
   '<div tabindex="0"><table><tr><td>Deploy</td></tr></table><button data-here>Next page</button></div>',
   `<div role="dialog"><h2>Build #18</h2><button class="icon-x">${icon()}<span style="position: absolute; width: 1px; overflow: hidden">Close</span></button></div>`,
   '<div><button data-here>Compact</button> <button aria-pressed="true">Roomy</button></div>',

@@ -479,10 +479,12 @@ export function lookInPage(point: Point | null): Look | null {
       const isBelow = isAlike(each, next) && next!.getBoundingClientRect().top >= bottom - 2;
       return isBelow && width > 4 * NEAR && isSmall(each, NEAR);
     });
-    /** Its table's header has one for all rows. */
+    /** It comes first in its row, and the table's header has one for all rows. */
     const table = closest(field, 'table, [role$=grid], [role=table]');
     const choosesRow =
-      field.matches(TICKS) && table?.querySelector(`:is(th, [role=columnheader]) :is(${TICKS})`);
+      field.matches(TICKS) &&
+      closest(field, 'td, [role$=cell]')?.previousElementSibling === null &&
+      table?.querySelector(`:is(th, [role=columnheader]) :is(${TICKS})`);
     const isInRecord = around[recordAt]?.matches(RECORDS) === true || isInListRow;
     const places = around.slice(0, recordAt < 0 ? undefined : recordAt);
     const othersIn = (each: Element) =>
