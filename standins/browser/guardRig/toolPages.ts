@@ -222,7 +222,7 @@ export const READING: readonly string[] = [
   '<a href="/app/duty">Triage duty</a>',
   '<table><tr><th><input type="checkbox"></th><th>Node</th></tr><tr><td><input type="checkbox" data-here></td><td>web-1</td></tr></table>',
   '<div tabindex="0"><table><tr><td>Deploy</td></tr></table><button data-here>Next page</button></div>',
-  `<div role="dialog"><h2>Build #18</h2><button class="icon-x">${icon()}<span style="position: absolute; width: 1px; overflow: hidden">Close</span></button></div>`,
+  `<div role="dialog"><h2>Build #18</h2><button><svg class="icon-x" width="16" height="16"><path d="M2 2h12v12H2z"/></svg><span style="position: absolute; width: 1px; overflow: hidden">Close</span></button></div>`,
   '<div><button data-here>Compact</button> <button aria-pressed="true">Roomy</button></div>',
   '<select-tab role="tab"><template shadowrootmode="open"><div><slot></slot></div></template>Restart</select-tab>',
   '<div role="combobox" tabindex="0" aria-label="Filter by owner" onmousedown="openMenu(this)">Anyone</div>',

@@ -24,7 +24,7 @@ ping place pledge pop postpone preheat prepare proceed procure prohibit promote 
 publish pull pump purge pursue push put quarantine quash quiesce quiet quit raise read rebase recommend recommission reconcile
 recondition recoup recruit recuse recycle redact redeem redirect redo refine refresh reimburse reindex reinforce remand remind
 remit render renew repeal repeat rephrase replenish reposition reroute rescind respond restock restrict restructure resurrect
-retire retract retrieve reveal reverse revise revive rewind ring rewire reword rsvp run sanction save say scan scramble scrap scrape
+retire retract retrieve reveal reverse revise revive rewind rewire reword ring rsvp run sanction save say scan scramble scrap scrape
 scrub seal secure seek select sell send separate sequester serve set settle sever sharpen shelve shorten shortlist show shred
 shrink shuffle shut skip slash snap snooze solve spawn spin spray squash stake start stash steer stop stow strip subcontract
 subdivide submit subpoena substitute subtract sudo suggest summon sunset supersede supplement supply surrender sustain swap

@@ -57,12 +57,11 @@ export function isFilter(field: Field): boolean {
     return !isInRecord && (saysView(name) || field.isNearSearch === true);
   }
   if (KEEPS.test(name)) return false;
-  if (isCalledFilter(name)) return true;
+  if (FILTER_NAMES.test(name)) return true;
   const isOfView = (each: string) =>
     isView(each) || ((kind === 'toggle' || SWITCHERS.test(place)) && LENGTHS.test(each));
   // A room may be called "Gallery".
-  const isOpenList = field.isOpen === true && isInRecord === true;
-  if (shown.some(isOfView) && !isOpenList) return true;
+  if (shown.some(isOfView) && !(field.isOpen && isInRecord)) return true;
   if ((isInRecord && !field.isNearSearch) || SETTINGS.test(place)) return false;
   // "Net" and "Gross" beside each other, without a name or any field around them
   const ownName = shown.reduce((rest, each) => rest.replace(each, ''), name).trim();

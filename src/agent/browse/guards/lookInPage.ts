@@ -310,17 +310,18 @@ export function lookInPage(point: Point | null): Look | null {
   const opensValues =
     opener !== undefined &&
     !opener.contains(control) &&
+    // Below "More" are commands.
     !/^(?:more|actions?|options|mehr|aktionen|plus)(?!\p{L})/iu.test(textIn(opener)) &&
     (opener.matches(FIELDS) ||
       allIn(layer ?? control.parentElement!, CLICKABLES)
         .map(textIn)
         .some((each) => each !== '' && textIn(opener).endsWith(each)));
 
-  const label = closest(control, 'label') as HTMLLabelElement | undefined;
+  const labelAround = closest(control, 'label') as HTMLLabelElement | undefined;
   /** Some libraries' labels only belong to the tick beside them by their place. */
   const labelled =
-    label?.control ??
-    label?.parentElement?.querySelector(':scope > input:is([type=checkbox], [type=radio])');
+    labelAround?.control ??
+    labelAround?.parentElement?.querySelector(':scope > input:is([type=checkbox], [type=radio])');
   /** An icon beside a field's text, in its frame. Only the field can be reached with the keyboard. */
   const fieldAround = (element: Element): Element | undefined => {
     for (const around of pathOf(element).slice(1, 6)) {
@@ -332,10 +333,11 @@ export function lookInPage(point: Point | null): Look | null {
   };
   const isAlike = (one: Element, other: Element | null | undefined): boolean =>
     other?.localName === one.localName && other.className === one.className;
+  /** Some are called like the text beside them that they remove. */
+  const isCalledAfter = (element: Element, text: string): boolean =>
+    text !== '' && nameOf(element).startsWith(text);
   const isCross = (element: Element): boolean =>
-    // Some are called like the text that they remove.
-    (textIn(element.previousElementSibling) !== '' &&
-      nameOf(element).startsWith(textIn(element.previousElementSibling))) ||
+    isCalledAfter(element, textIn(element.previousElementSibling)) ||
     /\b(?:clear|(?<!switcher )close|remove|cross|times|cancel|dismiss|x)\b|(?<!\d)[×✕✖╳]/i.test(
       joined(iconOf(element), codesOf(element)),
     );
@@ -354,9 +356,10 @@ export function lookInPage(point: Point | null): Look | null {
       if (!isAside || top - corner.top >= ICON_PIXELS) return false;
       // The same icon in each line of a list belongs to the lines.
       const { parentElement: line } = element;
-      const isLike = (each: Element) => isAlike(element, each) && each.parentElement !== line;
-      const others = allIn(panel, element.localName).filter(isLike);
-      return !others.some((each) => line && isAlike(line, each.parentElement));
+      return !allIn(panel, element.localName).some(
+        ({ parentElement: other, className }) =>
+          className === element.className && other !== line && line && isAlike(line, other),
+      );
     });
   };
   /** Returns whether it takes away the value that it is beside: in a field, or in a label such as "payments ×". */
@@ -479,8 +482,8 @@ export function lookInPage(point: Point | null): Look | null {
       const isBelow = isAlike(each, next) && next!.getBoundingClientRect().top >= bottom - 2;
       return isBelow && width > 4 * NEAR && isSmall(each, NEAR);
     });
-    /** It comes first in its row, and the table's header has one for all rows. */
     const table = closest(field, 'table, [role$=grid], [role=table]');
+    /** It comes first in its row, and the table's header has one for all rows. */
     const choosesRow =
       field.matches(TICKS) &&
       closest(field, 'td, [role$=cell]')?.previousElementSibling === null &&
@@ -516,7 +519,7 @@ export function lookInPage(point: Point | null): Look | null {
       name: joined(
         nameOf(field),
         choosesRow && 'select row',
-        labelOf(field) || (field === labelled && textIn(label)),
+        labelOf(field) || (field === labelled && textIn(labelAround)),
         attribute(field, 'placeholder'),
         captionOf(field),
         textIn(closest(field, 'fieldset')?.querySelector('legend')),
@@ -565,7 +568,7 @@ export function lookInPage(point: Point | null): Look | null {
     if (element.matches(FIELDS)) return 'menu';
     if (
       element.matches(CHOICES) ||
-      (element === label && labelled?.matches(`${CHOICES}, select`))
+      (element === labelAround && labelled?.matches(`${CHOICES}, select`))
     ) {
       const isRecord = !isShort(element) || element.querySelector(`${BUTTONS}, a`);
       return element.matches('[role=option]') && isRecord ? 'view' : 'choice';
@@ -697,7 +700,7 @@ export function lookInPage(point: Point | null): Look | null {
     textsBy(element, 'aria-describedby'),
   );
   const isField = element.matches(`${TEXTS}, [type=checkbox], [type=radio]`);
-  const ownLabel =
+  const label =
     nameOf(element) ||
     labelOf(element) ||
     attribute(element, 'placeholder') ||
@@ -717,7 +720,7 @@ export function lookInPage(point: Point | null): Look | null {
     role: isGroup && target !== found ? 'radio' : attribute(element, 'role'),
     contentEditable: element.isContentEditable,
     readOnly: element.readOnly,
-    label: ownLabel.slice(0, 40),
+    label: label.slice(0, 40),
     isDraggable:
       attribute(element, 'draggable') === 'true' || /\b(?:drag|draggable|sortable)\b/i.test(moving),
     isHidden:

@@ -50,7 +50,7 @@ const STARTS = new RegExp(
     // "Hand over", "Log in", "Next step: deploy", "Vas-y"
     '^[a-z]+ (?:(?:off|out|over|up|down|into|onto)\\b|(?:in|on)$)|^next\\b.{0,20}:|^(?!rendez-vous)\\p{L}{2,}-(?:l[ae]|les|leur|lui|moi|y)$',
     // "Hand to carrier", "Pick as winner"
-    '^(?!access|how|link|path|time|wh\\p{L}+)[a-z]{2,} (?:as|into|onto|to) ',
+    '^(?!access|how|link|path|time|wh\\p{L}+)[a-z]{2,} (?:as|to) ',
     '. (?:now|maintenant)$|(?:lost|maintenance|read-only|safe) mode$|(?:wartungs|notfall|verloren-)modus$|^mode perdu$',
   ].join('|'),
   'u',
@@ -67,7 +67,7 @@ const ANSWERS: Readonly<Record<Language, RegExp>> = {
   de: answers(`(?!\\p{L}*(?:icht|echt|amt|ort|urt|iet|ät|[hk]eit|schaft|ust)$)(?:nicht_)?(?:(?:be|ent|er|ver)\\p{L}{2,9}t|\\p{L}+iert)
     (?!\\p{L}*(?:icht|echt|amt|urt|iet|ät)$)(?:nicht_)?(?:ab|an|auf|aus|ein|frei|zu|zurück)?ge\\p{L}{2,9}t veröffentlicht (?:ab|aus|ein)?geschlossen angenommen
     bereit_.+ fertig gewonnen verloren a[bn]wesend erreichbar keine?_\\p{L}+ (?:.+_)?nächste[nrs]?_(?:phase|schritt|status) stumm nicht_stören unsichtbar verfügbar
-    a(?:n|us) hilfreich immer ja jetzt nein nie noch_.+ (?:höhere|niedrigere)_.+ bekannte[rs]?_.+ passt_.+ eher_nicht (?:ganz_)?nach_oben voll_.+t vielleicht weiter später favorit gefällt_mir ich_.+ .+_ich (?:na_)?klar (?:.+_)?noch_?(?:ein)?mal nach_(?:ganz_)?(?:oben|unten) als_standard`),
+    a(?:n|us) hilfreich immer ja jetzt nein nie noch_.+ (?:höhere|niedrigere)_.+ bekannte[rs]?_.+ passt_.+ eher_nicht ganz_nach_oben voll_.+t vielleicht weiter später favorit gefällt_mir ich_.+ .+_ich (?:na_)?klar (?:.+_)?noch_?(?:ein)?mal nach_(?:ganz_)?(?:oben|unten) als_standard`),
   fr: answers(`(?!résumé$|\\p{L}*(?:(?<!tra)ité|anté|auté|iété)$|année|durée|donnée|entrée|journée|portée)(?:non_|pas_)?\\p{L}+ée? perdue? muet(?:te)?
     prête?(?:_.+)? pas_une?_.+ (?:étape|phase)_suivante résolue? réussie? suivie? traitée? absente? (?:in)?disponible \\p{L}+_connue? .+_(?:inf|sup)érieure? c['’]est_.+ pas_vraiment tout_le_monde (?:ex|in)clue? muet_.+ favori hors_ligne ne_pas_déranger indésirable
     jamais maintenant moi_.+ je_.+ j['’]aime non oui peut-être plus_tard toujours(?:_.+)? utile d['’]accord à_nouveau encore(?:_.+)?`),

@@ -27,6 +27,9 @@ const CHORDS =
   /^(?:(?:shift\+)?tab|escape|home|end|(?:shift\+)?(?:control|meta)\+(?:shift\+)?[acf])$/i;
 const TYPEABLE_INPUT_TYPES = /^(?:text|search|date)?$/i;
 const SEARCH_ROLES = /^(?:searchbox|combobox)$/i;
+/** A combobox may be the search in a record's own field. */
+const isSearchInput = ({ type, role }: FocusedElementInfo): boolean =>
+  type === 'search' && role !== 'combobox';
 
 /** What one-line fields are called whose text is sent to somebody or creates something. */
 const COMPOSES = new RegExp(
@@ -51,7 +54,7 @@ export function typingTargetVerdict(focused: FocusedElementInfo | null): GuardVe
   const { tag, type = '', role = '', contentEditable, readOnly, label = '', field } = focused;
   const isTypeable =
     SEARCH_ROLES.test(role) || (tag === 'INPUT' && TYPEABLE_INPUT_TYPES.test(type));
-  const isSearch = (type === 'search' && role !== 'combobox') || searches(label);
+  const isSearch = isSearchInput(focused) || searches(label);
   const composes =
     !isSearch && (COMPOSES.test(label) || (field !== undefined && savesAtOnce(field)));
   if (isTypeable && !composes && !readOnly) return OK;
@@ -130,18 +133,14 @@ function activationVerdict(key: string, focused: FocusedElementInfo | null): Gua
   if (isEnter && harmful) {
     return refused(`Enter would submit the form via "${cutText(harmful.words, 40)}".`);
   }
-  const isSearch = type === 'search' || SEARCH_ROLES.test(role);
-  const saves = field && savesAtOnce(field) && (type !== 'search' || role === 'combobox');
+  const saves = field && savesAtOnce(field) && !isSearchInput(focused);
   if (saves || (field && isEnter && isPalette(field))) {
     return refused(`${key} would change ${label || 'the value'} at once.`);
   }
   if (isEnter && field && takesText && pressed.length === 0) {
+    const isSearch = type === 'search' || SEARCH_ROLES.test(role) || isFilter(field);
     // On its own or in a dialog, it may create something or confirm what the dialog asks for.
-    if (
-      !isSearch &&
-      !isFilter(field) &&
-      (field.name === '' || focused.isAbovePage || /post/i.test(method))
-    ) {
+    if (!isSearch && (field.name === '' || focused.isAbovePage || /post/i.test(method))) {
       return refused('Enter may do more than search. Look for a search field or a filter.');
     }
   }

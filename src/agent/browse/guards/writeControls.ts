@@ -73,10 +73,10 @@ export function isHarmless({ words, says }: ControlName, facts: ControlFacts): b
   } = facts;
   const reading = readWords(words, languages);
   const isOrder = reading === 'order';
+  const isAboutOrder = readWords(about, languages) === 'order';
   /** What is below "Columns" only changes these. */
-  const isBelowFilter =
-    isAbovePage && isCalledFilter(about) && readWords(about, languages) !== 'order';
-  const isOfFilter = field !== undefined && (isFilter(field) || isBelowFilter);
+  const isBelowFilter = isAbovePage && isCalledFilter(about) && !isAboutOrder;
+  const isOfFilter = isBelowFilter || (field !== undefined && isFilter(field));
   const copies =
     facts.isBesideCode ||
     reading === 'shows' ||
@@ -99,10 +99,9 @@ export function isHarmless({ words, says }: ControlName, facts: ControlFacts): b
       // Nobody knows which field a calendar above the page belongs to.
       if (!field) return false;
       if (APPLIES.test(words)) return isOfFilter;
-      // What is chosen below "Categorize" is saved, even in a list's toolbar.
       if (isOfFilter && isView(words)) return true;
-      if (isAbovePage && readWords(about, languages) === 'order' && !searches(field.name))
-        return false;
+      // What is chosen below "Categorize" is saved, even in a list's toolbar.
+      if (isAbovePage && isAboutOrder && !searches(field.name)) return false;
       if (isPast(words)) return true;
       // What a search suggests may be an order, and so may a checkbox or what is in a menu.
       const isButton = facts.isButton || field.kind === 'tick';
@@ -134,13 +133,12 @@ export function isHarmless({ words, says }: ControlName, facts: ControlFacts): b
       if (isAbovePage && !facts.isInCorner && CANCELS.test(words)) return !repeats;
       if (field && searches(field.name) && RUNS.test(words)) return true;
       const isQuestion = about.includes('?');
-      const asks = isQuestion || readWords(about, languages) === 'order';
+      const asks = isQuestion || isAboutOrder;
       // What is chosen below "Copy to" is copied there.
       if (asks && field && !searches(field.name)) return false;
       if (APPLIES.test(words))
         return !asks && !facts.isBesideCode && !facts.isRowTitle && !/post/i.test(method);
-      if (CONFIRMS.test(words))
-        return !asks && (isOfFilter || isBelowFilter) && facts.isButton === true;
+      if (CONFIRMS.test(words)) return !asks && isOfFilter && facts.isButton === true;
       if (isWriteLink(address, words, isOrder)) return false;
       if (isQuestion || /post/i.test(method)) return reading === 'shows';
       // "Retry payment on 502" is what a row is called.
