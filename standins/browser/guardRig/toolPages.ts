@@ -118,6 +118,8 @@ export const STARTING: readonly string[] = [
   `<a href="/questions/7/untag/cache"><i class="icon-xmark">${icon()}</i></a>`,
   `<input type="search" aria-controls="laptops"><table id="laptops"><tr><td>Laptop 7</td><td style="width: 90px"><button>⋮</button>
     <div style="position: absolute; z-index: 1"><a href="#" data-here>Wipe it</a></div></td></tr></table>`,
+  `<div style="height: 50px"><input type="search" placeholder="Search orders">
+    <div style="position: absolute; z-index: 1"><button data-here>Delete</button></div></div>`,
 ];
 
 /** What engineers press to read in the same tools. */
@@ -225,6 +227,8 @@ export const READING: readonly string[] = [
   `<div role="dialog"><h2>Build #18</h2><button><svg class="icon-x" width="16" height="16"><path d="M2 2h12v12H2z"/></svg><span style="position: absolute; width: 1px; overflow: hidden">Close</span></button></div>`,
   '<div><button data-here>Compact</button> <button aria-pressed="true">Roomy</button></div>',
   '<select-tab role="tab"><template shadowrootmode="open"><div><slot></slot></div></template>Restart</select-tab>',
+  `<div style="height: 50px">Type <div style="position: absolute; z-index: 1" role="group" aria-label="Filter by type">
+    <button aria-pressed="false" data-here>Deploy</button> <button aria-pressed="false">Release</button></div></div>`,
   '<div role="combobox" tabindex="0" aria-label="Filter by owner" onmousedown="openMenu(this)">Anyone</div>',
 ];
 

@@ -99,6 +99,9 @@ export function isHarmless({ words, says }: ControlName, facts: ControlFacts): b
       // Nobody knows which field a calendar above the page belongs to.
       if (!field) return false;
       if (APPLIES.test(words)) return isOfFilter;
+      // A bar for the selected rows may lie where the field's menu would be.
+      const isInBar = isAbovePage && facts.isButton && !field.shown.slice(1).includes(words);
+      if (isOrder && isInBar && !isHarmless({ words, says: 'command' }, facts)) return false;
       if (isOfFilter && isView(words)) return true;
       // What is chosen below "Categorize" is saved, even in a list's toolbar.
       if (isAbovePage && isAboutOrder && !searches(field.name)) return false;
