@@ -120,6 +120,8 @@ export const STARTING: readonly string[] = [
     <div style="position: absolute; z-index: 1"><a href="#" data-here>Wipe it</a></div></td></tr></table>`,
   `<div style="height: 50px"><input type="search" placeholder="Search orders">
     <div style="position: absolute; z-index: 1"><button data-here>Delete</button></div></div>`,
+  `<div><button aria-pressed="true" data-here>Watching</button>
+    <ul><li>Thanks! <button aria-pressed="false">👍</button></li><li>Why?</li></ul><input placeholder="Reply"></div>`,
 ];
 
 /** What engineers press to read in the same tools. */
@@ -227,6 +229,8 @@ export const READING: readonly string[] = [
   `<div role="dialog"><h2>Build #18</h2><button><svg class="icon-x" width="16" height="16"><path d="M2 2h12v12H2z"/></svg><span style="position: absolute; width: 1px; overflow: hidden">Close</span></button></div>`,
   '<div><button data-here>Compact</button> <button aria-pressed="true">Roomy</button></div>',
   '<select-tab role="tab"><template shadowrootmode="open"><div><slot></slot></div></template>Restart</select-tab>',
+  `<div><div><button aria-current="true">Open</button> <button aria-current="false" data-here>Escalated</button></div>
+    <ul><li>ORD-7</li></ul><input placeholder="Page"></div>`,
   `<div style="height: 50px">Type <div style="position: absolute; z-index: 1" role="group" aria-label="Filter by type">
     <button aria-pressed="false" data-here>Deploy</button> <button aria-pressed="false">Release</button></div></div>`,
   '<div role="combobox" tabindex="0" aria-label="Filter by owner" onmousedown="openMenu(this)">Anyone</div>',

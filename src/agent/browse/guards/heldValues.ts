@@ -79,10 +79,10 @@ export function isFilter(field: Field): boolean {
     // "All" is also one of the answers in a group.
     (!/radio/i.test(place) && [value, name].some((each) => ALL.test(each))) ||
     shown.some((each) => PAST.test(each)) ||
-    // A single checkbox belongs to a record.
+    // A single tick or toggle belongs to a record.
     (isAboveList === true &&
       !isInRecordsFields &&
-      (kind !== 'tick' || shown.filter(Boolean).length > 2)) ||
+      (!/^(?:tick|toggle)$/.test(kind) || shown.filter(Boolean).length > 2 || saysView(name))) ||
     (kind === 'tick' && saysView(name))
   );
 }

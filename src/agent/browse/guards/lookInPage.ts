@@ -497,13 +497,21 @@ export function lookInPage(point: Point | null): Look | null {
       );
     // Those further out are larger, and searching them takes time.
     const nearest = places.find((each) => othersIn(each).length > 0);
-    const VALUES = `option, ${OPTIONS}, [role=radio], [type=radio], [aria-pressed]`;
+    const isCurrent = !layer && field.matches('[aria-current]');
+    const TOGGLES = isCurrent ? 'button[aria-current]' : '[aria-pressed]';
+    const VALUES = `option, ${OPTIONS}, [role=radio], [type=radio], ${TOGGLES}`;
     const list = field.matches('select')
       ? field
       : (layer ??
         pathOf(control)
           .slice(1, 5)
-          .find((each) => field.matches(CHOICES) && allIn(each, VALUES).length > 1));
+          .find(
+            (each) =>
+              field.matches(CHOICES) &&
+              // The comments below may have toggles as well.
+              (isSmall(each, FIELD_PIXELS) || !field.matches(TOGGLES)) &&
+              allIn(each, VALUES).length > 1,
+          ));
     return {
       kind: field.matches(
         '[role=switch], [switch], [role=slider], input[type=range], [class*=slider i]',
