@@ -12,9 +12,12 @@ const FILTER_PLACES =
 const SWITCHERS = /segment|toggle(?!able)|(?:radio|button|btn|select)-?(?:group|button)/i;
 /** The search inside a select is only its own, and some libraries call any label a filter. */
 const SELECTS = /select|chosen|choice|tag--/i;
-/** What switches and ticks are called that only change the view: "Show totals", "Nur meine". */
+/** What switches and ticks are called that only change the view: "Show totals", "Assigned to me". */
 const VIEW_NAMES =
-  /(?<!\p{L})(?:show(?! (?:for|in|on|to) )|hide(?! from)|(?<!can )view|display|only|mine|my|assigned to me|mir zugewiesen|meine?|m’ont|mes|me|include(?! in)|exclude(?! from)|wrap|dense|live|auto-?refresh|compact|dark|zoom|compare|vergleich\p{L}*|comparer|en direct|overlay|highlight|expand|details|totals|stacked|log(?:arithmic)? scale|ansicht|anzeigen|zeige|zeilenumbruch|ein-?blenden|ausblenden|nur|einschließen|kompakt\p{L}*|dunkel\p{L}*|afficher(?! (?:aux?|dans|sur) )|affichage|masquer(?! aux?)|seulement|uniquement|inclure(?! dans)|exclure|compacte?|sombre)(?!\p{L})/iu;
+  /(?<!\p{L})(?:show(?! (?:for|in|on|to) )|(?<!can )view|display|mir zugewiesen|(?:by|for|from|to|with|qui) me|exclude(?! from)|wrap|dense|auto-?refresh|compact|dark|zoom|compare|vergleich\p{L}*|comparer|overlay|highlight|expand|details|totals|stacked|log(?:arithmic)? scale|ansicht|anzeigen|zeige|zeilenumbruch|ein-?blenden|kompakt\p{L}*|dunkel\p{L}*|afficher(?! (?:aux?|dans|sur) )|affichage|exclure|compacte?|sombre)(?!\p{L})/iu;
+/** The same above a list. Elsewhere, a switch "Live" or "Only admins can invite" is a setting. */
+const NARROWS =
+  /(?<!\p{L})(?:hide(?! from)|only|mine|my|meine?|m’ont|mes|include(?! in)|live|en direct|ausblenden|nur|einschließen|masquer(?! aux?)|seulement|uniquement|inclure(?! dans))(?!\p{L})/iu;
 /** Lists that aren't narrowed yet, and times that are over. "7d" may be how long something is kept. */
 const ALL =
   /^(?:.+: )?(?:all|any|alle[nrs]?|beliebig|tou(?:s|tes?)(?! les (?:\d|minutes|heures|jours))|no filter)(?!\p{L})/iu;
@@ -42,8 +45,10 @@ export const isView = (words: string): boolean => VIEWS.test(words);
 const isValue = (shown: string): boolean => shown !== '' && !ALL.test(shown) && !PAST.test(shown);
 
 /** Returns whether a tick or a switch with that name changes the view, if it isn't a record's. */
-export const saysView = (name: string): boolean =>
-  VIEW_NAMES.test(name) && !FEATURE.test(name) && !/^(?:auf|für|in) /i.test(name);
+export const saysView = (name: string, mayNarrow = true): boolean =>
+  (VIEW_NAMES.test(name) || (mayNarrow && NARROWS.test(name))) &&
+  !FEATURE.test(name) &&
+  !/^(?:auf|für|in) /i.test(name);
 
 /** Returns whether a field or a menu with that name only changes what is shown. */
 export const isCalledFilter = (name: string): boolean =>
@@ -54,7 +59,7 @@ export function isFilter(field: Field): boolean {
   const { kind, name, place, shown, others = [], isAboveList, isInRecord } = field;
   if (kind === 'switch') {
     // "Auf der Statusseite anzeigen" shows it to others.
-    return !isInRecord && (saysView(name) || field.isNearSearch === true);
+    return !isInRecord && (saysView(name, isAboveList === true) || field.isNearSearch === true);
   }
   if (KEEPS.test(name)) return false;
   if (FILTER_NAMES.test(name)) return true;
