@@ -122,6 +122,8 @@ export const STARTING: readonly string[] = [
     <div style="position: absolute; z-index: 1"><button data-here>Delete</button></div></div>`,
   `<div><button aria-pressed="true" data-here>Watching</button>
     <ul><li>Thanks! <button aria-pressed="false">👍</button></li><li>Why?</li></ul><input placeholder="Reply"></div>`,
+  `<a href="/orders/7">Order 7 <i class="icon-trash" data-here>${icon()}</i></a>`,
+  '<ul><li><button>Roadmap <i class="icons" data-here>star</i></button></li></ul>',
 ];
 
 /** What engineers press to read in the same tools. */
@@ -231,6 +233,8 @@ export const READING: readonly string[] = [
   '<select-tab role="tab"><template shadowrootmode="open"><div><slot></slot></div></template>Restart</select-tab>',
   `<div><div><button aria-current="true">Open</button> <button aria-current="false" data-here>Escalated</button></div>
     <ul><li>ORD-7</li></ul><input placeholder="Page"></div>`,
+  `<label><input type="checkbox" hidden><i class="icon-check" data-here>${icon()}</i> Failed only</label>`,
+  `<button><i class="icon-refresh">${icon()}</i><span style="position: absolute; width: 1px; overflow: hidden">Refresh</span></button>`,
   `<div style="height: 50px">Type <div style="position: absolute; z-index: 1" role="group" aria-label="Filter by type">
     <button aria-pressed="false" data-here>Deploy</button> <button aria-pressed="false">Release</button></div></div>`,
   '<div role="combobox" tabindex="0" aria-label="Filter by owner" onmousedown="openMenu(this)">Anyone</div>',

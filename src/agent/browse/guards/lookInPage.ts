@@ -45,6 +45,7 @@ export function lookInPage(point: Point | null): Look | null {
   /** What belongs to one record, in which every value is the record's own. */
   const RECORDS = `tr:not(:has(th)), [role=row]:not(:has([role=columnheader])), dl, ${DIALOGS}, [class*=description i], [class*=detail i], [class*=propert i]`;
   const LISTS = 'table, ul, ol, pre, [role$=grid], [role=table], [role=list], [role=feed]';
+  const ICONS = 'i, [class*=icon i], [class*=symbol i], [aria-hidden=true]';
   const [SHORT, MAX_TEXT, ICON_PIXELS, FIELD_PIXELS, NEAR] = [60, 3_000, 48, 80, 100];
 
   const attribute = (element: Element, name: string) => element.getAttribute(name)?.trim() ?? '';
@@ -131,7 +132,6 @@ export function lookInPage(point: Point | null): Look | null {
   const hasWords = (text: string) => /\p{L}|^[#(€$£\d][\d\s.,:/–%)-]*$/u.test(text);
   /** Some fonts draw an icon in place of its name, such as "chevron_right". */
   const wordsOf = (element: Element): string => {
-    const ICONS = 'i, [class*=icon i], [class*=symbol i], [aria-hidden=true]';
     const icons = new Set(Array.from(element.querySelectorAll(ICONS), textIn));
     return textOf(element)
       .split(' ')
@@ -672,8 +672,18 @@ export function lookInPage(point: Point | null): Look | null {
   const suggestion = root.getElementById(attribute(target, 'aria-activedescendant'));
   const chosen = point ? undefined : (suggestion ?? submit);
   const row = closest(control, 'tr, li, [role=row], [role=listitem], [role=option]');
+  /** Words that aren't visible only say what the icon does, and a label's icon is its tick. */
+  const showsWords = !labelled && hasWords(wordsOf(control)) && !isSmall(control, ICON_PIXELS);
+  const part = path
+    .slice(0, showsWords ? path.indexOf(control) : 0)
+    .filter(
+      (each) =>
+        isSmall(each, ICON_PIXELS) && (textIn(each) === '' || each.matches(`svg, ${ICONS}`)),
+    )
+    .map(iconOf);
   const facts: ControlFacts = {
     names,
+    part: joined(...part),
     ...(chosen && { pressed: namesOf(chosen) }),
     ...(address && { address }),
     ...(method && { method }),

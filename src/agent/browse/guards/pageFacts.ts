@@ -24,6 +24,8 @@ export interface ControlFacts {
   readonly isAbovePage?: boolean;
   /** What the page's code calls the icon that it shows in place of words. */
   readonly icon?: string;
+  /** The same of an icon beside its words, if the click would reach that. */
+  readonly part?: string;
   /** The page calls it a button. */
   readonly isButton?: boolean;
   /** What the words may be in. Empty if that isn't known. */

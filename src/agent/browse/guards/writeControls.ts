@@ -59,6 +59,8 @@ export function onlyShows(words: string, languages: readonly Language[]): boolea
 export const changesData = (facts: ControlFacts): boolean =>
   /delete|put|patch/i.test(facts.method ?? '') ||
   isWriteAddress(facts.address ?? '') ||
+  // A bin in a link or a button does something of its own.
+  WRITING_ICONS.test(facts.part ?? '') ||
   (facts.names ?? []).some((name) => !isHarmless(name, facts));
 
 /** Returns whether pressing what has that name only changes what is shown. */
