@@ -124,6 +124,8 @@ export const STARTING: readonly string[] = [
     <ul><li>Thanks! <button aria-pressed="false">👍</button></li><li>Why?</li></ul><input placeholder="Reply"></div>`,
   `<a href="/orders/7">Order 7 <i class="icon-trash" data-here>${icon()}</i></a>`,
   '<ul><li><button>Roadmap <i class="icons" data-here>star</i></button></li></ul>',
+  `<div style="height: 50px">Stage <input role="combobox" aria-expanded="true" style="width: 60px">
+    <div class="css-1nm-menu" style="position: absolute; z-index: 1"><div class="css-10w-option" data-here>Closed</div></div></div>`,
 ];
 
 /** What engineers press to read in the same tools. */

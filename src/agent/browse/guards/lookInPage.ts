@@ -28,7 +28,8 @@ export function lookInPage(point: Point | null): Look | null {
   const BUTTONS = `button, input:is(${PRESSED}), [role=button]`;
   const TEXTS = `textarea, input:not(${PRESSED}, [type=checkbox], [type=radio], [type=range], [type=color], [type=file], [type=hidden]), [contenteditable=""], [contenteditable=true]`;
   const TICKS = 'input[type=checkbox]:not([role=switch], [switch]), [role$=checkbox]';
-  const OPTIONS = '[role=option], [class*=select i][class$=option i], [class*="select-option "]';
+  const OPTIONS =
+    '[role=option], div[class*=css-][class$="-option"], [class*=select i][class$=option i], [class*="select-option "]';
   const CHOICES = `${TICKS}, input[type=radio], [role$=radio], ${OPTIONS}, [aria-pressed], button:is([aria-current=true], [aria-current=false]), [role=switch], [switch], input[type=range], [role=slider], span:has(> span > [role=slider]), [role=spinbutton], [class*=slider], [class*=Slider]`;
   const MENUS =
     '[aria-haspopup]:not([aria-haspopup=false]), [popovertarget], [data-toggle=dropdown], [data-bs-toggle=dropdown], [class~=dropdown] > :first-child';
