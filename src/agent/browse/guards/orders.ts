@@ -63,14 +63,15 @@ const answers = (words: string): RegExp => new RegExp(`^${anyOf(words)}$`, 'u');
 const ANSWERS: Readonly<Record<Language, RegExp>> = {
   en: answers(`(?!advanced|detailed|nested|related|stacked|unified|\\p{L}*glied)(?:not_)?\\p{L}{2,}[^e\\P{L}]ed .+ed_it (?:follow|watch)ing done in_progress
     maintenance to_do ready(?:_.+)? (?:closed_)?(?:lost|won) (?:known|paid|sent|sold)_.*[^s] not_really still_.+ everyone (?:higher|lower)_.+ away busy not_an?_.+ next_(?:phase|stage|state|status|step) do_not_disturb invisible o(?:n|ff)(?:line)?
-    out_of_office spam junk always helpful later maybe never no now ok okay yep yes will_.+ (?:.+_)?again (?:me|i(?:['’]\\p{L}+)?)_.+ can['’]?t_.+ looks_.+ false_alarm`),
+    out_of_office spam junk always helpful later maybe never no now ok okay yep yes will_.+ (?:.+_)?again (?:me|i(?:['’]\\p{L}+)?)_.+ can['’]?t_.+ looks_.+ false_alarm
+    (?:(?:batch|bulk|mass)_)?(?:approval|cancellation|deletion|payment)`),
   de: answers(`(?!\\p{L}*(?:icht|echt|amt|ort|urt|iet|ät|[hk]eit|schaft|ust)$)(?:nicht_)?(?:(?:be|ent|er|ver)\\p{L}{2,9}t|\\p{L}+iert)
     (?!\\p{L}*(?:icht|echt|amt|urt|iet|ät)$)(?:nicht_)?(?:ab|an|auf|aus|ein|frei|zu|zurück)?ge\\p{L}{2,9}t veröffentlicht (?:ab|aus|ein)?geschlossen angenommen
     bereit_.+ fertig gewonnen verloren a[bn]wesend erreichbar keine?_\\p{L}+ (?:.+_)?nächste[nrs]?_(?:phase|schritt|status) stumm nicht_stören unsichtbar verfügbar
-    a(?:n|us) hilfreich immer ja jetzt nein nie noch_.+ (?:höhere|niedrigere)_.+ bekannte[rs]?_.+ passt_.+ eher_nicht ganz_nach_oben voll_.+t vielleicht weiter später favorit gefällt_mir ich_.+ .+_ich (?:na_)?klar (?:.+_)?noch_?(?:ein)?mal nach_(?:ganz_)?(?:oben|unten) als_standard`),
+    a(?:n|us) hilfreich immer ja jetzt nein nie noch_.+ (?:höhere|niedrigere)_.+ bekannte[rs]?_.+ passt_.+ eher_nicht ganz_nach_oben voll_.+t vielleicht weiter später favorit gefällt_mir ich_.+ .+_ich (?:na_)?klar (?:.+_)?noch_?(?:ein)?mal nach_(?:ganz_)?(?:oben|unten) als_standard \\p{L}*zahlung`),
   fr: answers(`(?!résumé$|\\p{L}*(?:(?<!tra)ité|anté|auté|iété)$|année|durée|donnée|entrée|journée|portée)(?:non_|pas_)?\\p{L}+ée? perdue? muet(?:te)?
     prête?(?:_.+)? pas_une?_.+ (?:étape|phase)_suivante résolue? réussie? suivie? traitée? absente? (?:in)?disponible \\p{L}+_connue? .+_(?:inf|sup)érieure? c['’]est_.+ pas_vraiment tout_le_monde (?:ex|in)clue? muet_.+ favori hors_ligne ne_pas_déranger indésirable
-    jamais maintenant moi_.+ je_.+ j['’]aime non oui peut-être plus_tard toujours(?:_.+)? utile d['’]accord à_nouveau encore(?:_.+)?`),
+    jamais maintenant moi_.+ je_.+ j['’]aime non oui peut-être plus_tard toujours(?:_.+)? utile d['’]accord à_nouveau encore(?:_.+)? paiement`),
 };
 
 /** What may come before an English verb. */
