@@ -91,7 +91,14 @@ export function isWriteLink(address: string, words: string, isOrder: boolean): b
   const letters = (text: string) => text.toLowerCase().replace(/[^\p{L}\p{N}]/gu, '');
   // "Add to the FAQ" may lead to "/questions/7/faq".
   const isPage = !RECORD.test(before) && (steps.length === 1 || !isEnglishVerb(last));
-  const isNamed = isPage && letters(last).length > 2 && letters(words).includes(letters(last));
+  const isText = steps.some((step) => TEXTS.test(step));
+  // "Deploy to production" may lead to "/deploy/shop/production".
+  const [, goal = ''] = (!isText && / (?:to|auf|nach|dans|en|vers) (.+)/i.exec(words)) || [];
+  const isNamed =
+    isPage &&
+    letters(last).length > 2 &&
+    letters(words).includes(letters(last)) &&
+    !letters(goal).includes(letters(last));
   const isRecord = letters(before) === `${letters(words)}s` || last === words;
   if ((isNamed || isRecord) && search === '' && !isAct(last)) return false;
   // "Extend by 90 days" leads to "/tokens/extend/7".
@@ -99,7 +106,7 @@ export function isWriteLink(address: string, words: string, isOrder: boolean): b
     return true;
   const saysOrder = !RECORD.test(last) && readWords(wordsIn(last)[0] ?? '', ['en']) === 'order';
   const isShort = words.split(' ').length < 3;
-  if (steps.some((step) => TEXTS.test(step))) {
+  if (isText) {
     const isSearch = readWords(last, ['en']) === 'shows';
     return saysOrder
       ? isShort || search !== ''
