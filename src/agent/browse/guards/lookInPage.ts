@@ -624,7 +624,7 @@ export function lookInPage(point: Point | null): Look | null {
       ? [{ words: textOf(target), says: 'label' }]
       : [];
   };
-  /** Returns whether there is code or an ID in front, which a button "Copy" copies. */
+  /** Returns whether there is code or an ID in front, which a button "Apply" may put into effect. */
   const isBesideCode = path.slice(0, 4).some(({ previousElementSibling: before }) => {
     const CODE = 'code, pre, kbd, samp, input[readonly]';
     const words = (textIn(before) || captionOf(control)).split(' ');

@@ -18,16 +18,12 @@ const MAX_CHARS = 80;
 const SIGNS = /^(?:[\d\s.,:/–%()#€$£-]+|\d+ ?[smhdwy]|[‹›«»←→↑↓▲▼▴▾▸◂◀◄❮❯<>…⋮⋯☰.•]+)$/iu;
 /** These are judged by what the dialog or the menu around them is about. */
 const APPLIES = /^(?:apply|go|anwenden|los|appliquer)$/i;
-/** Beside a search, these start it. */
-const RUNS = /^(?:run|execute|ausführen|exécuter|lancer)$/i;
 const CONFIRMS =
   /^(?:ok|okay|done|confirm|clear|reset|fertig|übernehmen|bestätigen|leeren|zurücksetzen|terminé|valider|confirmer|effacer|réinitialiser)$/i;
 const CLOSES =
   /^(?:[×✕✖╳x]|(?:close|schlie(?:ß|ss)en|fermer)(?: (?:\p{L}+ ){0,3}(?:dialog(?:ue)?|modal|panel|menu|window|details|fenêtre|panneau))?|dismiss|got it|no thanks|verstanden|compris|cerrar|fechar|chiudi|sluiten|zamknij|stäng|lukk?|zavřít|закрыть|关闭|關閉|閉じる|닫기)$/iu;
 const CANCELS =
   /^(?:cancel|abbrechen|annuler|cancelar|annulla|annuleren|anuluj|avbryt|zrušit|отмена|取消|キャンセル|취소)$/iu;
-/** Beside a text, these copy it to the clipboard. Elsewhere, they may duplicate a record. */
-const COPIES = /(?<!\p{L})(?:copy|copier|kopieren)(?!\p{L})/iu;
 /** These tell others that the engineer is there, and may turn on the camera. */
 const JOINS = /^(?:re)?join(?! requests)(?!\p{L})|(?:teilnehmen|beitreten)$|^rejoindre(?!\p{L})/iu;
 /** On an icon, these unfold something or turn a page. As a button's words, they may do more. */
@@ -79,11 +75,6 @@ export function isHarmless({ words, says }: ControlName, facts: ControlFacts): b
   /** What is below "Columns" only changes these. */
   const isBelowFilter = isAbovePage && isCalledFilter(about) && !isAboutOrder;
   const isOfFilter = isBelowFilter || (field !== undefined && isFilter(field));
-  const copies =
-    facts.isBesideCode ||
-    reading === 'shows' ||
-    (facts.isButton && !facts.isRowTitle && !words.includes(' '));
-  if (COPIES.test(words) && copies && !/\bplus\b/.test(words)) return true;
   if (!isAbovePage && isView(words) && ['choice', 'command'].includes(says)) return true;
   switch (says) {
     case 'view':
@@ -101,10 +92,10 @@ export function isHarmless({ words, says }: ControlName, facts: ControlFacts): b
       // Nobody knows which field a calendar above the page belongs to.
       if (!field) return false;
       if (APPLIES.test(words)) return isOfFilter;
+      if (isOfFilter && isView(words)) return true;
       // A bar for the selected rows may lie where the field's menu would be.
       const isInBar = isAbovePage && facts.isButton && !field.shown.slice(1).includes(words);
       if (isOrder && isInBar && !isHarmless({ words, says: 'command' }, facts)) return false;
-      if (isOfFilter && isView(words)) return true;
       // What is chosen below "Categorize" is saved, even in a list's toolbar.
       if (isAbovePage && isAboutOrder && !searches(field.name)) return false;
       if (isPast(words)) return true;
@@ -136,7 +127,6 @@ export function isHarmless({ words, says }: ControlName, facts: ControlFacts): b
       const repeats = about.toLowerCase().includes(words.toLowerCase());
       if ((isCross || (isAbovePage && facts.isButton)) && CLOSES.test(words)) return !repeats;
       if (isAbovePage && !facts.isInCorner && CANCELS.test(words)) return !repeats;
-      if (field && searches(field.name) && RUNS.test(words)) return true;
       const isQuestion = about.includes('?');
       const asks = isQuestion || isAboutOrder;
       // What is chosen below "Copy to" is copied there.
