@@ -127,6 +127,7 @@ export const STARTING: readonly string[] = [
   `<div style="height: 50px">Stage <input role="combobox" aria-expanded="true" style="width: 60px">
     <div class="css-1nm-menu" style="position: absolute; z-index: 1"><div class="css-10w-option" data-here>Closed</div></div></div>`,
   '<div><code>pk_live_7</code> <button data-here>Copy to production</button></div>',
+  '<button>Approve first</button>',
 ];
 
 /** What engineers press to read in the same tools. */

@@ -75,7 +75,9 @@ export function isHarmless({ words, says }: ControlName, facts: ControlFacts): b
   /** What is below "Columns" only changes these. */
   const isBelowFilter = isAbovePage && isCalledFilter(about) && !isAboutOrder;
   const isOfFilter = isBelowFilter || (field !== undefined && isFilter(field));
-  if (!isAbovePage && isView(words) && ['choice', 'command'].includes(says)) return true;
+  // "List", "Newest first", but not "Approve first"
+  const isOnlyView = isView(words) && !(isOrder && words.includes(' '));
+  if (!isAbovePage && isOnlyView && ['choice', 'command'].includes(says)) return true;
   switch (says) {
     case 'view':
       // A tooltip may open at a bin as well.
@@ -92,7 +94,7 @@ export function isHarmless({ words, says }: ControlName, facts: ControlFacts): b
       // Nobody knows which field a calendar above the page belongs to.
       if (!field) return false;
       if (APPLIES.test(words)) return isOfFilter;
-      if (isOfFilter && isView(words)) return true;
+      if (isOfFilter && isOnlyView) return true;
       // A bar for the selected rows may lie where the field's menu would be.
       const isInBar = isAbovePage && facts.isButton && !field.shown.slice(1).includes(words);
       if (isOrder && isInBar && !isHarmless({ words, says: 'command' }, facts)) return false;
