@@ -85,6 +85,7 @@ test.each([
       '#/services/api/restart',
       'login?next=/job/shop/build',
       'next?id=7&atl_token=B7X9',
+      'calendar/event?action=RESPOND&eid=7',
     ],
   ],
   [

@@ -10,7 +10,7 @@ const ACTS =
   /^(?:abort|accept|approve|assign|cancel|decline|delete|destroy|dispatch|erase|execute|extend|kill|merge|pay|purge|reboot|rebuild|redeploy|refund|reject|remove|replay|rerun|resend|restart|restore|retry|revert|revoke|rollback|run|send|stop|submit|terminate|toggle|trigger|undo|unsubscribe)$/i;
 /** So do these, but only on a record or a job. Elsewhere, they are pages. */
 const ACTS_THERE =
-  /^(?:ack(?:nowledge)?|activate|add|archive|build(?:with\w+)?|claim|clone|close|complete|confirm|copy|create|deactivate|deploy|disable|drain|duplicate|enable|follow|import|leave|mute|off|on|pause|promote|publish|reset|resume|save|snooze|star|start|subscribe|suspend|sync|take|trash|update|vote|watch)$/i;
+  /^(?:ack(?:nowledge)?|activate|add|archive|build(?:with\w+)?|claim|clone|close|complete|confirm|copy|create|deactivate|deploy|disable|drain|duplicate|enable|follow|import|leave|mute|off|on|pause|promote|publish|reset|respond|resume|save|snooze|star|start|subscribe|suspend|sync|take|trash|update|vote|watch)$/i;
 const JOB =
   /^(?:alert|app|application|cluster|container|deployment|env|environment|flag|host|instance|job|monitor|node|pipeline|pod|project|queue|repo|server|service|site|stack|star|task|vm|workflow)s?$/i;
 /** In these places, such a word is the title of a text. */
