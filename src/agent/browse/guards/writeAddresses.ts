@@ -42,15 +42,19 @@ const wordsIn = (name: string): string[] =>
 /** Returns whether merely opening the address changes something. */
 export function isWriteAddress(address: string, hops = 0): boolean {
   if (!URL.canParse(address) || !/^https?:/.test(address)) return false;
-  const parameters = [...new URL(address).searchParams].map((each) => each.map(decodedAddress));
+  const { hostname, searchParams } = new URL(address);
+  const parameters = [...searchParams].map((each) => each.map(decodedAddress));
+  const manual = hostname.startsWith('docs.') && parameters.length === 0 ? ['docs'] : [];
   return (
-    pathsIn(address).some((steps) => isWritePath(steps, parameters.length > 0)) ||
+    pathsIn(address).some((steps) => isWritePath([...manual, ...steps], parameters.length > 0)) ||
     parameters.some(([name = '', value = '']) => {
       const leadsOn = PAGE_NAMES.test(name) && /^(?:https?:|\/)/i.test(value) && hops < 3;
       if (leadsOn && URL.canParse(value, address)) {
         return isWriteAddress(new URL(value, address).href, hops + 1);
       }
-      if (TOKENS.test(name) || ACTS.test(name)) return true;
+      // "?submit=Search" is what the button says.
+      const isSearch = /^submit$/i.test(name) && readWords(value, []) === 'shows';
+      if (TOKENS.test(name) || (ACTS.test(name) && !isSearch)) return true;
       return COMMANDS.test(name) && wordsIn(value).some(isAct);
     })
   );
