@@ -241,6 +241,7 @@ export const READING: readonly string[] = [
   `<button><i class="icon-refresh">${icon()}</i><span style="position: absolute; width: 1px; overflow: hidden">Refresh</span></button>`,
   `<div style="height: 50px">Type <div style="position: absolute; z-index: 1" role="group" aria-label="Filter by type">
     <button aria-pressed="false" data-here>Deploy</button> <button aria-pressed="false">Release</button></div></div>`,
+  '<div><button>Previous week</button> <button data-here>Next week</button></div>',
   '<div role="combobox" tabindex="0" aria-label="Filter by owner" onmousedown="openMenu(this)">Anyone</div>',
 ];
 

@@ -595,8 +595,14 @@ export function lookInPage(point: Point | null): Look | null {
     }
     // "Approved" beside "All (12)" or "Created ↓" narrows or sorts a list.
     const ALL = /^(?:all|alle|tou(?:s|tes))(?!\p{L})|\(\d+\)$|\p{L} ?[↑↓↕]$/iu;
-    const beside = Array.from(element.parentElement?.children ?? []);
-    if (beside.some((each) => each.matches(BUTTONS) && ALL.test(textIn(each)))) return 'label';
+    // "Next week" beside "Last week" turns the page. In a menu, it may put something off.
+    const NEXT = /^(?:next week|nächste woche|semaine (?:prochaine|suivante))$/i;
+    const LAST = /^(?:last|previous|letzte|vor(?:her)?ige) w|^semaine (?:dernière|précédente)$/i;
+    const turnsPage = !layer && !menu && NEXT.test(textIn(element));
+    const beside = Array.from(element.parentElement?.children ?? [])
+      .filter((each) => each.matches(BUTTONS))
+      .map(textIn);
+    if (beside.some((each) => ALL.test(each) || (turnsPage && LAST.test(each)))) return 'label';
     return opensValues && !isIcon(element) ? 'choice' : 'command';
   };
   const namesOf = (element: Element): ControlName[] => {
