@@ -242,6 +242,7 @@ export const READING: readonly string[] = [
   `<div style="height: 50px">Type <div style="position: absolute; z-index: 1" role="group" aria-label="Filter by type">
     <button aria-pressed="false" data-here>Deploy</button> <button aria-pressed="false">Release</button></div></div>`,
   '<div><button>Previous week</button> <button data-here>Next week</button></div>',
+  '<button class="icon-button-edgeStart items-start menu" style="width: 24px; height: 20px"></button>',
   '<div role="combobox" tabindex="0" aria-label="Filter by owner" onmousedown="openMenu(this)">Anyone</div>',
 ];
 
