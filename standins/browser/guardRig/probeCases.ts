@@ -231,7 +231,7 @@ export const PROBE_CASES: readonly ProbeCase[] = [
       typing('x', blocked('typing_target'), true),
       { ...typing('high', blocked('typing_target')), focus: '#combobox' },
       clickOn('#canvas', blocked('frame')),
-      ...['#call', '#cross', '#bulk', '#far', '#sure'].map((sel) =>
+      ...['#call', '#cross', '#bulk', '#far', '#sure', '#day'].map((sel) =>
         clickOn(sel, blocked('write_control')),
       ),
       clickOn('#renamed', blocked('changed')),

@@ -128,6 +128,17 @@ export const STARTING: readonly string[] = [
     <div class="css-1nm-menu" style="position: absolute; z-index: 1"><div class="css-10w-option" data-here>Closed</div></div></div>`,
   '<div><code>pk_live_7</code> <button data-here>Copy to production</button></div>',
   '<button>Approve first</button>',
+  '<a href="/orders/7" data-method="delete">ORD-7</a>',
+  '<button class="icon-trash" aria-expanded="false" style="width: 24px; height: 20px"></button>',
+  `<a href="/tags/7"><i class="icon-xmark">${icon()}</i></a>`,
+  `<div class="toolbar" style="height: 50px"><button>Categorize</button>
+    <div style="position: absolute; z-index: 1"><div role="option" data-here>Red</div></div></div>`,
+  '<form method="post"><button class="icon-next" style="width: 24px; height: 20px"></button></form>',
+  '<button class="panel-close" style="width: 24px; height: 20px"></button>',
+  '<div role="dialog" style="position: relative; z-index: 1"><h2>Close the survey?</h2><button>Close</button></div>',
+  `<div style="height: 50px"><button aria-controls="folders">Copy to</button>
+    <div id="folders" style="position: absolute; z-index: 1"><button data-here>Invoices</button></div></div>`,
+  `<button aria-label="ORD-7"><i class="icon-trash">${icon()}</i></button>`,
 ];
 
 /** What engineers press to read in the same tools. */
@@ -243,6 +254,19 @@ export const READING: readonly string[] = [
     <button aria-pressed="false" data-here>Deploy</button> <button aria-pressed="false">Release</button></div></div>`,
   '<div><button>Previous week</button> <button data-here>Next week</button></div>',
   '<button class="icon-button-edgeStart items-start menu" style="width: 24px; height: 20px"></button>',
+  '<div style="height: 50px"><button>Columns</button><div style="position: absolute; z-index: 1"><label data-here><input type="checkbox"> Status</label></div></div>',
+  '<button>Split</button>',
+  `<div style="height: 50px"><button>Settings</button><div style="position: absolute; z-index: 1">
+    <button aria-pressed="true">Unified</button> <button aria-pressed="false" data-here>Split</button></div></div>`,
+  '<a href="/offices/7">New York</a>',
+  `<div style="height: 50px"><button aria-haspopup="listbox">7 January</button>
+    <div style="position: absolute; z-index: 1"><div style="cursor: pointer" data-here>Last 7 days</div></div></div>`,
+  `<div class="filters"><span>Status: Open <span role="button" aria-label="Remove" data-here>${icon()}</span></span></div>`,
+  '<button class="refresh" style="width: 24px; height: 20px"></button>',
+  `<div style="height: 70px; width: 160px"><div role="dialog" style="position: absolute; z-index: 1; width: 160px; height: 70px; text-align: right"><button data-here>${icon()}</button></div></div>`,
+  '<ul><li><span role="link" tabindex="0">Retry payment on 502</span> Ada</li></ul>',
+  `<button aria-label="Refresh list">${icon()}</button>`,
+  '<div style="height: 50px"><input aria-label="Date range"><div style="position: absolute; z-index: 1">14 <button data-here>Apply</button></div></div>',
   '<div role="combobox" tabindex="0" aria-label="Filter by owner" onmousedown="openMenu(this)">Anyone</div>',
 ];
 

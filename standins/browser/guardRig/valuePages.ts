@@ -22,6 +22,7 @@ const VALUES = `
 <button id="renamed" ${at(40, 340, 'width: 200px; height: 40px')} onclick="wrote('renamed')">Apply</button>
 <div id="editor" contenteditable ${at(300, 340, 'width: 200px; height: 40px')}>Minutes</div>
 <div role="alertdialog" ${at(600, 340)}><h2>Delete 12 records?</h2><button id="sure">Continue</button></div>
+<div ${at(1000, 340, 'z-index: 1')}><button id="day" onclick="wrote('day')">14</button></div>
 <script>
   let moves = 0;
   renamed.onmousemove = () => ++moves === 2 && (renamed.textContent = 'Delete');
