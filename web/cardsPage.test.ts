@@ -288,6 +288,14 @@ test('a question to the engineer is shown in every place until they have seen it
   await until(`document.querySelector('.opened')?.checkVisibility()`);
   expect(await page.textOf('.opened h2')).toBe(question);
   await until(`${notice}.innerText === ''`);
+  // Nobody reads these aloud, so they don't become one sentence.
+  for (const items of [
+    ['Stop it.', 'Wait.', 'Start it.'],
+    ['Run this:', '```sh\nstop\nstart\n```'],
+  ]) {
+    run!.end({ ...CARD, sections: [{ items }] });
+    await until(`document.querySelectorAll('.opened .points li').length === ${items.length}`);
+  }
   run!.end(CARD);
   await until(`document.querySelector('.opened .say')`);
   expect(await page.textOf('.opened .say')).toMatch(

@@ -23,9 +23,11 @@ export function points(items: readonly string[]): HTMLElement {
   return el('ul', { className: 'points' }, ...items.map(point));
 }
 
+const isCode = (item: string): boolean => item.includes('```');
+
 /** Code is shown without a bullet point. */
 function point(item: string): HTMLElement {
-  return item.includes('```')
+  return isCode(item)
     ? el('li', { className: 'code' }, ...markdown(item))
     : el('li', {}, ...wordsOf(item));
 }
@@ -80,13 +82,18 @@ export function sayView(text: string, source = ''): HTMLElement {
 }
 
 /**
- * If the card answers a question to the engineer, its first section is what they can say. Returns that
- * and the other sections.
+ * If the card answers a question to the engineer, its first section is what they can say, unless the
+ * model wrote a list or code. Returns that and the other sections.
  */
 export function splitAnswer(
   reason: MeetingCard['reason'],
   { sections }: CardContents,
 ): { readonly answer?: CardSection; readonly others: CardSection[] } {
   const [answer, ...others] = sections;
-  return reason === 'question' && answer?.items.length ? { answer, others } : { others: sections };
+  return reason === 'question' && answer && canBeSaid(answer)
+    ? { answer, others }
+    : { others: sections };
 }
+
+const canBeSaid = ({ items }: CardSection): boolean =>
+  items.length > 0 && items.length <= 2 && !items.some(isCode);
