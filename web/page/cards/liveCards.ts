@@ -1,3 +1,4 @@
+import { comparableText } from '../../../src/agent/asr/comparableText.ts';
 import { isLateForCard, LATE_MS } from '../../../src/agent/asr/lateForCard.ts';
 import type {
   DeliveredCard,
@@ -99,8 +100,16 @@ export function createLiveCards(session: Session): LiveCards {
     cards = next;
     for (const listener of listeners) listener();
   };
-  const add = (card: Omit<MeetingCard, 'state' | 'say'>): void =>
-    set([...cards, { state: 'gathering', say: '', ...card }]);
+  /** What comes up again takes the place of its failed card, since trying that again would make two. */
+  const add = (card: Omit<MeetingCard, 'state' | 'say'>): void => {
+    const begun: MeetingCard = { state: 'gathering', say: '', ...card };
+    const title = comparableText(card.title);
+    const failed = cards.find(
+      (each) => each.found && each.state === 'failed' && comparableText(each.title) === title,
+    );
+    if (failed) closed = [...closed, { ...failed, state: 'empty' }];
+    set(failed ? cards.with(cards.indexOf(failed), begun) : [...cards, begun]);
+  };
   const patch = (id: string, change: Partial<MeetingCard>): void => {
     if (cards.some((card) => card.id === id)) {
       set(cards.map((card) => (card.id === id ? { ...card, ...change } : card)));
