@@ -130,6 +130,9 @@ async function startMeeting() {
       await vi.waitFor(() => expect(runs).toHaveLength(count + 1));
       return runs.at(-1)!;
     },
+    /** A card counts as seen once it has been drawn where it is. */
+    drawn: () =>
+      evaluate(`new Promise((done) => requestAnimationFrame(() => requestAnimationFrame(done)))`),
     press: (key: string) =>
       evaluate(`document.activeElement.dispatchEvent(
         new KeyboardEvent('keydown', { key: '${key}', bubbles: true }))`),
@@ -248,7 +251,10 @@ test('a topic becomes a card in its place, can be asked about and corrected, and
 test('nothing moves while the user is reading: new cards are counted, and an empty one keeps its place', async () => {
   const { evaluate, until } = page;
   const [run] = page.runs;
-  for (const question of ['One?', 'Two?', 'Three?']) (await page.askForCard(question)).end(CARD);
+  for (const question of ['One?', 'Two?', 'Three?']) {
+    (await page.askForCard(question)).end(CARD);
+    await page.drawn();
+  }
   await until(`document.querySelectorAll('.finding:not(.gathering)').length === 3`);
   // Somebody who asks sees the end of the list. Then they work in the list.
   await until(`document.querySelector('.live .scroll').scrollTop > 0`);
@@ -342,10 +348,7 @@ test('transcript and cards stay scrolled to their ends, however fast they grow, 
       const isNew = card.innerText.includes('${question}');
       return isNew && height > stage.height && Math.abs(top - stage.top) < 2;
     })()`);
-    // A card counts as seen once it has been drawn there.
-    await evaluate(
-      `new Promise((done) => requestAnimationFrame(() => requestAnimationFrame(done)))`,
-    );
+    await page.drawn();
   }
   await until(`!document.querySelector('.asking .news').checkVisibility()`);
 });
