@@ -20,7 +20,7 @@ function meeting(title: string, hoursFromNow: number, more: Partial<BriefingFeed
 
 const draft = (...headsUp: string[]) => ({
   bullets: [['It is about orders.'], ['Nothing notable.'], [], [], headsUp],
-  generatedAt: '',
+  generatedAt: '2026-01-05T12:00:00.000Z',
 });
 
 test('briefings are only requested again when somebody wants or sees them', async () => {
@@ -155,9 +155,10 @@ test('the day’s meetings appear immediately, their briefings follow, and the k
     await vi.waitFor(() => expect(runs).toBe(1));
     const priorInstance = { id: 'x', title: 'Orders', startedAt: '2026-01-05T10:30:00.000Z' };
     const joinUrl = 'https://meet.google.com/abc';
+    const later = { ...priorInstance, startedAt: '2026-01-06T10:30:00.000Z' };
     const events = [
       meeting('Orders', -0.2, { joinUrl, priorInstance }),
-      meeting('Refunds', 1, { briefing: draft('Yes or no?') }),
+      meeting('Refunds', 1, { briefing: draft('Yes or no?'), priorInstance: later }),
     ];
     push({ type: 'events', events });
     await says('.entries', 'Preparing the briefing');
@@ -170,6 +171,7 @@ test('the day’s meetings appear immediately, their briefings follow, and the k
     await says('.entries', 'Forty orders twice.');
     expect(await evaluate(`document.activeElement.innerText`)).toContain('Orders');
     expect(await text('.facts')).toMatch(/^Heads up\s+Forty orders twice\.\s+Two\.\s+Context\s/);
+    expect(await text('.stage')).not.toContain('from before');
 
     // When the calendar fails later, the last result stays.
     push({ type: 'error', errorCode: 'CALENDAR_READ_FAILED' });
@@ -177,6 +179,7 @@ test('the day’s meetings appear immediately, their briefings follow, and the k
     await says('.bar', 'can’t be read');
     await evaluate(`document.querySelectorAll('.today .entries a')[1].click()`);
     await says('.facts', 'Yes or no?');
+    expect(await text('.stage')).toContain('. This briefing is from before that.');
 
     await window.load();
     await openToday();

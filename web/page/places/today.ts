@@ -162,15 +162,17 @@ function countOf({ length }: readonly unknown[], isToday: boolean): string {
 }
 
 /** For example "09:30, in 12 minutes. Last time: Monday, 4 January." */
-function timesOf({ scheduledAt, priorInstance }: DayMeeting): string {
+function timesOf({ scheduledAt, priorInstance, briefing }: DayMeeting): string {
   const start = Date.parse(scheduledAt);
   const left = start - Date.now();
   const from = left > 0 ? `in ${roughly(left)}` : `started ${roughly(-left)} ago`;
   const isRunningOrToday = left <= 0 || dayOf(start) === dayOf(Date.now());
   const time = isRunningOrToday ? `${clockTime(start)}, ${from}` : clockTime(start);
-  return priorInstance
-    ? `${time}. Last time: ${dayOf(Date.parse(priorInstance.startedAt))}.`
-    : time;
+  if (!priorInstance) return time;
+  const last = Date.parse(priorInstance.startedAt);
+  // While the model can't be reached, the old one stays.
+  const isOld = briefing?.bullets && Date.parse(briefing.generatedAt) < last;
+  return `${time}. Last time: ${dayOf(last)}.${isOld ? ' This briefing is from before that.' : ''}`;
 }
 
 function problemIn(reason: string): Problem {
