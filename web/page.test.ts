@@ -9,6 +9,7 @@ import { NO_SCREEN } from '../src/data/screen/noScreen.ts';
 import { loadCorpus } from '../src/devTools/recordings/loadCorpus.ts';
 import { meetingIdsIn } from '../src/devTools/voices/corpusFacts.ts';
 import type { MeetingId } from '../src/shared/ids.ts';
+import type { UnknownRecord } from '../src/shared/input.ts';
 import { newTestFolder } from '../src/shared/testFolder.ts';
 import { wavFile } from './page/capture/wav.ts';
 import { startWebServer, type WebServer } from './server.ts';
@@ -37,6 +38,7 @@ async function openPage(
   { windowMs = 250, isAway = false, isRestarted = false, summaries = [] as MeetingListRow[] } = {},
 ) {
   const sent: SentWindow[] = [];
+  const cardRequests: UnknownRecord[] = [];
   const active: string[] = [];
   /** What the back end says whenever the program asks about the account. */
   const consents: (boolean | undefined)[] = [];
@@ -82,6 +84,10 @@ async function openPage(
         return { ok: true };
       });
       router.handle('keys:validate', () => ({ ok: false, error: 'Invalid API key' }));
+      router.handle('live-surface:run', (_event, asked: UnknownRecord) => {
+        cardRequests.push(asked);
+        return { ok: true, topicDetected: false };
+      });
       router.handle('live-asr:is-behind', () => ({ isBehind: model.isMemoryBehind }));
       router.handle('live-asr:window', (_event, asked: SentWindow) => {
         if (model.isAway) return { ok: true, utterances: [], modelFailure: model.reason };
@@ -100,6 +106,7 @@ async function openPage(
   return {
     ...window,
     sent,
+    cardRequests,
     active,
     consents,
     model,
@@ -845,6 +852,10 @@ test('the single microphone of a room isn’t the engineer’s channel, even if 
     }
     // Nothing is shared there, so there is nothing to see.
     expect(page.screen.sourceIds).toEqual([NO_SCREEN]);
+    // Without a real calendar, the first card could only be about the sample meeting.
+    await vi.waitFor(() => expect(page.cardRequests).not.toEqual([]));
+    const hasInvitation = page.cardRequests.some((asked) => asked['captureStartBrief'] === true);
+    expect(hasInvitation).toBe(process.platform === 'darwin');
     // A recording has a channel for the far end anyway.
     const root = join(folder, 'corpus');
     const [recording = ''] = await readdir(root);

@@ -7,6 +7,9 @@ import type { LiveCards } from './liveCards.ts';
 /** How often the shared screen is checked, if that is switched on. */
 const CHECK_MS = 5000;
 
+/** Only a Mac has a real calendar. Elsewhere, the program would find the sample meeting's invitation. */
+const hasCalendar = navigator.userAgent.includes('Mac');
+
 /** Has every recorded meeting checked for cards. */
 export function followMeetings(
   { bridge }: Session,
@@ -32,8 +35,9 @@ export function followMeetings(
       looking = setInterval(() => void look(meeting).catch(() => clearInterval(looking)), CHECK_MS);
     },
     onLevels() {
+      const { meeting } = recorder;
       // Not before there is audio, because a meeting that can't start needs no card.
-      if (recorder.meeting && !isPrepared) cards.prepare(recorder.meeting);
+      if (meeting && !isPrepared && (meeting.event || hasCalendar)) cards.prepare(meeting);
       isPrepared = true;
     },
     onTried(meeting, _startMs, part, verdict) {

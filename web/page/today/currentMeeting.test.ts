@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 
-import type { BriefingFeedItem } from '../../../src/agent/briefing/feed.ts';
-import { startingSoon } from './currentMeeting.ts';
+import type { BriefingFeedItem, ScheduledMeeting } from '../../../src/agent/briefing/feed.ts';
+import { currentMeeting, startingSoon } from './currentMeeting.ts';
 
 test.each([
   ['09:40', undefined],
@@ -17,4 +17,13 @@ test.each([
     { title: 'Refunds', scheduledAt: at('10:15') },
   ] as unknown as BriefingFeedItem[];
   expect(startingSoon(day, Date.parse(at(time)))).toBe(words);
+});
+
+test('a real meeting isn’t taken for the sample, which the stand-in’s calendar always has', () => {
+  const scheduledAt = '2026-01-05T10:00:00.000Z';
+  const nameOf = (id: string) => {
+    const event = { id: `${id}::${scheduledAt}`, title: 'Order service', scheduledAt };
+    return currentMeeting([event] as ScheduledMeeting[], Date.parse(scheduledAt))?.title;
+  };
+  expect([nameOf('4101'), nameOf('17')]).toEqual([undefined, 'Order service']);
 });

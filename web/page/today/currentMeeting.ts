@@ -1,4 +1,5 @@
 import type { ScheduledMeeting } from '../../../src/agent/briefing/feed.ts';
+import { SAMPLE_EVENT } from '../sampleWorld.ts';
 import { roughly } from '../times.ts';
 import type { CalendarMeeting } from '../transcripts.ts';
 
@@ -43,5 +44,8 @@ export function currentMeeting(
     meetings.find((each) => startOf(each) - now <= EARLY_MS);
   if (!found) return undefined;
   const { id, title, scheduledAt } = found;
-  return { title, startedAt: scheduledAt, seriesMasterId: OCCURRENCE.exec(id)?.[1] ?? null };
+  const seriesMasterId = OCCURRENCE.exec(id)?.[1] ?? null;
+  // In the stand-in for the calendar, the sample meeting is always in progress. It brings its own event.
+  const isSample = title === SAMPLE_EVENT.title && seriesMasterId === SAMPLE_EVENT.seriesMasterId;
+  return isSample ? undefined : { title, startedAt: scheduledAt, seriesMasterId };
 }
