@@ -174,6 +174,7 @@ test('a placeholder from live transcription is a different person in each window
     { speaker: 'Other-1', text: 'Sure, why not.', channel: 'left', timestamp },
     { speaker: 'A', text: 'Morning.', channel: 'right', timestamp },
     { speaker: 'Mira Solberg', text: 'Right.', channel: 'right', timestamp },
+    { speaker: '', text: 'I’ll do it today.', channel: 'right', timestamp },
     { speaker: 'Ana Costa', text: 'Thanks, Oskar', channel: 'left', timestamp },
     { speaker: '', text: 'Bye.', channel: 'left', timestamp },
   ];
@@ -183,6 +184,7 @@ test('a placeholder from live transcription is a different person in each window
     '[Unknown]: Sure, why not.',
     '[Mira Solberg]: Morning.',
     '[Mira Solberg]: Right.',
+    '[Mira Solberg]: I’ll do it today.',
     '[Ana Costa]: Thanks, Oskar',
     '[Unknown]: Bye.',
   ]);

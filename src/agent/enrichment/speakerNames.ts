@@ -51,7 +51,9 @@ export function nameSingleLines<Line extends HeardLine>(
   // them.
   const localName = firstName && isPersonName(fullName) ? fullName : firstName;
   return lines.map((line) => {
-    if (!isPlaceholder(line.speaker ?? '')) return line;
+    // A line from the engineer's microphone has no label if it was taken for a colleague's.
+    const isUnnamed = line.channel === 'right' ? isPlaceholderName : isPlaceholder;
+    if (!isUnnamed(line.speaker ?? '')) return line;
     const heard = detectSelfIntroduction(line.text);
     const speaker =
       isOnLocalChannel(line, options) && localName
