@@ -199,6 +199,21 @@ test('what the model refuses is sent once more, without its frame, and then only
   expect(waiting.at(-1)).toContainEqual(['now', 1, expect.stringContaining('won’t process')]);
 });
 
+test('a refusal isn’t final because of a time-out before it', async () => {
+  const failures: FailureClass[] = ['TIMEOUT', 'REFUSED'];
+  const { scribe, asked, frames, written } = setUp((startMs) =>
+    startMs === 5000 ? failures.shift() : undefined,
+  );
+  const meeting: Meeting = { id: 'now', startedAt: 0, parts: [] };
+  for (const startMs of [5000, 6000]) {
+    const window = { startMs, samples: new Int16Array(2) };
+    await scribe.write(meeting, window, Promise.resolve('frame'));
+  }
+  expect(asked).toEqual([5000, 6000, 5000, 5000]);
+  expect(frames).toEqual(['frame', 'frame', 'frame', undefined]);
+  expect(written).toEqual([6000, 5000]);
+});
+
 test('a window that was transcribed just before a crash is not transcribed again', async () => {
   const stored: Meeting = { id: 'meeting', startedAt: 0, parts: [{ startMs: 2000, lines: [] }] };
   const { scribe, asked } = setUp(() => undefined, { stored });

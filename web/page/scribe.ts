@@ -54,8 +54,6 @@ interface Failure {
   /** Undefined if the model wasn't even asked. */
   readonly code: FailureClass | undefined;
   readonly problem: Problem;
-  /** Whether it wasn't the first attempt. */
-  readonly isAgain: boolean;
   /** How many attempts have failed for a reason that may be the window itself. */
   readonly attempts: number;
 }
@@ -189,8 +187,7 @@ export function createScribe(options: {
         selfName: account.name,
         alreadySurfacedTitles: surfacedTitles(),
         isAskedAgain,
-        ...(frame !== undefined &&
-          options.isRecorded(meeting) && { frameJpegBase64: frame, frameAgeMs: 0 }),
+        ...(frame !== undefined && { frameJpegBase64: frame, frameAgeMs: 0 }),
       }),
     ).catch(async (error: unknown) => {
       // Only the message distinguishes this from other refusals.
@@ -202,18 +199,20 @@ export function createScribe(options: {
     return reply;
   };
 
-  const failureOf = (error: unknown, isAgain: boolean, attempts = 0): Failure => {
+  const failureOf = (error: unknown, attempts = 0): Failure => {
     const isKnown = error instanceof NoAnswer;
     const code = isKnown ? error.failure : undefined;
     const problem = isKnown ? error.problem : { text: reasonOf(error), isInSettings: false };
-    return { code, problem, isAgain, attempts: attempts + (AMBIGUOUS.includes(code) ? 1 : 0) };
+    return { code, problem, attempts: attempts + (AMBIGUOUS.includes(code) ? 1 : 0) };
   };
 
   const write = async (
-    { meeting, startMs, frame, failure: earlier }: WaitingWindow,
+    next: WaitingWindow,
     read: () => Promise<AudioWindow>,
     isAgain: boolean,
   ): Promise<Attempt> => {
+    const { meeting, startMs, failure: earlier } = next;
+    let { frame } = next;
     const one = { meeting, isAgain, isLeftOut: false };
     inProgress.add(one);
     let part: Part | undefined;
@@ -222,7 +221,15 @@ export function createScribe(options: {
     let isSilent = false;
     try {
       part = await unwritten.finish(meeting.id, startMs, async () => {
-        const reply = await ask(meeting, await read(), frame, isAgain);
+        const window = await read();
+        if (!options.isRecorded(meeting)) frame = undefined;
+        const reply = await ask(meeting, window, frame, isAgain).catch((error: unknown) => {
+          const isRefusal = ABOUT_CONTENT.includes(failureOf(error).code);
+          if (!isRefusal || (isAgain && frame === undefined)) throw error;
+          // The frame may be what it refuses.
+          frame = undefined;
+          return ask(meeting, window, frame, true);
+        });
         const written = partOf(startMs, reply, account.name);
         verdict = reply.detect;
         isSilent = reply.isSilent === true;
@@ -234,7 +241,7 @@ export function createScribe(options: {
         return written;
       });
     } catch (error) {
-      failure = failureOf(error, isAgain, earlier?.attempts);
+      failure = failureOf(error, earlier?.attempts);
       if (concernsAll(failure)) isAnswering = false;
       if (one.isLeftOut) unwritten.remove(meeting.id, startMs).catch(note);
       else waiting = [...waiting, { meeting, startMs, frame, failure }];
@@ -262,9 +269,7 @@ export function createScribe(options: {
       if (!waiting.includes(next) || !mayGoOn(next)) continue;
       waiting = waiting.filter((each) => each !== next);
       const read = () => unwritten.read(meeting.id, startMs);
-      // The frame may be what it refuses.
-      const frame = ABOUT_CONTENT.includes(next.failure?.code) ? undefined : next.frame;
-      const { failure } = await write({ ...next, frame }, read, true);
+      const { failure } = await write(next, read, true);
       reportWaiting();
       // After a single failure, only the next window shows whether the model answers at all.
       const mayBeOutage = failure !== undefined && !ABOUT_CONTENT.includes(failure.code);
@@ -336,7 +341,7 @@ const MAX_ATTEMPTS = 12;
 /** Returns whether only the engineer can have the window sent again. */
 function isRefused({ failure }: WaitingWindow): boolean {
   if (!failure) return false;
-  return ABOUT_CONTENT.includes(failure.code) ? failure.isAgain : failure.attempts >= MAX_ATTEMPTS;
+  return ABOUT_CONTENT.includes(failure.code) || failure.attempts >= MAX_ATTEMPTS;
 }
 
 /** Returns whether the window itself seems to be the reason, so that nothing else should wait for it. */
