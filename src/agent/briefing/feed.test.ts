@@ -150,6 +150,8 @@ test('a new title or agenda is a reason for another briefing, but not the time i
   expect(await runsFor('The budget', `${agenda}\n${link}`)).toBe(1);
   expect(await runsFor('The budget', rules)).toBe(1);
   expect(await runsFor('The budget', `${rules}\n${agenda}`)).toBe(1);
+  expect(await runsFor('The budget', 'ORD-412')).toBe(1);
+  expect(await runsFor('The budget', 'ORD-413')).toBe(1);
 });
 
 test('a briefing is made again, once, if another work tool has been connected', async () => {

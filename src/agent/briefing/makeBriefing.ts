@@ -43,12 +43,17 @@ type Invitation = Pick<BriefingEvent, 'title' | 'calendarNotes'>;
 /** How much of a text is compared if it has arrived cut, because its digits decide where. */
 const COMPARED_CHARS = 300;
 
+/** Each line with a time or a date. */
+const TIMED_LINES = /^.*(?:\b\d{1,2}[:./h-]\d\d|\s20\d\d\b|\d\s?[ap]m\b|\d{8}).*$/gim;
+
 /**
- * Digits, AM and PM don't count, because calendars write the time of their last synchronisation into
- * the text. The page gets each briefing as it is stored, but never the text itself.
+ * In these lines, digits, AM and PM don't count, because calendars write the time of their last
+ * synchronisation into the text. The page gets each briefing as it is stored, but never the text itself.
  */
 function hashOf({ calendarNotes = '' }: Invitation): string {
-  const text = calendarNotes.replaceAll(/\d(?:\s?[ap]m\b)?/gi, '');
+  const text = calendarNotes.replaceAll(TIMED_LINES, (line) =>
+    line.replaceAll(/\d(?:\s?[ap]m\b)?/gi, ''),
+  );
   // An emoji isn't cut in half, but left out.
   const isCut = calendarNotes.length >= PREVIEW_MAX_CHARS - 1;
   const compared = isCut ? cutText(text, COMPARED_CHARS) : text;
