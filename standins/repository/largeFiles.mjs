@@ -17,13 +17,13 @@ import { join, resolve } from 'node:path';
 
 const git = (...args) => spawnSync('git', args, { encoding: 'utf8' }).stdout.trim();
 const repository = git('rev-parse', '--path-format=absolute', '--git-common-dir');
-const placeOf = (folder, hash) =>
-  join(folder, 'lfs', 'objects', hash.slice(0, 2), hash.slice(2, 4), hash);
+const store = git('config', 'lfs.storage') || join(repository, 'lfs');
+const placeOf = (folder, hash) => join(folder, 'objects', hash.slice(0, 2), hash.slice(2, 4), hash);
 
 function clean(content) {
   if (content.toString('latin1').startsWith('oid sha256:')) return content;
   const hash = createHash('sha256').update(content).digest('hex');
-  const place = placeOf(repository, hash);
+  const place = placeOf(store, hash);
   mkdirSync(resolve(place, '..'), { recursive: true });
   // It may be there already, and then nobody can write it.
   if (!existsSync(place)) writeFileSync(place, content);
@@ -34,8 +34,8 @@ function contentOf(name) {
   const hash = name.toString().trim().replace('oid sha256:', '');
   const borrowed = join(repository, 'objects/info/alternates');
   const lenders = existsSync(borrowed) ? readFileSync(borrowed, 'utf8').trim().split('\n') : [];
-  const others = lenders.map((folder) => resolve(folder, '..'));
-  const found = [repository, ...others].find((folder) => existsSync(placeOf(folder, hash)));
+  const others = lenders.map((folder) => resolve(folder, '../lfs'));
+  const found = [store, ...others].find((folder) => existsSync(placeOf(folder, hash)));
   return found && readFileSync(placeOf(found, hash));
 }
 
@@ -44,7 +44,7 @@ function smudge(name) {
   const content = contentOf(name);
   if (content) return content;
   // The real one asks a server and reports each failure in a file.
-  mkdirSync(join(repository, 'lfs', 'logs'), { recursive: true });
+  mkdirSync(join(store, 'logs'), { recursive: true });
   if (!git('config', 'lfs.skipDownloadErrors')) process.exit(2);
   return name;
 }

@@ -231,8 +231,10 @@ export async function openSandbox(options: SandboxOptions): Promise<RunSandbox> 
       return await start(commitsToGit, [runWithPackages(engineersHome, own), command], limits);
     },
     async run(script, options = {}) {
-      // These scripts only compare files.
-      const settings = { ...OWN_GIT, ...withoutFilters(filters) };
+      // These scripts only compare files. For that, Git LFS stores each that has changed. The next run
+      // removes this folder.
+      const largeFiles = { 'lfs.storage': join(tmp, 'kelvo-changes/lfs') };
+      const settings = { ...OWN_GIT, ...largeFiles, ...withoutFilters(filters) };
       return await runScript(readOnlyGit, script, options, gitParameters(settings));
     },
     async commit(script, ...args) {

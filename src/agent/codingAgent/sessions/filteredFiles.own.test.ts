@@ -132,12 +132,14 @@ test.skipIf(!HAS_SANDBOX).each(REPOSITORIES)(
     expect(await engineers(worktreePath, 'status', '--short')).toBe('');
 
     const options = { worktree: worktreePath, sandboxExec: TEST_SANDBOX, shellPath: PATH };
-    const { command } = await openTestSandbox(options);
+    const { command, run: runOwn } = await openTestSandbox(options);
     const run = async (text: string) => (await command(text)).stdout;
     expect(await run('cat a.x')).toMatch(shown);
     expect(await run('touch a.x; git status --short; git add -A; git diff HEAD')).toBe('');
     expect(await run(`cat ${folder}/.git/git-crypt/key 2> /dev/null`)).toBe('');
-    await run('echo secret 2 > a.x; git commit -qam second; echo secret 3 > new.x; git add new.x');
+    await run('echo secret 2 > a.x');
+    expect(await runOwn('git diff')).toContain('+++ b/a.x');
+    await run('git commit -qam second; echo secret 3 > new.x; git add new.x');
     expect(await engineers(worktreePath, 'cat-file', '-p', 'HEAD:a.x')).toMatch(committed);
     expect(existsSync(join(home, 'outside'))).toBe(false);
     const objects = ['cat-file', '--batch-all-objects', '--batch'];
