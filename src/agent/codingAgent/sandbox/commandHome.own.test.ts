@@ -212,6 +212,22 @@ test.skipIf(!HAS_SANDBOX)(
   },
 );
 
+test.skipIf(!HAS_SANDBOX)('Nx stores its files next to the packages that it builds', async () => {
+  // Some versions take a relative path for one in another checkout.
+  for (const [packages, start] of [
+    ['web', 'web'],
+    ['.', '/'],
+  ] as const) {
+    await write({ [`${WORKTREE}/${packages}/package.json`]: '{}' });
+    const { bash, dispose } = await startRun();
+    const store = `(cd ${start}; mkdir -p "$NX_CACHE_DIRECTORY" "$NX_WORKSPACE_DATA_DIRECTORY")`;
+    expect(await bash(`${store}; ls ${packages}/node_modules/.cache`)).toBe(
+      'exit 0\nnx\nnx-data\n',
+    );
+    await dispose();
+  }
+});
+
 test('on a Mac, files that tools open on their way up can be read if they hold no login', async () => {
   await write({
     '.yarnrc': 'lastUpdateCheck 1',

@@ -2,6 +2,7 @@
  * What the commands' home folder contains. Everything is where it is in the engineer's, so that tools
  * find it without being told.
  */
+import { existsSync } from 'node:fs';
 import { readdir, readFile, realpath, stat } from 'node:fs/promises';
 import { delimiter, dirname, join, relative } from 'node:path';
 
@@ -195,7 +196,10 @@ export async function searchedFiles(
 
 /** Returns the variables that lead tools to the commands' folders. */
 export function folderVariables(folders: RunFolders): Record<string, string> {
-  const { engineersHome, home, tmp, macSuffix } = folders;
+  const { engineersHome, worktree, home, tmp, macSuffix } = folders;
+  // Some versions of Nx take a relative path for one in the main checkout. But where only a folder below has
+  // packages, git might not ignore new ones at the top.
+  const nxRoot = existsSync(join(worktree, 'package.json')) ? worktree : '';
   return {
     HOME: home,
     TMPDIR: tmp,
@@ -209,8 +213,8 @@ export function folderVariables(folders: RunFolders): Record<string, string> {
     TURBO_CACHE_DIR: join(home, '.cache', 'turbo'),
     // In the worktree, where git ignores it. Elsewhere, Nx only uses folders whose parents belong to the engineer or
     // to root, and in a sandbox on Linux, root's seem to be nobody's.
-    NX_CACHE_DIRECTORY: 'node_modules/.cache/nx',
-    NX_WORKSPACE_DATA_DIRECTORY: 'node_modules/.cache/nx-data',
+    NX_CACHE_DIRECTORY: join(nxRoot, 'node_modules/.cache/nx'),
+    NX_WORKSPACE_DATA_DIRECTORY: join(nxRoot, 'node_modules/.cache/nx-data'),
     // So that it needs no sockets there, whose paths would be too long.
     NX_DAEMON: 'false',
     NX_ISOLATE_PLUGINS: 'false',
