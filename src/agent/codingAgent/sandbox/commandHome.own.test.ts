@@ -193,6 +193,14 @@ test.skipIf(!HAS_SANDBOX)(
       'conda/ssl/cert.pem': ' authorities ',
       'conda/ssl/private/key.pem': 'SECRET',
       'conda/.condarc': 'SECRET',
+      'sdk/bin/build': '#!/bin/sh\ncd ${0%/*}/..; cat boot/a.jar conf/security/policy src/fmt.go',
+      'sdk/boot/a.jar': 'maven ',
+      'sdk/conf/security/policy': 'java ',
+      'sdk/conf/tomcat-users.xml': 'SECRET',
+      'sdk/pkg/tool/compile': '',
+      'sdk/src/fmt.go': 'go ',
+      'go/bin/own': '',
+      'go/src/own/main.go': 'SECRET',
       'bin/own': '#!/bin/sh\necho own',
       'bin/.env': 'SECRET',
       'bin/corefx/cryptography/key.pfx': 'SECRET',
@@ -200,14 +208,16 @@ test.skipIf(!HAS_SANDBOX)(
       'certificates/key': 'SECRET',
       'work/shop/notes': 'SECRET',
     });
-    for (const tool of ['conda/bin/python', 'bin/own']) await chmod(join(home, tool), 0o755);
+    for (const tool of ['conda/bin/python', 'sdk/bin/build', 'bin/own']) {
+      await chmod(join(home, tool), 0o755);
+    }
     await symlink(home, join(home, 'here'));
-    const places = ['conda/bin', 'bin', '', 'here', '..', 'work', 'work/shop'];
+    const places = ['conda/bin', 'sdk/bin', 'go/bin', 'bin', '', 'here', '..', 'work', 'work/shop'];
     const folders = places.map((path) => `${home}/${path}`);
     vi.stubEnv('SSL_CERT_FILE', join(home, 'certificates/company.crt'));
     const { bash, dispose } = await startRun([...folders, '/usr/bin', '/bin'].join(':'));
-    const look = `python; own; cat $SSL_CERT_FILE; grep -rs SECRET ${home}; true`;
-    expect(await bash(look)).toBe('exit 0\nconda home authorities own\ncompany');
+    const look = `python; build; own; cat $SSL_CERT_FILE; grep -rs SECRET ${home}; true`;
+    expect(await bash(look)).toBe('exit 0\nconda home authorities maven java go own\ncompany');
     await dispose();
   },
 );

@@ -129,7 +129,24 @@ export async function readableInHome(
  * Where programs look for their own files, next to the folder that they are in. Without `pyvenv.cfg`, Python would
  * use another environment.
  */
-const LIBRARIES = ['lib', 'lib64', 'libexec', 'pyvenv.cfg', 'ssl/cert.pem', 'ssl/openssl.cnf'];
+const LIBRARIES = [
+  'boot',
+  // Not the whole folder: servers have passwords there.
+  'conf/logging',
+  'conf/logging.properties',
+  'conf/net.properties',
+  'conf/security',
+  'conf/settings.xml',
+  'jmods',
+  'lib',
+  'lib64',
+  'libexec',
+  'pyvenv.cfg',
+  'ssl/cert.pem',
+  'ssl/openssl.cnf',
+];
+/** The same for Go itself. In the folder where it installs programs, `src` contains the engineer's projects. */
+const GO_LIBRARIES = ['VERSION', 'go.env', 'pkg', 'src'];
 
 /**
  * Returns the folders in the engineer's home folder in which their search path finds programs, and the files there
@@ -147,7 +164,10 @@ export async function toolsInHome(
   const libraries = folders
     .map((path) => dirname(path))
     .filter((path) => path !== engineersHome)
-    .flatMap((path) => LIBRARIES.map((name) => join(path, name)))
+    .flatMap((path) => {
+      const isGo = existsSync(join(path, 'pkg/tool'));
+      return [...LIBRARIES, ...(isGo ? GO_LIBRARIES : [])].map((name) => join(path, name));
+    })
     .filter(isForTools);
   const secrets = folders.map(async (path) => {
     const names = await readdir(path).catch(() => []);
