@@ -207,12 +207,24 @@ test.skipIf(!HAS_SANDBOX)(
       'certificates/company.crt': 'company',
       'certificates/key': 'SECRET',
       'work/shop/notes': 'SECRET',
+      'work/shop/lib/.env': 'SECRET',
     });
     for (const tool of ['conda/bin/python', 'sdk/bin/build', 'bin/own']) {
       await chmod(join(home, tool), 0o755);
     }
     await symlink(home, join(home, 'here'));
-    const places = ['conda/bin', 'sdk/bin', 'go/bin', 'bin', '', 'here', '..', 'work', 'work/shop'];
+    const places = [
+      'conda/bin',
+      'sdk/bin',
+      'go/bin',
+      'bin',
+      '',
+      'here',
+      '..',
+      'work',
+      'work/shop',
+      'work/shop/bin',
+    ];
     const folders = places.map((path) => `${home}/${path}`);
     vi.stubEnv('SSL_CERT_FILE', join(home, 'certificates/company.crt'));
     const { bash, dispose } = await startRun([...folders, '/usr/bin', '/bin'].join(':'));

@@ -150,7 +150,7 @@ const GO_LIBRARIES = ['VERSION', 'go.env', 'pkg', 'src'];
 
 /**
  * Returns the folders in the engineer's home folder in which their search path finds programs, and the files there
- * that contain secrets. Leaves out folders with any of the `checkouts` inside.
+ * that contain secrets. Leaves out folders with any of the `checkouts` inside, and those inside one.
  */
 export async function toolsInHome(
   engineersHome: string,
@@ -159,7 +159,9 @@ export async function toolsInHome(
 ) {
   const isForTools = (path: string) =>
     isWithin(engineersHome, path) &&
-    ![engineersHome, ...checkouts].some((each) => isWithin(path, each));
+    ![engineersHome, ...checkouts].some((each) => isWithin(path, each)) &&
+    // The home folder itself may be one, with the engineer's settings.
+    !checkouts.some((each) => each !== engineersHome && isWithin(each, path));
   const folders = searchPath.split(delimiter).filter(isForTools);
   const libraries = folders
     .map((path) => dirname(path))
