@@ -80,6 +80,9 @@ const DOWNLOADS = [
   '.cache/electron',
   '.cache/huggingface/hub',
   '.cache/ms-playwright',
+  // Not what is next to them: Corepack writes there.
+  '.cache/node/corepack/v1/pnpm',
+  '.cache/node/corepack/v1/yarn',
   '.cache/prisma/master',
   '.cache/puppeteer/chrome',
   '.cache/puppeteer/chrome-headless-shell',

@@ -54,6 +54,7 @@ beforeEach(async () => {
     '.local/share/uv/python/3.14/python': 'python',
     '.local/state/zsh/history': 'secret',
     '.cache/ms-playwright/chromium-1/chrome': 'browser',
+    '.cache/node/corepack/v1/pnpm/11.0.0/pnpm.cjs': ' pnpm',
     // Git looks for its own settings next to it.
     '.config/other/settings': 'secret',
     // Tools of which only part of the folders is left.
@@ -153,13 +154,13 @@ test.skipIf(!HAS_SANDBOX)('a command can build, read its toolchain and commit', 
   const { command } = await openTestSandbox();
   const work = [
     'echo b > b.txt && git add -A && git commit -qm second && git log --format=%s%an -1',
-    'cat ~/.local/share/uv/python/3.14/python && echo',
+    'cat ~/.local/share/uv/python/3.14/python ~/.cache/node/corepack/v1/pnpm/*/pnpm.cjs && echo',
     'touch ~/.cargo/x $(mktemp)',
     // Of this process's own variables.
     'echo "${VITEST:-none} $(cat /proc/*/environ 2>/dev/null | grep -c VITEST=)"',
   ];
   const { stdout, stderr } = await command(work.join('; '));
-  expect([stdout, stderr]).toEqual(['secondÅse Berg\npython\nnone 0\n', '']);
+  expect([stdout, stderr]).toEqual(['secondÅse Berg\npython pnpm\nnone 0\n', '']);
 });
 
 test.skipIf(!HAS_SANDBOX)('a command can’t touch anything that it must not', async () => {
