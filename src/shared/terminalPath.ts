@@ -12,9 +12,14 @@ export const CERTIFICATES = [
   'SSL_CERT_FILE',
 ] as const;
 
-/** Where programs are, where git's settings are if they have another place than usual, and what networks need. */
+/**
+ * Where programs are, the engineer's language, where git's settings are if they have another place than usual, and
+ * what networks need.
+ */
 const NAMES = [
   'PATH',
+  'JAVA_HOME',
+  'LANG',
   'XDG_CONFIG_HOME',
   'GIT_CONFIG_GLOBAL',
   ...CERTIFICATES,

@@ -199,6 +199,7 @@ test.skipIf(!HAS_SANDBOX)(
       'sdk/conf/tomcat-users.xml': 'SECRET',
       'sdk/pkg/tool/compile': '',
       'sdk/src/fmt.go': 'go ',
+      'java/8/jre/lib/rt.jar': 'java8 ',
       'go/bin/own': '',
       'go/src/own/main.go': 'SECRET',
       'bin/own': '#!/bin/sh\necho own',
@@ -213,6 +214,8 @@ test.skipIf(!HAS_SANDBOX)(
       await chmod(join(home, tool), 0o755);
     }
     await symlink(home, join(home, 'here'));
+    await symlink('java/8', join(home, 'chosen-java'));
+    vi.stubEnv('JAVA_HOME', join(home, 'chosen-java'));
     const places = [
       'conda/bin',
       'sdk/bin',
@@ -228,8 +231,10 @@ test.skipIf(!HAS_SANDBOX)(
     const folders = places.map((path) => `${home}/${path}`);
     vi.stubEnv('SSL_CERT_FILE', join(home, 'certificates/company.crt'));
     const { bash, dispose } = await startRun([...folders, '/usr/bin', '/bin'].join(':'));
-    const look = `python; build; own; cat $SSL_CERT_FILE; grep -rs SECRET ${home}; true`;
-    expect(await bash(look)).toBe('exit 0\nconda home authorities maven java go own\ncompany');
+    const look = `python; build; cat $JAVA_HOME/jre/lib/rt.jar; own; cat $SSL_CERT_FILE; grep -rs SECRET ${home}; true`;
+    expect(await bash(look)).toBe(
+      'exit 0\nconda home authorities maven java go java8 own\ncompany',
+    );
     await dispose();
   },
 );

@@ -141,6 +141,8 @@ const LIBRARIES = [
   'conf/security',
   'conf/settings.xml',
   'jmods',
+  // Up to Java 8.
+  'jre',
   'lib',
   'lib64',
   'libexec',

@@ -81,7 +81,9 @@ for (const [kind, isThere, sandboxExec] of KINDS) {
     expect(Buffer.concat(output).equals(input)).toBe(true);
     const args = ['a \n"\'\\$(x)'];
     await expect(run('printf %s "$1" >&2; exit 7', { args })).rejects.toThrow(args[0]);
-    expect(await run('pwd; git config user.name; cat')).toBe(`${worktree}\nÅse Berg\n`);
+    expect(await run('pwd; git config user.name; echo $LANGUAGE; cat')).toBe(
+      `${worktree}\nÅse Berg\nen\n`,
+    );
   });
 }
 

@@ -129,10 +129,13 @@ export async function openSandbox(options: SandboxOptions): Promise<RunSandbox> 
   const { settings, filters, variables } = await scriptSettings(root);
   const git = await settingsForCommands(root, engineersHome, settings);
   // A program started from the Dock only learns these from the terminal.
-  const engineersEnv = { ...process.env, ...(await terminalVariables()) };
+  const terminal = await terminalVariables();
+  const engineersEnv = { ...process.env, ...terminal };
   const searchPath = await withoutLinks(shellPath ?? process.env['PATH'] ?? '');
+  const javaHome = await withoutLinks(process.env['JAVA_HOME'] ?? terminal.JAVA_HOME ?? '');
   const repository = isGuarded ? await gitAccess(root, settings) : undefined;
-  const tools = await toolsInHome(engineersHome, searchPath, repository?.checkouts);
+  const toolPath = [searchPath, join(javaHome, 'bin')].join(delimiter);
+  const tools = await toolsInHome(engineersHome, toolPath, repository?.checkouts);
   // Where no command can add a filter that Kelvo's own git would run.
   const ownConfig = join(dirname(home), 'gitconfig');
   await replaceFile(ownConfig, git.config);
@@ -158,6 +161,7 @@ export async function openSandbox(options: SandboxOptions): Promise<RunSandbox> 
   };
   const env = {
     ...commandVariables(engineersEnv, searchPath, folderVariables(folders)),
+    ...(javaHome && { JAVA_HOME: javaHome }),
     ...git.variables,
   };
   const ownEnv = {
@@ -170,6 +174,8 @@ export async function openSandbox(options: SandboxOptions): Promise<RunSandbox> 
     TMPDIR: tmp,
     ENGINEERS_HOME: engineersHome,
     GIT_CONFIG_GLOBAL: ownConfig,
+    // Failures are recognised by git's English messages.
+    LANGUAGE: 'en',
   };
   const readOnlyGit = sandboxProfile(access);
   const commitsToGit = sandboxProfile({ ...access, mayCommit: true });
