@@ -10,13 +10,14 @@ test('what the terminal’s start-up files set is found in the output of its sta
   const shell = join(newTestFolder(), 'shell');
   await writeFile(
     shell,
-    '#!/bin/bash\necho "Hello __END__"\nPATH="/my tools:$PATH" JAVA_HOME=/my/java LANG=nb_NO.UTF-8 XDG_CONFIG_HOME=/my/settings GIT_CONFIG_GLOBAL=\neval "$2"\necho bye\n',
+    '#!/bin/bash\necho "Hello __END__"\nPATH="/my tools:$PATH" JAVA_HOME=/my/java LANG=nb_NO.UTF-8 GOPRIVATE=git.example XDG_CONFIG_HOME=/my/settings GIT_CONFIG_GLOBAL=\neval "$2"\necho bye\n',
   );
   await chmod(shell, 0o700);
   expect(await loginShellVariables(shell)).toEqual({
     PATH: `/my tools:${process.env['PATH']}`,
     JAVA_HOME: '/my/java',
     LANG: 'nb_NO.UTF-8',
+    GOPRIVATE: 'git.example',
     XDG_CONFIG_HOME: '/my/settings',
   });
   expect(await loginShellVariables('/no/such/shell')).toEqual({});

@@ -12,6 +12,9 @@ export const CERTIFICATES = [
   'SSL_CERT_FILE',
 ] as const;
 
+/** Where Go looks for modules, and whose names no public server may learn. */
+export const GO_SERVERS = ['GONOPROXY', 'GONOSUMDB', 'GOPRIVATE', 'GOPROXY', 'GOSUMDB'] as const;
+
 /**
  * Where programs are, the engineer's language, where git's settings are if they have another place than usual, and
  * what networks need.
@@ -23,6 +26,7 @@ const NAMES = [
   'XDG_CONFIG_HOME',
   'GIT_CONFIG_GLOBAL',
   ...CERTIFICATES,
+  ...GO_SERVERS,
   ...(['http_proxy', 'https_proxy', 'no_proxy'] as const),
   ...(['HTTP_PROXY', 'HTTPS_PROXY', 'NO_PROXY'] as const),
 ] as const;

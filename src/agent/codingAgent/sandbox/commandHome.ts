@@ -113,7 +113,6 @@ const FOUND_DIRECTLY = [
   'Library/Caches/Coursier',
   'Library/Caches/org.swift.swiftpm',
   'Library/pnpm',
-  'go/pkg/mod/cache/download',
 ];
 
 const READABLE = [...GIT, ...TOOLS, ...DOWNLOADS, GRADLE, ...PACKAGE_CACHES, ...FOUND_DIRECTLY];
@@ -223,7 +222,7 @@ export async function searchedFiles(
 
 /** Returns the variables that lead tools to the commands' folders. */
 export function folderVariables(folders: RunFolders): Record<string, string> {
-  const { engineersHome, worktree, home, tmp, macSuffix } = folders;
+  const { worktree, home, tmp, macSuffix } = folders;
   // Some versions of Nx take a relative path for one in the main checkout. But where only a folder below has
   // packages, git might not ignore new ones at the top.
   const nxRoot = existsSync(join(worktree, 'package.json')) ? worktree : '';
@@ -245,8 +244,6 @@ export function folderVariables(folders: RunFolders): Record<string, string> {
     // So that it needs no sockets there, whose paths would be too long.
     NX_DAEMON: 'false',
     NX_ISOLATE_PLUGINS: 'false',
-    // Modules that can't be had elsewhere come from the engineer's cache, which Go reads like a server.
-    GOPROXY: `https://proxy.golang.org|file://${encodeURI(engineersHome)}/go/pkg/mod/cache/download,direct`,
   };
 }
 

@@ -1,6 +1,6 @@
 /** The environment of commands. */
 import type { Env } from '../../../shared/env.ts';
-import { CERTIFICATES } from '../../../shared/terminalPath.ts';
+import { CERTIFICATES, GO_SERVERS } from '../../../shared/terminalPath.ts';
 
 const ENV_ALLOW: ReadonlySet<string> = new Set([
   'PATH',
@@ -18,6 +18,7 @@ const ENV_ALLOW: ReadonlySet<string> = new Set([
   'ANDROID_SDK_ROOT',
   'DOTNET_ROOT',
   'GOROOT',
+  ...GO_SERVERS,
   'RUSTUP_HOME',
   'PYENV_ROOT',
   'DENO_INSTALL',
@@ -35,6 +36,10 @@ const ENV_ALLOW: ReadonlySet<string> = new Set([
 const isOpenProxy = (name: string, value: string) =>
   /^(?:https?|no)_proxy$/i.test(name) && !value.includes('@');
 
+/** The address stays: without it, Go would ask a public server. */
+const withoutGoLogin = (name: string, value: string) =>
+  name.startsWith('GO') ? value.replaceAll(/\/\/[^/]*@/g, '//') : value;
+
 /**
  * Returns a command's environment, without the program's keys. `loginPath` is the search path of the
  * engineer's terminal, which a program started from the Dock doesn't have. `folders` are the variables
@@ -51,7 +56,7 @@ export function commandVariables(
       (ENV_ALLOW.has(entry[0]) || entry[0].startsWith('LC_') || isOpenProxy(entry[0], entry[1])),
   );
   return {
-    ...Object.fromEntries(kept),
+    ...Object.fromEntries(kept.map(([name, value]) => [name, withoutGoLogin(name, value)])),
     ...(loginPath && { PATH: loginPath }),
     ...folders,
     // The tool's own error says what to do, unlike a bare permission error.

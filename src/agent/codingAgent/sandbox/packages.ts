@@ -25,6 +25,8 @@ for theirs in "$from"/.local/share/pnpm/store/v*/index.db "$from"/Library/pnpm/s
   done
 done`;
 
+const GO_MODULES = 'go/pkg/mod/cache/download';
+
 interface PackageManager {
   /** A project that uses it has one of these files. */
   readonly files: readonly string[];
@@ -40,6 +42,12 @@ const MANAGERS: Readonly<Record<string, PackageManager>> = {
   cargo: {
     files: ['Cargo.toml'],
     caches: ['.cargo/git/db', '.cargo/registry/cache', '.cargo/registry/index'],
+  },
+  go: {
+    files: ['go.mod'],
+    caches: [GO_MODULES],
+    // Go writes these to lock what is next to them.
+    last: `find ~/${GO_MODULES} -name '*.lock' -type l -exec rm -f {} +`,
   },
   gradle: {
     files: ['gradlew', '*.gradle', '*.gradle.kts'],

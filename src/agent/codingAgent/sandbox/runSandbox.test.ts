@@ -281,9 +281,10 @@ test.skipIf(!HAS_SANDBOX)('installed browsers are found, and more can be install
 test.skipIf(!HAS_SANDBOX)(
   'each package manager finds the engineer’s packages in a form that it takes',
   async () => {
-    const [archive, database, hash] = [
+    const [archive, database, lock, hash] = [
       '.yarn/berry/cache/a.zip',
       '.local/share/pnpm/store/v11/index.db',
+      'go/pkg/mod/cache/download/a.lock',
       Buffer.from('abcdef', 'hex').toString('base64'),
     ];
     await write(home, {
@@ -292,20 +293,23 @@ test.skipIf(!HAS_SANDBOX)(
       '.npm/_cacache/content-v2/sha512/ab/cd/ef': 'npm ',
       '.npm/_cacache/content-v2/sha512/ab/cd/other': 'other ',
       '.cargo/registry/cache/a.crate': 'crate ',
+      'go/pkg/mod/cache/download/a.zip': 'go ',
+      [lock]: '',
     });
     const { command, worktree } = await openTestSandbox();
-    const look = `cd; [ -L ${archive} ] || cat ${archive} ${database} .npm/_cacache/*/*/*/*/* .cargo/registry/*/*.crate`;
+    const look = `cd; [ -L ${archive} ] || cat ${archive} ${database} .npm/_cacache/*/*/*/*/* go/pkg/mod/cache/download/* .cargo/registry/*/*.crate`;
     expect((await command(look)).stdout).toBe('');
     await write(worktree, {
       'yarn.lock': '',
+      'go.mod': '',
       'node_modules/other/Cargo.toml': '',
       'web/pnpm-lock.yaml': '',
       'web/app/package-lock.json': `{ "integrity": "sha512-${hash}" }`,
     });
-    const add = `echo own >> ${database}; touch .yarn/berry/cache/own.zip`;
-    expect((await command(`${look}; ${add}`)).stdout).toBe('zip old npm ');
+    const add = `echo own >> ${database}; touch .yarn/berry/cache/own.zip; true > ${lock} || echo locked`;
+    expect((await command(`${look}; ${add}`)).stdout).toBe('zip old npm go ');
     await write(home, { [database]: 'new ' });
     const next = await openTestSandbox();
-    expect((await next.command(look)).stdout).toBe('zip new npm ');
+    expect((await next.command(look)).stdout).toBe('zip new npm go ');
   },
 );
