@@ -81,6 +81,11 @@ beforeEach(async () => {
     '.yarnrc.yml': 'SECRET',
     'package.json': '{ "name": "stray", "config": "SECRET" }',
   });
+  for (const folder of ['.config', 'Library/Application Support']) {
+    await write({
+      [`${folder}/go/env`]: 'GOPRIVATE=git.example\nGOPROXY=https://SECRET@go.example',
+    });
+  }
   await symlink('dotfiles/ignored', join(home, '.ignored'));
 });
 
@@ -139,6 +144,7 @@ test.skipIf(!HAS_SANDBOX)('files with logins look as if they were not there', as
           catch (error) { if (error.code !== 'ENOENT') throw error }`;
   expect(await bash(`node -e "${lookUp}"`)).toBe('exit 0\n');
   expect(await bash(`git config --list; grep -r SECRET ~ ${home}`)).not.toContain('SECRET');
+  expect(await bash('echo $GOPRIVATE $GOPROXY')).toBe('exit 0\ngit.example https://go.example\n');
   // Java looks there, whatever `HOME` says.
   expect(await bash(`cat ${home}/.m2/settings.xml`)).toBe('exit 0\n<settings/>');
   await dispose();

@@ -220,6 +220,15 @@ export async function searchedFiles(
   return paths.filter((_, index) => texts[index] && !LOGIN.test(texts[index]));
 }
 
+/** Returns what the engineer has set with `go env -w`. It may contain logins. */
+export async function goSettings(engineersHome: string): Promise<Record<string, string>> {
+  const folder = process.platform === 'darwin' ? 'Library/Application Support' : '.config';
+  const text = await readFile(join(engineersHome, folder, 'go/env'), 'utf8').catch(() => '');
+  return Object.fromEntries(
+    Array.from(text.matchAll(/^(GO\w+)=(.*)$/gm), ([, name = '', value = '']) => [name, value]),
+  );
+}
+
 /** Returns the variables that lead tools to the commands' folders. */
 export function folderVariables(folders: RunFolders): Record<string, string> {
   const { worktree, home, tmp, macSuffix } = folders;

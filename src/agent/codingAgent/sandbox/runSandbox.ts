@@ -14,6 +14,7 @@ import { gitFolder } from '../git/gitFolders.ts';
 import { scriptSettings } from '../git/safeGit.ts';
 import {
   folderVariables,
+  goSettings,
   linkedFolders,
   prepareHome,
   readableInHome,
@@ -130,7 +131,7 @@ export async function openSandbox(options: SandboxOptions): Promise<RunSandbox> 
   const git = await settingsForCommands(root, engineersHome, settings);
   // A program started from the Dock only learns these from the terminal.
   const terminal = await terminalVariables();
-  const engineersEnv = { ...process.env, ...terminal };
+  const engineersEnv = { ...(await goSettings(engineersHome)), ...process.env, ...terminal };
   const searchPath = await withoutLinks(shellPath ?? process.env['PATH'] ?? '');
   const javaHome = await withoutLinks(process.env['JAVA_HOME'] ?? terminal.JAVA_HOME ?? '');
   const repository = isGuarded ? await gitAccess(root, settings) : undefined;
