@@ -294,6 +294,8 @@ test('each step is drawn once, in order, and the end stays visible while it is b
     lookup('search_jira'),
     lookup('search_confluence'),
     { type: 'command', cmd: 'npm test', exitCode: 124, outputHead: 'slow' },
+    { type: 'command', cmd: 'npm test | tail', exitCode: 0, pipeStatus: [1, 0], outputHead: '' },
+    { type: 'command', cmd: 'npm test; ls', exitCode: 0, outputHead: '' },
     lookup('search_jira'),
     {
       type: 'diff_block',
@@ -317,7 +319,7 @@ test('each step is drawn once, in order, and the end stays visible while it is b
   push({ type: 'session', ref: 's2', event: all[0]! });
   program.views[0] = viewOf({ events: all });
   push({ type: 'sessions' });
-  await until(`document.querySelectorAll('#steps > ol > li').length === 8`);
+  await until(`document.querySelectorAll('#steps > ol > li').length === 10`);
   // Steps have no text until the browser has laid them out.
   await until(`document.querySelector('#steps > ol > li > div').innerText !== ''`);
   expect(
@@ -328,6 +330,8 @@ test('each step is drawn once, in order, and the end stays visible while it is b
     '<i>Hello</i>',
     'Checked 2 sources',
     'npm test (exit 124)',
+    'npm test | tail (exit 1)',
+    'npm test; ls',
     'search_jira: retries',
     'a.ts (new)\n+b\n+c\n… +2 more lines',
     'yarn.lock +3 −1',

@@ -1,6 +1,7 @@
 import { el } from '../../../ui/elements.ts';
 import type { CodingStepEvent, DiffStep, LookupStep } from '../record/codingStep.ts';
 import { diffLines } from '../record/stepText.ts';
+import { exitCodeOf } from '../record/testOutcome.ts';
 
 /** Returns one entry of the timeline: its sign in the margin, then its content. */
 function entry(sign: string, className: string, ...children: (Node | string)[]): HTMLElement {
@@ -20,8 +21,9 @@ export function showStep(step: Exclude<CodingStepEvent, LookupStep>): HTMLElemen
     case 'input':
       return entry('🗣', 'text input', step.text);
     case 'command': {
-      const { cmd, exitCode, outputHead } = step;
-      const end = exitCode === 0 ? ' ✓' : ` (exit ${exitCode})`;
+      const { cmd, outputHead } = step;
+      const exitCode = exitCodeOf(step);
+      const end = exitCode === 0 ? ' ✓' : exitCode ? ` (exit ${exitCode})` : '';
       const summary = el('summary', {}, el('code', {}, cmd), end);
       return entry('▶', '', el('details', {}, summary, el('pre', {}, outputHead)));
     }

@@ -44,7 +44,7 @@ export const NOT_RUN = 'not run: ';
 /** The exit code of a command that took too long, as `timeout` returns it too. */
 export const TIMED_OUT = 124;
 
-interface CommandStep {
+export interface CommandStep {
   readonly type: 'command';
   readonly cmd: string;
   readonly exitCode: number;

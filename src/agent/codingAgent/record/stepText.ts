@@ -1,5 +1,6 @@
 import { shortenText } from '../../../shared/text.ts';
 import type { CodingStepEvent, DiffStep } from './codingStep.ts';
+import { exitCodeOf } from './testOutcome.ts';
 
 const BRIEF_COMMAND_CHARS = 300;
 
@@ -21,8 +22,11 @@ function render(event: CodingStepEvent, isBrief: boolean): string | undefined {
       const outcome = event.ok ? (event.empty ? '  (nothing found)' : '') : '  (failed)';
       return `🔎 ${event.tool}${event.query ? `: ${event.query}` : ''}${outcome}`;
     }
-    case 'command':
-      return `▶ ${isBrief ? shortenText(event.cmd, BRIEF_COMMAND_CHARS) : event.cmd}  (exit ${event.exitCode})`;
+    case 'command': {
+      const exitCode = exitCodeOf(event);
+      const end = exitCode === undefined ? '' : `  (exit ${exitCode})`;
+      return `▶ ${isBrief ? shortenText(event.cmd, BRIEF_COMMAND_CHARS) : event.cmd}${end}`;
+    }
     case 'approval':
       return `✋ Approve? ${event.command} → ${event.approved ? 'approved' : 'denied'}`;
     case 'question':

@@ -62,6 +62,8 @@ test('if the tests’ output goes to another program, their own exit code counts
   const cmd = 'cd web && (npm ci; npm test) 2>&1 | tail -5';
   expect(pipesTests(cmd)).toBe(true);
   expect([outcome(cmd, 0, [1, 0]), outcome(cmd, 1, [0, 1])]).toEqual([FAIL, PASS]);
+  // They also fail if nobody reads the rest of their output.
+  expect(outcome('npm test | head -3', 0, [1, 0])).toEqual(UNKNOWN);
   // Another pipeline came last.
   expect(outcome(cmd, 0, [0])).toEqual(UNKNOWN);
   expect(pipesTests('npm test && git log | head')).toBe(false);

@@ -1,5 +1,5 @@
 /** What a session's commands say about its tests. */
-import { type CodingStepEvent, NOT_RUN, TIMED_OUT } from './codingStep.ts';
+import { type CodingStepEvent, type CommandStep, NOT_RUN, TIMED_OUT } from './codingStep.ts';
 
 /**
  * Returns how the tests went when they last ran. The summary is null if there were none, or if the
@@ -23,6 +23,16 @@ export function testOutcome(events: readonly CodingStepEvent[]): {
 function summaryOf(exitCode: number): string {
   if (exitCode === TIMED_OUT) return 'tests took too long';
   return exitCode === 0 ? 'tests pass' : `tests fail (exit ${exitCode})`;
+}
+
+/**
+ * Returns the exit code of a command, or that of the tests in it. Undefined if what ran after them may hide that
+ * they have failed.
+ */
+export function exitCodeOf({ cmd, exitCode, pipeStatus }: CommandStep): number | undefined {
+  const command = withoutTexts(cmd);
+  if (!runsTests(command)) return exitCode;
+  return exitOfTests(command, exitCode, pipeStatus) ?? (exitCode || undefined);
 }
 
 /** Returns whether the exit code is that of a program which only reads what the tests print. */
@@ -55,6 +65,8 @@ function exitOfTests(
   const isForAll = calls.length === 1 || exitCode === TIMED_OUT;
   const codes = isForAll ? calls.map(() => exitCode) : isLast ? pipeStatus : [];
   const code = codes.length === calls.length ? codes[call] : undefined;
+  // Tests also fail if nobody reads the rest of their output.
+  if (code && !isForAll && /\|\s*head\b/.test(text)) return undefined;
   const [, inner] = /^\s*\((.*)\)/s.exec(calls[call] ?? '') ?? [];
   return inner === undefined || code === undefined ? code : exitOfTests(inner, code);
 }

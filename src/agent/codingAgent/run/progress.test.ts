@@ -30,6 +30,7 @@ test('the summary of a turn lists a few files, each once, and counts the others'
     events(
       patch('a', 30),
       command('x'.repeat(400)),
+      { type: 'command', cmd: 'npm test | tail', exitCode: 0, pipeStatus: [1, 0], outputHead: '' },
       { type: 'diff_block', file: 'lock', source: 'bash', summary: 'lock +1 −0' },
       patch('a', 20, 5),
       { type: 'diff_block', file: 'b', source: 'edit', oldString: '1', newString: '2' },
@@ -44,6 +45,7 @@ test('the summary of a turn lists a few files, each once, and counts the others'
   expect(steps).toEqual([
     { kind: 'diff', file: 'a', lines: Array(40).fill('+x'), moreLines: 15 },
     { kind: 'command', cmd: `${'x'.repeat(299)}…`, exitCode: 0 },
+    { kind: 'command', cmd: 'npm test | tail', exitCode: 1 },
     { kind: 'diff', file: 'lock', summary: 'lock +1 −0' },
     { kind: 'diff', file: 'b', lines: ['-1', '+2'] },
     { kind: 'diff', file: 'c', created: true, lines: ['+3'] },

@@ -9,6 +9,7 @@ import {
   type ProgressDiff,
 } from '../record/relayContract.ts';
 import { diffLines } from '../record/stepText.ts';
+import { exitCodeOf } from '../record/testOutcome.ts';
 
 const MAX_LABEL_CHARS = 300;
 
@@ -85,7 +86,9 @@ function phoneSteps(event: Exclude<CodingStepEvent, DiffStep>): CodingProgressSt
       return [{ kind: 'lookup', tool: label(event.tool), query: label(event.query), result }];
     }
     case 'command':
-      return [{ kind: 'command', cmd: label(event.cmd), exitCode: event.exitCode }];
+      return [
+        { kind: 'command', cmd: label(event.cmd), exitCode: exitCodeOf(event) ?? event.exitCode },
+      ];
     case 'commit': {
       const { sha, files } = event;
       return [{ kind: 'commit', sha, message: label(event.message), files }];

@@ -109,6 +109,7 @@ test('how tests ended is known although the model only reads the end of their ou
   expect(await bash('cd src && ../jest 2>&1 | tail -5')).toBe('exit 0\n1 failed\n');
   expect(steps()[0]).toMatchObject({ exitCode: 0, pipeStatus: [3, 0] });
   expect(testOutcome(codingTools.events).testSummary).toBe('tests fail (exit 3)');
+  expect(renderSteps(codingTools.events)).toContain('| tail -5  (exit 3)');
 });
 
 test('each call of a turn finds what the previous ones left', async () => {
