@@ -15,6 +15,8 @@ test('commits and branches are found, whatever is checked out', async () => {
   expect(await read()).toEqual(['main', first]);
 
   await git('branch', 'kelvo/packed');
+  // All that is left of a branch that was pushed and then deleted.
+  await git('config', 'branch.kelvo/pushed.merge', 'refs/heads/kelvo/pushed');
   await git('pack-refs', '--all');
   await commit('second');
   const second = (await git('rev-parse', 'HEAD')).trim();
@@ -22,7 +24,7 @@ test('commits and branches are found, whatever is checked out', async () => {
   await git('worktree', 'add', '-q', '-b', 'kelvo/fix', worktree, 'kelvo/packed');
   expect(await read()).toEqual(['main', second]);
   expect(await read(worktree)).toEqual(['kelvo/fix', first]);
-  expect((await kelvoBranches(worktree)).toSorted()).toEqual(['fix', 'packed']);
+  expect((await kelvoBranches(worktree)).toSorted()).toEqual(['fix', 'packed', 'pushed']);
   expect(await branchCommit(worktree, 'main')).toBe(second);
   expect(await branchCommit(folder, 'kelvo/packed')).toBe(first);
   expect(await branchCommit(folder, 'missing')).toBeUndefined();

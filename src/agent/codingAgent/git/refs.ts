@@ -15,10 +15,15 @@ export const currentBranch = (folder: string): Promise<string | undefined> =>
 export const branchCommit = (folder: string, branch: string): Promise<string | undefined> =>
   ask(folder, 'rev-parse', '--verify', '-q', `refs/heads/${branch}`);
 
-/** Returns what follows "kelvo/" in the names of branches. None if the folder isn't a repository. */
+/**
+ * Returns what follows "kelvo/" in the names of branches. None if the folder isn't a repository. Includes deleted
+ * branches that were pushed: a new one with the same name would track what was pushed.
+ */
 export async function kelvoBranches(folder: string): Promise<string[]> {
   const list = ['for-each-ref', '--format=%(refname:lstrip=3)', 'refs/heads/kelvo'];
-  return (await ask(folder, ...list))?.split('\n') ?? [];
+  const find = ['config', '--name-only', '--get-regexp', '^branch[.]kelvo/.*[.]merge$'];
+  const tracking = (await ask(folder, ...find))?.replace(/^branch\.kelvo\/|\.merge$/gm, '');
+  return [await ask(folder, ...list), tracking].flatMap((names) => names?.split('\n') ?? []);
 }
 
 /** Returns whether somebody has renamed the first branch to the second. */
