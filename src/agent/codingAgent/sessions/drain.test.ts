@@ -60,6 +60,13 @@ test('the phone makes a request, changes it, and then starts and follows a sessi
   });
 });
 
+test('a ticket is enough for a request from the phone', async () => {
+  const { relay, drain, store } = await setUpSessions();
+  relay.rows = [row('start', { request: '', ticketKey: ' qpx-7' })];
+  await drain();
+  expect(store.draft('s1')).toMatchObject({ request: 'Do QPX-7.', ticketKey: 'QPX-7' });
+});
+
 test('a changed request stays in its repository, even if another folder has the same name', async () => {
   const { relay, drain, store, repository } = await setUpSessions();
   const other = join(newTestFolder(), basename(repository.folder));

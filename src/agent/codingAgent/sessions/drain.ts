@@ -72,12 +72,13 @@ export function createCodingDrain({ store, relay, phone, sessions }: DrainParts)
     if (from !== 'phone') {
       await handleResponse(event, userId);
     } else if (type === 'start') {
-      const request = textField(data, 'request')?.trim();
+      const ticketKey = textField(data, 'ticketKey')?.trim().toUpperCase();
+      const request = textField(data, 'request')?.trim() || (ticketKey && `Do ${ticketKey}.`);
       if (!request) throw new Error('start without a request');
       await sessions.prepare({
         ref,
         request,
-        ticketKey: textField(data, 'ticketKey'),
+        ticketKey,
         target: textField(data, 'target'),
         origin: 'phone',
         userId,
