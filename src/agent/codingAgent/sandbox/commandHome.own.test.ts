@@ -83,7 +83,8 @@ beforeEach(async () => {
   });
   for (const folder of ['.config', 'Library/Application Support']) {
     await write({
-      [`${folder}/go/env`]: 'GOPRIVATE=git.example\nGOPROXY=https://SECRET@go.example',
+      [`${folder}/go/env`]:
+        'GOROOT=/missing\nGOPRIVATE=git.example\nGOPROXY=https://SECRET@go.example',
     });
   }
   await symlink('dotfiles/ignored', join(home, '.ignored'));
@@ -133,6 +134,7 @@ test.skipIf(!HAS_SANDBOX)(
 );
 
 test.skipIf(!HAS_SANDBOX)('files with logins look as if they were not there', async () => {
+  vi.stubEnv('JAVA_HOME', '/missing');
   const { bash, dispose } = await startRun();
   // As package managers do it. They fail at any other error.
   const lookUp = `
@@ -144,7 +146,9 @@ test.skipIf(!HAS_SANDBOX)('files with logins look as if they were not there', as
           catch (error) { if (error.code !== 'ENOENT') throw error }`;
   expect(await bash(`node -e "${lookUp}"`)).toBe('exit 0\n');
   expect(await bash(`git config --list; grep -r SECRET ~ ${home}`)).not.toContain('SECRET');
-  expect(await bash('echo $GOPRIVATE $GOPROXY')).toBe('exit 0\ngit.example https://go.example\n');
+  expect(await bash('echo $JAVA_HOME $GOROOT $GOPRIVATE $GOPROXY')).toBe(
+    'exit 0\ngit.example https://go.example\n',
+  );
   // Java looks there, whatever `HOME` says.
   expect(await bash(`cat ${home}/.m2/settings.xml`)).toBe('exit 0\n<settings/>');
   await dispose();
@@ -207,6 +211,7 @@ test.skipIf(!HAS_SANDBOX)(
       'sdk/src/fmt.go': 'go ',
       'java/8/jre/lib/rt.jar': 'java8 ',
       'go/bin/own': '',
+      'go/pkg/tool/compile': '',
       'go/src/own/main.go': 'SECRET',
       'bin/own': '#!/bin/sh\necho own',
       'bin/.env': 'SECRET',
@@ -215,8 +220,16 @@ test.skipIf(!HAS_SANDBOX)(
       'certificates/key': 'SECRET',
       'work/shop/notes': 'SECRET',
       'work/shop/lib/.env': 'SECRET',
+      'work/shop/.venv/bin/pytest': '#!/bin/sh\ncat ${0%/*}/../lib/version',
+      'work/shop/.venv/lib/version': 'pytest ',
+      'work/shop/.venv/pyvenv.cfg': '',
     });
-    for (const tool of ['conda/bin/python', 'sdk/bin/build', 'bin/own']) {
+    for (const tool of [
+      'conda/bin/python',
+      'sdk/bin/build',
+      'work/shop/.venv/bin/pytest',
+      'bin/own',
+    ]) {
       await chmod(join(home, tool), 0o755);
     }
     await symlink(home, join(home, 'here'));
@@ -233,13 +246,14 @@ test.skipIf(!HAS_SANDBOX)(
       'work',
       'work/shop',
       'work/shop/bin',
+      'work/shop/.venv/bin',
     ];
     const folders = places.map((path) => `${home}/${path}`);
     vi.stubEnv('SSL_CERT_FILE', join(home, 'certificates/company.crt'));
     const { bash, dispose } = await startRun([...folders, '/usr/bin', '/bin'].join(':'));
-    const look = `python; build; cat $JAVA_HOME/jre/lib/rt.jar; own; cat $SSL_CERT_FILE; grep -rs SECRET ${home}; true`;
+    const look = `python; build; pytest; cat $JAVA_HOME/jre/lib/rt.jar; own; cat $SSL_CERT_FILE; grep -rs SECRET ${home}; true`;
     expect(await bash(look)).toBe(
-      'exit 0\nconda home authorities maven java go java8 own\ncompany',
+      'exit 0\nconda home authorities maven java go pytest java8 own\ncompany',
     );
     await dispose();
   },
@@ -247,14 +261,14 @@ test.skipIf(!HAS_SANDBOX)(
 
 test.skipIf(!HAS_SANDBOX)('Nx stores its files next to the packages that it builds', async () => {
   // Some versions take a relative path for one in another checkout.
-  for (const [packages, start] of [
-    ['web', 'web'],
-    ['.', '/'],
+  for (const [file, start] of [
+    ['web/package.json', 'web'],
+    ['nx.json', '/'],
   ] as const) {
-    await write({ [`${WORKTREE}/${packages}/package.json`]: '{}' });
+    await write({ [`${WORKTREE}/${file}`]: '{}' });
     const { bash, dispose } = await startRun();
     const store = `(cd ${start}; mkdir -p "$NX_CACHE_DIRECTORY" "$NX_WORKSPACE_DATA_DIRECTORY")`;
-    expect(await bash(`${store}; ls ${packages}/node_modules/.cache`)).toBe(
+    expect(await bash(`${store}; cd ${dirname(file)}; ls node_modules/.cache`)).toBe(
       'exit 0\nnx\nnx-data\n',
     );
     await dispose();

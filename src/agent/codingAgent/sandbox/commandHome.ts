@@ -11,6 +11,7 @@ import {
   isWithin,
 } from '../../../data/localRepoServer/services/repoPathGuard.ts';
 import { shellWord } from '../../../shared/shellWord.ts';
+import { GO_SERVERS } from '../../../shared/terminalPath.ts';
 import type { GitSettings } from './gitSettings.ts';
 import { PACKAGE_CACHES, PACKAGE_MARKS } from './packages.ts';
 import type { RunFolders } from './runFolders.ts';
@@ -136,9 +137,11 @@ const LIBRARIES = [
   // Not the whole folder: servers have passwords there.
   'conf/logging',
   'conf/logging.properties',
+  'conf/management/management.properties',
   'conf/net.properties',
   'conf/security',
   'conf/settings.xml',
+  'include',
   'jmods',
   // Up to Java 8.
   'jre',
@@ -149,12 +152,13 @@ const LIBRARIES = [
   'ssl/cert.pem',
   'ssl/openssl.cnf',
 ];
-/** The same for Go itself. In the folder where it installs programs, `src` contains the engineer's projects. */
+/** The same for Go itself. */
 const GO_LIBRARIES = ['VERSION', 'go.env', 'pkg', 'src'];
 
 /**
  * Returns the folders in the engineer's home folder in which their search path finds programs, and the files there
- * that contain secrets. Leaves out folders with any of the `checkouts` inside, and those inside one.
+ * that contain secrets. Leaves out folders with any of the `checkouts` inside, and those inside one, except for its
+ * Python environment.
  */
 export async function toolsInHome(
   engineersHome: string,
@@ -165,13 +169,15 @@ export async function toolsInHome(
     isWithin(engineersHome, path) &&
     ![engineersHome, ...checkouts].some((each) => isWithin(path, each)) &&
     // The home folder itself may be one, with the engineer's settings.
-    !checkouts.some((each) => each !== engineersHome && isWithin(each, path));
+    (!checkouts.some((each) => each !== engineersHome && isWithin(each, path)) ||
+      existsSync(join(path, '../pyvenv.cfg')));
   const folders = searchPath.split(delimiter).filter(isForTools);
   const libraries = folders
     .map((path) => dirname(path))
     .filter((path) => path !== engineersHome)
     .flatMap((path) => {
-      const isGo = existsSync(join(path, 'pkg/tool'));
+      // Where Go installs programs, `src` contains the engineer's projects.
+      const isGo = path !== join(engineersHome, 'go') && existsSync(join(path, 'pkg/tool'));
       return [...LIBRARIES, ...(isGo ? GO_LIBRARIES : [])].map((name) => join(path, name));
     })
     .filter(isForTools);
@@ -220,21 +226,23 @@ export async function searchedFiles(
   return paths.filter((_, index) => texts[index] && !LOGIN.test(texts[index]));
 }
 
-/** Returns what the engineer has set with `go env -w`. It may contain logins. */
+const SERVERS = new RegExp(`^(${GO_SERVERS.join('|')})=(.*)$`, 'gm');
+
+/** Returns where the engineer has Go look for modules with `go env -w`. It may contain logins. */
 export async function goSettings(engineersHome: string): Promise<Record<string, string>> {
   const folder = process.platform === 'darwin' ? 'Library/Application Support' : '.config';
   const text = await readFile(join(engineersHome, folder, 'go/env'), 'utf8').catch(() => '');
   return Object.fromEntries(
-    Array.from(text.matchAll(/^(GO\w+)=(.*)$/gm), ([, name = '', value = '']) => [name, value]),
+    Array.from(text.matchAll(SERVERS), ([, name = '', value = '']) => [name, value]),
   );
 }
 
 /** Returns the variables that lead tools to the commands' folders. */
 export function folderVariables(folders: RunFolders): Record<string, string> {
   const { worktree, home, tmp, macSuffix } = folders;
-  // Some versions of Nx take a relative path for one in the main checkout. But where only a folder below has
-  // packages, git might not ignore new ones at the top.
-  const nxRoot = existsSync(join(worktree, 'package.json')) ? worktree : '';
+  // Some versions of Nx take a relative path for one in the main checkout. But if it works in a folder below, git
+  // might not ignore new packages at the top.
+  const nxRoot = existsSync(join(worktree, 'nx.json')) ? worktree : '';
   return {
     HOME: home,
     TMPDIR: tmp,

@@ -44,7 +44,8 @@ const MANAGERS: Readonly<Record<string, PackageManager>> = {
     caches: ['.cargo/git/db', '.cargo/registry/cache', '.cargo/registry/index'],
   },
   go: {
-    files: ['go.mod'],
+    // A repository may have many, far down.
+    files: ['go.mod', '*/go.mod', 'go.work'],
     caches: [GO_MODULES],
     // Go writes these to lock what is next to them.
     last: `find ~/${GO_MODULES} -name '*.lock' -type l -exec rm -f {} +`,

@@ -301,7 +301,7 @@ test.skipIf(!HAS_SANDBOX)(
     expect((await command(look)).stdout).toBe('');
     await write(worktree, {
       'yarn.lock': '',
-      'go.mod': '',
+      'go/services/orders/go.mod': '',
       'node_modules/other/Cargo.toml': '',
       'web/pnpm-lock.yaml': '',
       'web/app/package-lock.json': `{ "integrity": "sha512-${hash}" }`,

@@ -284,6 +284,8 @@ signing=${shellWord(`${own}/rebase-merge/gpg_sign_opt`)}
 (${addPackages(engineersHome)})
 ${UNSHARE_FILES}
 } < /dev/null > /dev/null 2>&1
+# Maven would stop if it can't be read.
+[ -d "$JAVA_HOME" ] || unset JAVA_HOME
 # After a stop, git needs a moment to remove its locks.
 trap 'sleep 0.2' TERM
 /bin/bash -c "$0" < /dev/null`;
