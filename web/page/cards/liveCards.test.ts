@@ -67,11 +67,11 @@ test('words that the model repeats get no second card, even if the first one fai
   await vi.waitFor(() => expect(cards.cards[0]?.state).toBe('failed'));
   hear('topic', 'Retry delay', 'Sixty seconds?');
   expect(cards.cards).toHaveLength(4);
-  // A new turn does, in its place.
+  // A new turn does, and nobody can try the failed one again.
   hear('topic', 'Retry delay', 'Or forty.');
   hear('topic', 'Retry delay', 'Sixty seconds?');
-  expect(cards.cards).toHaveLength(4);
-  expect(cards.cards[0]).toMatchObject({ state: 'gathering', quote: 'Or forty.' });
+  expect(cards.cards).toHaveLength(5);
+  expect(cards.cards[0]?.state).toBe('empty');
 });
 
 test('if topics are detected separately, the user learns when that fails, until it works again', async () => {

@@ -100,15 +100,15 @@ export function createLiveCards(session: Session): LiveCards {
     cards = next;
     for (const listener of listeners) listener();
   };
-  /** What comes up again takes the place of its failed card, since trying that again would make two. */
+  /** If the topic already has a failed card, trying that again would make a second one. */
   const add = (card: Omit<MeetingCard, 'state' | 'say'>): void => {
-    const begun: MeetingCard = { state: 'gathering', say: '', ...card };
     const title = comparableText(card.title);
-    const failed = cards.find(
-      (each) => each.found && each.state === 'failed' && comparableText(each.title) === title,
-    );
-    if (failed) closed = [...closed, { ...failed, state: 'empty' }];
-    set(failed ? cards.with(cards.indexOf(failed), begun) : [...cards, begun]);
+    const problem = { text: 'There is a newer card about it.', isInSettings: false };
+    const others = cards.map((each): MeetingCard => {
+      const isReplaced = each.state === 'failed' && comparableText(each.title) === title;
+      return isReplaced ? { ...each, state: 'empty', problem } : each;
+    });
+    set([...others, { state: 'gathering', say: '', ...card }]);
   };
   const patch = (id: string, change: Partial<MeetingCard>): void => {
     if (cards.some((card) => card.id === id)) {
