@@ -149,7 +149,11 @@ test('the engineer’s lines have their name, but never a line that somebody els
     utterances: [line, line, { ...line, speaker: '' }],
     onsets: ['self', 'other', 'self'],
   }));
-  expect(segments.map(({ speaker }) => speaker)).toEqual(['Sam Holt', 'Other-1', '']);
+  expect(segments.map(({ speaker, channel }) => [speaker, channel])).toEqual([
+    ['Sam Holt', 'right'],
+    ['Other-1', undefined],
+    ['', 'right'],
+  ]);
 });
 
 test.each([Number.NaN, 1e15, -5])('a window that starts at %s counts from now', async (start) => {

@@ -160,7 +160,7 @@ function segmentOf(utterance: AsrUtterance, onset: OnsetVerdict | undefined): He
     text,
     speaker,
     ...(speakerRejected ? { speakerRejected } : {}),
-    ...(isZarn ? { channel: 'right' } : {}),
+    ...(isZarn && onset !== 'other' ? { channel: 'right' } : {}),
     ...(onset ? { onset } : {}),
     timestamp: new Date(tsMs).toISOString(),
     isFinal: true,
