@@ -173,22 +173,22 @@ test('a placeholder from live transcription is a different person in each window
     { speaker: 'Other-1', text: "Hi, I'm Ilse", channel: 'left', timestamp },
     { speaker: 'Other-1', text: 'Sure, why not.', channel: 'left', timestamp },
     { speaker: 'A', text: 'Morning.', channel: 'right', timestamp },
-    { speaker: 'Mira Solberg', text: 'Right.', channel: 'right', timestamp },
+    { speaker: 'José García', text: 'Right.', channel: 'right', timestamp },
     { speaker: '', text: 'I’ll do it today.', channel: 'right', timestamp },
     { speaker: 'Ana Costa', text: 'Thanks, Oskar', channel: 'left', timestamp },
     { speaker: '', text: 'Bye.', channel: 'left', timestamp },
   ];
-  const { transcript, participants } = nameTranscript(segments, 'Mira Solberg');
+  const { transcript, participants } = nameTranscript(segments, 'José García');
   expect(transcript.split('\n')).toEqual([
     "[Ilse]: Hi, I'm Ilse",
     '[Unknown]: Sure, why not.',
-    '[Mira Solberg]: Morning.',
-    '[Mira Solberg]: Right.',
-    '[Mira Solberg]: I’ll do it today.',
+    '[José García]: Morning.',
+    '[José García]: Right.',
+    '[José García]: I’ll do it today.',
     '[Ana Costa]: Thanks, Oskar',
     '[Unknown]: Bye.',
   ]);
-  expect(participants).toEqual(['Ilse', 'Mira Solberg', 'Ana Costa']);
+  expect(participants).toEqual(['Ilse', 'José García', 'Ana Costa']);
 });
 
 test('a roster contains each confirmed name once', () => {

@@ -49,7 +49,7 @@ export function nameSingleLines<Line extends HeardLine>(
   const fullName = options.localUserName?.trim();
   // Uses the name under which live transcription knew the engineer. Otherwise there would be two of
   // them.
-  const localName = firstName && isPersonName(fullName) ? fullName : firstName;
+  const localName = isPersonName(fullName) ? fullName : firstName;
   return lines.map((line) => {
     // A line from the engineer's microphone has no label if it was taken for a colleague's.
     const isUnnamed = line.channel === 'right' ? isPlaceholderName : isPlaceholder;
