@@ -132,8 +132,11 @@ test('a new title or agenda is a reason for another briefing, but not the time i
   const link = `https://teams.microsoft.com/l/meetup-join/${'meeting'.repeat(80)}`;
   const runsFor = async (title: string, text: string) => {
     generate.mockClear();
-    for (const time of ['9:59 AM', '12:00 PM']) {
-      const body = `Last synced: ${time}\n${text}`;
+    for (const [hour, time] of [
+      [9, '9:59 AM'],
+      [12, '12:00 PM'],
+    ]) {
+      const body = `Last synced: ${time}\nAktualisiert: ${hour} Uhr\n${text}`;
       const [start, end] = [new Date(+NOW + 60_000), new Date(+NOW + 120_000)];
       const events = [toCalendarEvent({ ...EVENT, id: 'a', title, start, end, body })];
       await run({ cache, generate, calendar: { listRange: async () => events } });
@@ -152,6 +155,8 @@ test('a new title or agenda is a reason for another briefing, but not the time i
   expect(await runsFor('The budget', `${rules}\n${agenda}`)).toBe(1);
   expect(await runsFor('The budget', 'ORD-412')).toBe(1);
   expect(await runsFor('The budget', 'ORD-413')).toBe(1);
+  expect(await runsFor('The budget', '10:00 ORD-413')).toBe(1);
+  expect(await runsFor('The budget', '10:15 ORD-414')).toBe(1);
 });
 
 test('a briefing is made again, once, if another work tool has been connected', async () => {

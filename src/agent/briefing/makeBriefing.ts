@@ -44,16 +44,17 @@ type Invitation = Pick<BriefingEvent, 'title' | 'calendarNotes'>;
 const COMPARED_CHARS = 300;
 
 /** Each line with a time or a date. */
-const TIMED_LINES = /^.*(?:\b\d{1,2}[:./h-]\d\d|\s20\d\d\b|\d\s?[ap]m\b|\d{8}).*$/gim;
+const TIMED_LINES =
+  /^.*(?:\b\d{1,2}[:./-]\d\d|\s20\d\d\b|\d\s?(?:[ap]m|h|uhr|時)(?!\p{L})|\d{8}).*$/gimu;
+/** Not those of a ticket, such as ORD-412. */
+const TIME_DIGITS = /(?<!\p{L}-\d{0,9}|#\d{0,9})\d(?:\s?[ap]m\b)?/giu;
 
 /**
  * In these lines, digits, AM and PM don't count, because calendars write the time of their last
  * synchronisation into the text. The page gets each briefing as it is stored, but never the text itself.
  */
 function hashOf({ calendarNotes = '' }: Invitation): string {
-  const text = calendarNotes.replaceAll(TIMED_LINES, (line) =>
-    line.replaceAll(/\d(?:\s?[ap]m\b)?/gi, ''),
-  );
+  const text = calendarNotes.replaceAll(TIMED_LINES, (line) => line.replaceAll(TIME_DIGITS, ''));
   // An emoji isn't cut in half, but left out.
   const isCut = calendarNotes.length >= PREVIEW_MAX_CHARS - 1;
   const compared = isCut ? cutText(text, COMPARED_CHARS) : text;
