@@ -16,6 +16,13 @@ beforeEach(async () => {
 });
 afterEach(() => vi.restoreAllMocks());
 
+/** An earlier test's warm-up may still be trying, and warn of that. */
+const warningsWith = (words: string): string[] =>
+  vi
+    .mocked(console.warn)
+    .mock.calls.map(String)
+    .filter((text) => text.includes(words));
+
 it('answers in order, and everything that was asked before it stops', async () => {
   const embedder = await testBackgroundEmbedder(folder, writeSpeakerModel(join(folder, 'a.onnx')));
   const order: number[] = [];
@@ -40,9 +47,7 @@ it('a model that can’t be loaded is tried once', async () => {
   expect([embedder.hasModel(), embedder.load()]).toEqual([true, true]);
   expect(await embedder.embed(tone(300, 1), 16_000)).toBeNull();
   expect([embedder.hasModel(), embedder.load()]).toEqual([false, false]);
-  // An earlier test's warm-up may still be trying, and warn of that.
-  const warnings = vi.mocked(console.warn).mock.calls.map(String);
-  expect(warnings.filter((text) => text.includes('no TitaNet'))).toHaveLength(1);
+  expect(warningsWith('no TitaNet')).toHaveLength(1);
 });
 
 it('a model that arrives while the program is running is used from the next window on', async () => {
@@ -63,7 +68,7 @@ it('a thread that crashes costs only the voices it was asked about, every time',
   for (let crash = 1; crash <= 2; crash += 1) {
     expect(await ask()).toBe(true);
     expect(await Promise.all([ask(bad()), ask()])).toEqual([false, false]);
-    expect(console.warn).toHaveBeenCalledTimes(crash);
+    expect(warningsWith('the speaker model failed')).toHaveLength(crash);
   }
   expect(await ask()).toBe(true);
   await embedder.stop();
