@@ -124,6 +124,8 @@ export const STARTING: readonly string[] = [
     <ul><li>Thanks! <button aria-pressed="false">👍</button></li><li>Why?</li></ul><input placeholder="Reply"></div>`,
   `<a href="/orders/7">Order 7 <i class="icon-trash" data-here>${icon()}</i></a>`,
   '<ul><li><button>Roadmap <i class="icons" data-here>star</i></button></li></ul>',
+  `<ul><li><button><i class="icon-star" data-here>${icon()}</i> Roadmap</button></li><li><button><i class="icon-star">${icon()}</i> Budget</button></li></ul>`,
+  `<a href="/lists/7">Roadmap <i class="icon-trash2" data-here>${icon()}</i></a>`,
   `<div style="height: 50px">Stage <input role="combobox" aria-expanded="true" style="width: 60px">
     <div class="css-1nm-menu" style="position: absolute; z-index: 1"><div class="css-10w-option" data-here>Closed</div></div></div>`,
   '<div><code>pk_live_7</code> <button data-here>Copy to production</button></div>',
@@ -253,6 +255,7 @@ export const READING: readonly string[] = [
   `<div style="height: 50px">Type <div style="position: absolute; z-index: 1" role="group" aria-label="Filter by type">
     <button aria-pressed="false" data-here>Deploy</button> <button aria-pressed="false">Release</button></div></div>`,
   '<div><button>Previous week</button> <button data-here>Next week</button></div>',
+  `<nav><a href="/starred"><i class="icon-star" data-here>${icon()}</i> Starred</a><a href="/cloud"><i class="icon-cloud">${icon()}</i> Storage</a></nav>`,
   '<button class="icon-button-edgeStart items-start menu" style="width: 24px; height: 20px"></button>',
   '<div style="height: 50px"><button>Columns</button><div style="position: absolute; z-index: 1"><label data-here><input type="checkbox"> Status</label></div></div>',
   '<button>Split</button>',

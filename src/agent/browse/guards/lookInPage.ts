@@ -681,11 +681,25 @@ export function lookInPage(point: Point | null): Look | null {
   const row = closest(control, 'tr, li, [role=row], [role=listitem], [role=option]');
   /** Words that aren't visible only say what the icon does, and a label's icon is its tick. */
   const showsWords = !labelled && hasWords(wordsOf(control)) && !isSmall(control, ICON_PIXELS);
+  /** An icon in front of the words only illustrates them, unless the row beside it has the same. */
+  const actsItself = (icon: Element): boolean => {
+    const before = document.createRange();
+    before.setStart(control, 0);
+    before.setEndBefore(icon);
+    const isInNext = (row: Element) =>
+      [row.previousElementSibling, row.nextElementSibling].some((next) => {
+        const same = isAlike(row, next) && next?.querySelector(icon.localName);
+        return same && iconOf(same) === iconOf(icon);
+      });
+    return hasWords(before.toString()) || pathOf(control).slice(0, 3).some(isInNext);
+  };
   const part = path
     .slice(0, showsWords ? path.indexOf(control) : 0)
     .filter(
       (each) =>
-        isSmall(each, ICON_PIXELS) && (textIn(each) === '' || each.matches(`svg, ${ICONS}`)),
+        isSmall(each, ICON_PIXELS) &&
+        (textIn(each) === '' || each.matches(`svg, ${ICONS}`)) &&
+        actsItself(each),
     )
     .map(iconOf);
   const facts: ControlFacts = {

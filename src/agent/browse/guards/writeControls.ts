@@ -39,7 +39,7 @@ const CROSSES = /\b(?:close|xmark|times|cross)\b/i;
 /** Links with these icons take something away. */
 const TAKING_ICONS = /\b(?:minus|times|trash|xmark)\b/i;
 const WRITING_ICONS =
-  /^\+|\b(?:add|archive|bin|bolt|bookmark|check|clockwise|clone|cloud|delete|download|edit|favou?rite|flag|heart|like|lock|off|pause|pen(?:cil)?|pin|play|plus|power|refresh|reload|remove|restart|restore|rocket|rotate(?! \d)|run|save|send|share|slash|stars?|(?<!\b(?:edge|items) )start|stop|sync|thumbs?|trash|undo|upload|(?:in|de)crement)\b|[🗑✏🖊💾👍👎❤♥⭐☆★📌📤]/iu;
+  /^\+|\b(?:add|archive|bin|bolt|bookmark|check|clockwise|clone|cloud|delete|download|edit|favou?rite|flag|heart|like|lock|off|pause|pen(?:cil)?|(?:push)?pin|play|plus|power|refresh|reload|remove|restart|restore|rocket|rotate(?! \d)|run|save|send|share|slash|stars?|(?<!\b(?:edge|items) )start|stop|sync|thumbs?|trash|undo|upload|(?:in|de)crement)\d?\b|[🗑✏🖊💾👍👎❤♥⭐☆★📌📤]/iu;
 
 /** Returns whether a button with these words only changes what is shown. */
 export function onlyShows(words: string, languages: readonly Language[]): boolean {
