@@ -26,7 +26,8 @@ export function acquireInstanceLock(userDataFolder: string): boolean {
 }
 
 function takeLock(path: string): boolean {
-  lock = new Database(path, { timeout: 0 });
+  // Copies that start at the same moment hinder each other, and without a wait, none would get it.
+  lock = new Database(path, { timeout: 200 });
   try {
     // On a full disk, there would be no room for a journal.
     lock.pragma('journal_mode = MEMORY');
