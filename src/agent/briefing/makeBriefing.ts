@@ -50,8 +50,8 @@ const TIMED_LINES =
 const TIME_DIGITS = /(?<!\p{L}-\d{0,9}|#\d{0,9})\d(?:\s?[ap]m\b)?/giu;
 
 /**
- * In these lines, digits, AM and PM don't count, because calendars write the time of their last
- * synchronisation into the text. The page gets each briefing as it is stored, but never the text itself.
+ * In lines with a time, digits, AM and PM don't count, because calendars write when they were last
+ * synchronised into the text. The page gets each briefing as it is stored, but never the text itself.
  */
 function hashOf({ calendarNotes = '' }: Invitation): string {
   const text = calendarNotes.replaceAll(TIMED_LINES, (line) => line.replaceAll(TIME_DIGITS, ''));

@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import { setTimeout } from 'node:timers/promises';
 
 import { runSafeGit } from '../../agent/codingAgent/git/safeGit.ts';
+import { requestFor } from '../../agent/codingAgent/record/codingRun.ts';
 import type { CodingStepEvent } from '../../agent/codingAgent/record/codingStep.ts';
 import { renderSteps } from '../../agent/codingAgent/record/stepText.ts';
 import { codingUserPrompt } from '../../agent/codingAgent/run/codingPrompts.ts';
@@ -105,7 +106,7 @@ export async function runTicket(options: TicketOptions): Promise<TicketResult> {
     },
   };
   const extraLine = promptVariant === 'ask-early' ? ASK_EARLY_LINE : undefined;
-  const request = { request: `Do ${key}.`, ticketKey: key };
+  const request = { request: requestFor(key), ticketKey: key };
   const { message, detail, events } = await options.withContextTools(
     (contextTools) =>
       startCodingRun({

@@ -3,6 +3,7 @@ import { hideNeedlessFrames } from '../../../ui/focusFrames.ts';
 import { forgetFailures, note, toast } from '../../../ui/messages.ts';
 import { sendOnEnter } from '../../../ui/sendOnEnter.ts';
 import { holdBriefly, runTask } from '../../../ui/tasks.ts';
+import { requestFor } from '../record/codingRun.ts';
 import type { CodingSessionRecord } from '../record/codingSession.ts';
 import type { CodingStepEvent } from '../record/codingStep.ts';
 import { call, program } from './bridge.ts';
@@ -139,7 +140,7 @@ async function prepare(): Promise<void> {
   const { request, ticket, target } = typed;
   if (ticket === '' && target === '') return newSession.askWhere();
   // A ticket is enough to say what has to be done.
-  const words = request || (ticket && `Do ${ticket.toUpperCase()}.`);
+  const words = request || (ticket && requestFor(ticket.toUpperCase()));
   const { confirm } = await call(program.prepare(words, ticket, target), 'Could not prepare');
   leaveSession();
   timeline.clear();

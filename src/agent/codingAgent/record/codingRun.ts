@@ -2,6 +2,9 @@
 import type { CodingStepEvent } from './codingStep.ts';
 import type { CodingProgress, InterruptedReason } from './relayContract.ts';
 
+/** Returns the engineer's request if they only name a ticket. */
+export const requestFor = (ticketKey: string): string => `Do ${ticketKey}.`;
+
 /** What a session provides to a run, and the functions through which the run reports back. */
 export interface CodingRunRequest {
   /** An existing folder. Nothing outside it is changed. */

@@ -1,5 +1,5 @@
 import { cutText } from '../../../shared/text.ts';
-import type { CodingRunRequest } from '../record/codingRun.ts';
+import { type CodingRunRequest, requestFor } from '../record/codingRun.ts';
 import { atSentenceStart, MACHINE, UNNAMED_ENGINEER } from '../record/engineerName.ts';
 
 /** `extraLine` is for trying out changes to the prompt. */
@@ -42,7 +42,7 @@ export function codingUserPrompt({
 }): string {
   const words = request.trim();
   const head =
-    ticketKey && words === `Do ${ticketKey}.`
+    ticketKey && words === requestFor(ticketKey)
       ? [words]
       : [
           `${atSentenceStart(engineer)} said: "${words}"`,

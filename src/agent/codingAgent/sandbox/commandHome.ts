@@ -226,14 +226,14 @@ export async function searchedFiles(
   return paths.filter((_, index) => texts[index] && !LOGIN.test(texts[index]));
 }
 
-const SERVERS = new RegExp(`^(${GO_SERVERS.join('|')})=(.*)$`, 'gm');
+const GO_SERVER_LINES = new RegExp(`^(${GO_SERVERS.join('|')})=(.*)$`, 'gm');
 
 /** Returns where the engineer has Go look for modules with `go env -w`. It may contain logins. */
 export async function goSettings(engineersHome: string): Promise<Record<string, string>> {
   const folder = process.platform === 'darwin' ? 'Library/Application Support' : '.config';
   const text = await readFile(join(engineersHome, folder, 'go/env'), 'utf8').catch(() => '');
   return Object.fromEntries(
-    Array.from(text.matchAll(SERVERS), ([, name = '', value = '']) => [name, value]),
+    Array.from(text.matchAll(GO_SERVER_LINES), ([, name = '', value = '']) => [name, value]),
   );
 }
 

@@ -1,6 +1,7 @@
 import { errorText } from '../../../shared/errors.ts';
 import type { UserId } from '../../../shared/ids.ts';
 import { textField } from '../../../shared/input.ts';
+import { requestFor } from '../record/codingRun.ts';
 import type { CodingAgentEvent } from '../record/relayContract.ts';
 import { conversationRefOf } from '../run/runTelemetry.ts';
 import type { PhoneRows } from './phoneRows.ts';
@@ -73,7 +74,7 @@ export function createCodingDrain({ store, relay, phone, sessions }: DrainParts)
       await handleResponse(event, userId);
     } else if (type === 'start') {
       const ticketKey = textField(data, 'ticketKey')?.trim().toUpperCase();
-      const request = textField(data, 'request')?.trim() || (ticketKey && `Do ${ticketKey}.`);
+      const request = textField(data, 'request')?.trim() || (ticketKey && requestFor(ticketKey));
       if (!request) throw new Error('start without a request');
       await sessions.prepare({
         ref,
